@@ -2,22 +2,22 @@ import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import { normalizePath } from 'vite'
 import { defineConfig } from 'vitest/config'
+import cachedModules from './build/cachedModules.ts'
 import compressedFiles from './build/compressedFiles.ts'
 import directImports from './build/directImports.ts'
-import earlyFiles from './build/earlyFiles.ts'
-import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
-import importsAgain from './build/importsAgain.ts'
-import keptModules from './build/keptModules.ts'
-import licencesFile from './build/licences.ts'
-import markedStyles from './build/markedStyles.ts'
-import ownFiles from './build/ownFiles.ts'
+import importRetries from './build/importRetries.ts'
+import licensesFile from './build/licenses.ts'
+import moduleGroups from './build/moduleGroups.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
 import reloadPage from './build/reloadPage.ts'
 import scriptPolicy from './build/scriptPolicy.ts'
 import standalonePage from './build/standalonePage.ts'
+import startPreloads from './build/startPreloads.ts'
+import stylesMarker from './build/stylesMarker.ts'
 import translations from './build/translations.ts'
+import userFiles from './build/userFiles.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 import SlowestFirst from './tests/slowestFirst.ts'
@@ -30,22 +30,22 @@ const rules = fileURLToPath(new URL('./rules/', import.meta.url))
  * The folders that the development server can deliver. Other pages on this machine can send it requests, too, so it
  * mustn't deliver `data`, which is next to these folders.
  */
-const served = ['app', 'rules', 'node_modules', 'tests'].map((name) =>
+const allowedFolders = ['app', 'rules', 'node_modules', 'tests'].map((name) =>
   fileURLToPath(new URL(name, import.meta.url)),
 )
 
 /** The paths that are forwarded to the services. */
-const ofServices =
+const servicePaths =
   '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes|configs).json|$))'
 
 /** Long timeouts, because a busy machine is no reason to fail. */
-const patience = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
+const timeouts = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
 /** Whether the tests run only once, so that files don't change in the meantime. */
 const runsOnce = process.argv[2] === 'run'
 
 /** Hides how long the build's plugins take. This doesn't help users who start the application. */
-const quiet = { checks: { pluginTimings: false } }
+const withoutTimings = { checks: { pluginTimings: false } }
 
 export default defineConfig({
   root: app,
@@ -65,34 +65,34 @@ export default defineConfig({
     helpPages(app),
     translations(app),
     publishedModules(app),
-    fewFiles(app),
-    importsAgain(app),
+    moduleGroups(app),
+    importRetries(app),
     directImports(),
-    earlyFiles(),
+    startPreloads(),
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
-    markedStyles(),
+    stylesMarker(),
     scriptPolicy(),
     compressedFiles(),
-    licencesFile(),
-    ownFiles(),
+    licensesFile(),
+    userFiles(),
     reloadPage(app),
     // Always include this plugin. Otherwise, the packages would be bundled again each time it is added or removed.
-    keptModules(runsOnce),
+    cachedModules(runsOnce),
   ],
   // Workers share modules that load on demand, which requires this format.
-  worker: { format: 'es', rolldownOptions: quiet },
+  worker: { format: 'es', rolldownOptions: withoutTimings },
   server: {
-    fs: { allow: served },
+    fs: { allow: allowedFolders },
     watch: runsOnce ? null : undefined,
     // Tests start their own services at another URL.
-    proxy: process.env.VITEST ? {} : { [ofServices]: services() },
+    proxy: process.env.VITEST ? {} : { [servicePaths]: services() },
   },
   build: {
     outDir: '../dist',
     target: 'es2022',
     sourcemap: true,
     modulePreload: { polyfill: false },
-    rolldownOptions: quiet,
+    rolldownOptions: withoutTimings,
   },
   test: {
     // Hide the output of tests that pass, because it is expected.
@@ -107,8 +107,8 @@ export default defineConfig({
           name: 'app',
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
-          setupFiles: ['../tests/patience.ts'],
-          ...patience,
+          setupFiles: ['../tests/browserSetup.ts'],
+          ...timeouts,
           browser: {
             enabled: true,
             headless: true,
@@ -137,7 +137,7 @@ export default defineConfig({
               ]
             : [],
           globalSetup: ['../tests/services.ts'],
-          ...patience,
+          ...timeouts,
         },
       },
       {
@@ -146,7 +146,7 @@ export default defineConfig({
           root: fileURLToPath(new URL('./tests/', import.meta.url)),
           include: ['**/*.test.ts'],
           globalSetup: ['./builtApplication.ts', './services.ts'],
-          ...patience,
+          ...timeouts,
           // Run these last. Each file has its own browser, and more of them would only wait for the processors.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,

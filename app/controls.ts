@@ -8,8 +8,8 @@ import './controls.css'
  */
 export type Show = <T extends Control | HTMLElement>(
   caption: string,
-  specimen: T,
-  room?: { width?: number; height?: number },
+  example: T,
+  size?: { width?: number; height?: number },
 ) => T
 
 /** Shows a button that opens something, such as a dialog. */
@@ -30,14 +30,14 @@ const files = import.meta.glob<{ default: Section }>('./controls/*.ts')
 const main = document.getElementById('main-page')!
 
 setDirection(query.get('locale') === 'ar' ? 'rtl' : 'ltr')
-if (query.has('phone')) main.replaceWith(phone())
+if (query.has('phone')) main.replaceWith(makePhoneFrame())
 else void showAll()
 
 async function showAll(): Promise<void> {
   const only = query.get('only')?.split(',')
   const names = Object.keys(files).map((file) => /(\w+)\.ts$/.exec(file)![1]!)
   const shown = names.filter((name) => !only || only.includes(name))
-  main.append(navigation(names))
+  main.append(makeNavigation(names))
   const sections = shown.map((name) => {
     const section = document.createElement('section')
     section.id = name
@@ -45,26 +45,26 @@ async function showAll(): Promise<void> {
     main.append(section)
     return section
   })
-  for (const [index, section] of sections.entries()) await fill(section, shown[index]!)
+  for (const [index, section] of sections.entries()) await fillSection(section, shown[index]!)
   document.documentElement.dataset['ready'] = 'true'
 }
 
 /** An error in one section doesn't affect the others. */
-async function fill(section: HTMLElement, name: string): Promise<void> {
+async function fillSection(section: HTMLElement, name: string): Promise<void> {
   try {
     const file = await files[`./controls/${name}.ts`]!()
-    const show: Show = (caption, specimen, room = {}) => {
+    const show: Show = (caption, example, size = {}) => {
       const figure = document.createElement('figure')
-      const place = Object.assign(document.createElement('div'), { className: 'room' })
-      if (room.width) place.style.inlineSize = `${room.width}px`
-      if (room.height) place.style.blockSize = `${room.height}px`
-      figure.append(Object.assign(document.createElement('figcaption'), { textContent: caption }), place)
+      const container = Object.assign(document.createElement('div'), { className: 'room' })
+      if (size.width) container.style.inlineSize = `${size.width}px`
+      if (size.height) container.style.blockSize = `${size.height}px`
+      figure.append(Object.assign(document.createElement('figcaption'), { textContent: caption }), container)
       section.append(figure)
-      if (specimen instanceof Control) {
-        specimen.placeAt(place)
-        specimen.startup()
-      } else place.append(specimen)
-      return specimen
+      if (example instanceof Control) {
+        example.placeAt(container)
+        example.startup()
+      } else container.append(example)
+      return example
     }
     await file.default(show, (caption, open) => {
       const button = document.createElement('button')
@@ -78,7 +78,7 @@ async function fill(section: HTMLElement, name: string): Promise<void> {
   }
 }
 
-function navigation(names: string[]): HTMLElement {
+function makeNavigation(names: string[]): HTMLElement {
   const nav = document.createElement('nav')
   const link = (text: string, change: Record<string, string | null>) => {
     const search = new URLSearchParams(query)
@@ -97,7 +97,7 @@ function navigation(names: string[]): HTMLElement {
 }
 
 /** Shows this page again, at the width of a phone. */
-function phone(): HTMLElement {
+function makePhoneFrame(): HTMLElement {
   query.delete('phone')
   const frame = document.createElement('iframe')
   frame.className = 'phone'

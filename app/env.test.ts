@@ -1,7 +1,7 @@
 import findTranslation from 'toolkit/findTranslation'
-import { chooseLocale, readCookies, readQuery } from 'toolkit/locale'
+import { readCookies, readQuery, selectLocale } from 'toolkit/locale'
 import { afterEach, expect, test } from 'vitest'
-import { _setRTL, folderOf } from './env'
+import { _setRTL, getFolder } from './env'
 import { loadResources, testLoad } from './simpleLoader'
 
 afterEach(() => _setRTL('en'))
@@ -22,7 +22,7 @@ test.each([
   ['/', '/'],
   ['//other.example/..%2f/', '/other.example/..%2f/'],
   ['/apps/a/view', false],
-])('the page at %s is in the folder %s', (address, folder) => expect(folderOf(address)).toBe(folder))
+])('the page at %s is in the folder %s', (url, folder) => expect(getFolder(url)).toBe(folder))
 
 const signedIn = { corvane_auth: escape('{"name":"Zoë Łuk","culture":"FR"}') }
 
@@ -40,7 +40,7 @@ test.each([
   ['without a cookie, the user’s account decides', {}, signedIn, 'fr'],
   ['a damaged sign-in cookie is ignored', {}, { corvane_auth: '{"culture' }, 'pt-br'],
 ])('locale: %s', (_, query, cookies, locale) => {
-  expect(chooseLocale({ query, cookies, browser: 'pt-BR' })).toBe(locale)
+  expect(selectLocale({ query, cookies, browser: 'pt-BR' })).toBe(locale)
 })
 
 const translations = ['ar', 'de', 'he', 'nb', 'pt-br', 'pt-pt', 'zh-cn', 'zh-hk', 'zh-tw']

@@ -8,11 +8,11 @@ import { cookies, readQuery } from 'toolkit/locale'
  * The folder that the page is in, or false if the URL names neither a folder nor a page. It starts with only one slash:
  * with two, a URL that begins with it would lead to another server.
  */
-export function folderOf(address: string): string | false {
-  const pathname = address.replace(/^\/+/, '/')
+export function getFolder(url: string): string | false {
+  const pathname = url.replace(/^\/+/, '/')
   if (pathname === '' || pathname.endsWith('/')) return pathname || '/'
-  const last = pathname.slice(pathname.lastIndexOf('/') + 1)
-  return /\.(html|aspx|jsp|php)$/.test(last) ? pathname.slice(0, -last.length) : false
+  const fileName = pathname.slice(pathname.lastIndexOf('/') + 1)
+  return /\.(html|aspx|jsp|php)$/.test(fileName) ? pathname.slice(0, -fileName.length) : false
 }
 
 export function _setRTL(locale: string): void {
@@ -32,7 +32,7 @@ function _loadPolyfills(_prePath: string, callback: () => void): void {
 
 globalThis.queryObject = readQuery(location.search)
 globalThis.allCookies = cookies
-globalThis.path = folderOf(location.pathname)
+globalThis.path = getFolder(location.pathname)
 // The map interface is part of the application. The name stays for widgets that load images relative to it.
 globalThis.apiUrl = appUrl('./')
 globalThis.appInfo = { isRunInPortal: !globalThis.isKV, appPath: globalThis.path || '', isRunInMobile: false }

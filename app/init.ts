@@ -8,18 +8,18 @@ import { _setRTL } from './env'
 
 declare global {
   /** Makes the start page show that the application couldn't be loaded. */
-  function tellStartFailure(): void
+  function showStartFailure(): void
   /** Loads all of the page's files from the server again, and returns whether the server can be reached. */
-  function renewFiles(): Promise<boolean>
+  function reloadFiles(): Promise<boolean>
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 
 export default async function start(): Promise<void> {
-  if (goesToBuilder()) return
+  if (redirectToBuilder()) return
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')
-    tellStartFailure()
+    showStartFailure()
     return
   }
   // The default IDs of the page's elements. A page with other elements sets theirs in `kestoConfig` beforehand.
@@ -32,7 +32,7 @@ export default async function start(): Promise<void> {
   globalThis.kestoConfig = Object.assign(elements, globalThis.kestoConfig)
 
   const steps: [string, () => Promise<unknown>][] = [
-    ['kesto/nls/main.json', async () => takeTexts(await loadBundle(appUrl('kesto/nls/main.json')))],
+    ['kesto/nls/main.json', async () => useTexts(await loadBundle(appUrl('kesto/nls/main.json')))],
     ['libs/main.js', () => importFile('libs/main.js')],
     ['dynamic-modules/preload.js', () => importFile('dynamic-modules/preload.js')],
   ]
@@ -49,11 +49,11 @@ export default async function start(): Promise<void> {
     initApp()
   } catch (error) {
     console.error(error)
-    tellStartFailure()
+    showStartFailure()
   }
 }
 
-function takeTexts(texts: Texts): void {
+function useTexts(texts: Texts): void {
   globalThis.kestoNls = texts as typeof kestoNls
   // Some code looks for the filter's error messages among its other texts.
   Object.assign(kestoNls.filterBuilder, kestoNls.filterBuilder.error)
@@ -66,7 +66,7 @@ function importFile(file: string): Promise<unknown> {
 }
 
 /** A link for editing an application opens the builder instead of the viewer. */
-function goesToBuilder(): boolean {
+function redirectToBuilder(): boolean {
   const { edit, appid } = queryObject
   if (globalThis.isKV || !location.pathname.includes('/apps/panelview') || edit !== 'true' || !appid)
     return false

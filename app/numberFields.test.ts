@@ -5,7 +5,7 @@ import type ClassBreaksRenderer from 'corvane/renderers/ClassBreaksRenderer'
 import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import RendererChooser from 'kesto/controls/RendererChooser'
 import SymbolChooser from 'kesto/controls/SymbolChooser'
-import boxes from 'kesto/filter/boxes'
+import boxFactories from 'kesto/filter/boxFactories'
 import DistanceBox from 'kesto/incident/DistanceBox'
 import freshPage from 'kesto/testPage'
 import type Control from 'toolkit/Control'
@@ -21,10 +21,10 @@ afterEach(() => {
 })
 
 const description = { name: 'WIDTH', type: 'corvaneFieldTypeDouble' } as const
-const compared = { ...description, alias: 'Width', displayName: 'Width', shortType: 'number' as const }
+const filterField = { ...description, alias: 'Width', displayName: 'Width', shortType: 'number' as const }
 
 /** Every control for numbers, with its label and a function that returns what it would store. */
-const kinds: Record<string, () => [control: Control, label: string | null, stored: () => unknown]> = {
+const controls: Record<string, () => [control: Control, label: string | null, stored: () => unknown]> = {
   'a setting': () => {
     const box = new NumberBox({ label: 'Width' })
     return [box, 'Width', () => box.getValue()]
@@ -34,7 +34,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
     return [editor, null, () => editor.getValue()]
   },
   'a filter': () => {
-    const box = boxes.number({ field: compared, fields: [compared], url: '', label: 'Width' })
+    const box = boxFactories.number({ field: filterField, fields: [filterField], url: '', label: 'Width' })
     return [box.control, 'Width', () => box.read()]
   },
   'a record for a geoprocessing task': () => {
@@ -64,7 +64,7 @@ const kinds: Record<string, () => [control: Control, label: string | null, store
 }
 
 /** What the user types, and the number that it means on a page in German, French, Arabic, and English. */
-const typed: [text: string, meant: number[]][] = [
+const inputs: [text: string, expected: number[]][] = [
   ['1,5', [1.5, 1.5, 1.5, 1.5]],
   ['2,1', [2.1, 2.1, 2.1, 2.1]],
   ['١٢٫٥', [12.5, 12.5, 12.5, 12.5]],
@@ -74,25 +74,25 @@ const typed: [text: string, meant: number[]][] = [
 ]
 
 test.for(
-  Object.keys(kinds).flatMap((kind) =>
+  Object.keys(controls).flatMap((kind) =>
     ['de', 'fr', 'ar-eg', 'en'].map((language, index) => [kind, language, index] as const),
   ),
 )(
   '%s in %s accepts numbers as users write them, and shows how it reads ambiguous ones',
   async ([kind, language, index]) => {
     locale.current = language
-    const [control, label, stored] = kinds[kind]!()
+    const [control, label, readValue] = controls[kind]!()
     control.placeAt(freshPage())
     const input = label ? page.getByLabelText(label).first() : page.getByRole('textbox').first()
-    for (const [text, meant] of typed) {
+    for (const [text, expected] of inputs) {
       // Symbols can't be that large.
-      const number = kind.includes('symbol') ? Math.min(200, meant[index]!) : meant[index]!
+      const number = kind.includes('symbol') ? Math.min(200, expected[index]!) : expected[index]!
       const shown = writeNumber(number)
       await userEvent.fill(input, text)
-      const note = (input.element() as HTMLElement).nextElementSibling!.textContent
-      if (text === '1.000') expect(note).toBe(`= ${shown}`)
+      const hint = (input.element() as HTMLElement).nextElementSibling!.textContent
+      if (text === '1.000') expect(hint).toBe(`= ${shown}`)
       await userEvent.tab()
-      expect(stored(), text).toBe(number)
+      expect(readValue(), text).toBe(number)
       await expect.element(input).toHaveValue(shown)
     }
     control.destroy()

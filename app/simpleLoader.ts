@@ -1,7 +1,7 @@
-type Report = (url: string) => void
+type UrlCallback = (url: string) => void
 
 /** Adds a style sheet or script to the page, depending on the file's extension. Rejects if it can't be loaded. */
-export function loadResource(url: string, onBeginLoad?: Report, onLoad?: Report): Promise<void> {
+export function loadResource(url: string, onBeginLoad?: UrlCallback, onLoad?: UrlCallback): Promise<void> {
   onBeginLoad?.(url)
   const file = url.split('?')[0]!
   const isStyle = file.slice(file.lastIndexOf('.') + 1).toLowerCase() === 'css'
@@ -21,7 +21,7 @@ export function loadResource(url: string, onBeginLoad?: Report, onLoad?: Report)
 /** Loads all files at once, and counts them as they load. Rejects if one fails. */
 export async function loadResources(
   urls: string[],
-  onOneBeginLoad?: Report,
+  onOneBeginLoad?: UrlCallback,
   onOneLoad?: (url: string, loadedCount: number) => void,
   onLoad?: () => void,
 ): Promise<void> {
@@ -32,7 +32,7 @@ export async function loadResources(
   onLoad?.()
 }
 
-interface Choice {
+interface TestLoadOptions {
   test: boolean
   success?: string | string[]
   failure?: string | string[]
@@ -40,7 +40,12 @@ interface Choice {
 }
 
 /** Loads one of two sets of files, depending on `test`. */
-export async function testLoad({ test, success = [], failure = [], callback }: Choice): Promise<void> {
+export async function testLoad({
+  test,
+  success = [],
+  failure = [],
+  callback,
+}: TestLoadOptions): Promise<void> {
   await loadResources([test ? success : failure].flat())
   callback?.()
 }

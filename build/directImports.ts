@@ -3,7 +3,7 @@ import { decode, encode } from '@jridgewell/sourcemap-codec'
 import type { Plugin, Rolldown } from 'vite'
 
 /** The file that contains a module, and the name of its default export there. */
-interface Place {
+interface ExportTarget {
   fileName: string
   name: string
 }
@@ -21,36 +21,36 @@ export default function directImports(): Plugin {
       order: 'pre',
       handler(_, bundle) {
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
-        const places = new Map(chunks.flatMap((chunk) => placeBehind(chunk) ?? []))
-        for (const chunk of chunks) redirect(chunk, places)
+        const targets = new Map(chunks.flatMap((chunk) => findTarget(chunk) ?? []))
+        for (const chunk of chunks) redirect(chunk, targets)
       },
     },
   }
 }
 
-function placeBehind({ fileName, code }: Rolldown.OutputChunk): [[string, Place]] | undefined {
+function findTarget({ fileName, code }: Rolldown.OutputChunk): [[string, ExportTarget]] | undefined {
   const [, name, path] = /^export\s*{\s*([\w$]+) as default\s*}\s*from\s*"([^"]+)";?\s*$/.exec(code) ?? []
   return name && path ? [[fileName, { fileName: resolve(fileName, path), name }]] : undefined
 }
 
-function redirect(chunk: Rolldown.OutputChunk, places: Map<string, Place>): void {
+function redirect(chunk: Rolldown.OutputChunk, targets: Map<string, ExportTarget>): void {
   const mappings = decode(chunk.map?.mappings ?? '')
   const lines = chunk.code.split('\n').map((line, index) => {
-    let moved = 0
-    return line.replace(/\bimport\([`'"]([^`'"]+)[`'"]\)/g, (whole, path: string, column: number) => {
-      const place = places.get(resolve(chunk.fileName, path))
-      if (!place) return whole
-      const file = posix.relative(posix.dirname(chunk.fileName), place.fileName)
-      const direct = `import("./${file}").then(e=>({default:e.${place.name}}))`
-      const more = direct.length - whole.length
+    let shift = 0
+    return line.replace(/\bimport\([`'"]([^`'"]+)[`'"]\)/g, (match, path: string, column: number) => {
+      const target = targets.get(resolve(chunk.fileName, path))
+      if (!target) return match
+      const file = posix.relative(posix.dirname(chunk.fileName), target.fileName)
+      const direct = `import("./${file}").then(e=>({default:e.${target.name}}))`
+      const growth = direct.length - match.length
       // Update the source map for the rest of the line.
-      for (const segment of mappings[index] ?? []) if (segment[0] > column + moved) segment[0] += more
-      moved += more
+      for (const segment of mappings[index] ?? []) if (segment[0] > column + shift) segment[0] += growth
+      shift += growth
       return direct
     })
   })
   chunk.code = lines.join('\n')
-  chunk.dynamicImports = chunk.dynamicImports.map((name) => places.get(name)?.fileName ?? name)
+  chunk.dynamicImports = chunk.dynamicImports.map((name) => targets.get(name)?.fileName ?? name)
   if (chunk.map) chunk.map.mappings = encode(mappings)
 }
 

@@ -43,15 +43,15 @@ function writePages(app: string): Map<string, string> {
   ])
 }
 
-/** The folder for a language, as the pages that link to the help write it, such as "pt-BR". */
+/** The folder for a language, such as "pt-BR", spelled as in the links to the help. */
 function folderOf(locale: string): string {
   return locale === 'nb' ? 'no' : locale.replace(/-.*/, (region) => region.toUpperCase())
 }
 
 function writePage(tool: string, english: Bundle, locale: string, translated?: Bundle): string {
   const find = (topic: string, part: 'title' | 'text') => {
-    const place = english[tool]![topic]![part] ? tool : 'common'
-    return escapeMarkup(translated?.[place]?.[topic]?.[part] || english[place]![topic]![part]!)
+    const source = english[tool]![topic]![part] ? tool : 'common'
+    return escapeMarkup(translated?.[source]?.[topic]?.[part] || english[source]![topic]![part]!)
   }
   const sections = Object.keys(english[tool]!).map((topic, index) => {
     const heading = index ? 'h2' : 'h1'

@@ -4,7 +4,7 @@ import type { Plugin } from 'vite'
 import { isEnglishBundle, readBundle } from './translations.ts'
 
 /** Files that administrators can read, edit, or replace in the built application. */
-const places = [
+const paths = [
   'config.json',
   'configs',
   'images',
@@ -28,7 +28,7 @@ export default function plainFiles(app: string): Plugin {
     name: 'plain-files',
     apply: 'build',
     generateBundle() {
-      for (const file of places.flatMap((place) => filesIn(join(app, place)))) {
+      for (const file of paths.flatMap((entry) => filesIn(join(app, entry)))) {
         const fileName = relative(app, file).split(sep).join('/')
         const source = isEnglishBundle(file) ? JSON.stringify(readBundle(file), null, 2) : readFileSync(file)
         this.emitFile({ type: 'asset', fileName, source })

@@ -38,10 +38,10 @@ const folders = [
 ]
 
 /** Parts of our own widgets that other widgets can import, too. */
-const offered = ['widgets/Analysis/HelpContent', 'widgets/Summary/c']
+const extraModules = ['widgets/Analysis/HelpContent', 'widgets/Summary/c']
 
 /** Modules that have another ID as well. */
-const otherNames = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
+const aliases = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilter' }
 
 /**
  * Publishes modules of the application under their IDs, so that a widget folder copied into the built application can
@@ -52,16 +52,16 @@ const otherNames = { 'corvane/controls/SingleFilter': 'kesto/controls/SingleFilt
 export default function publishedModules(app: string): Plugin {
   const ids = [
     ...new Set([
-      ...[...folders, ...themeFolders(app)].flatMap((folder) => modulesIn(app, folder)),
-      ...usedByWidgets(app),
-      ...offered,
+      ...[...folders, ...findThemeFolders(app)].flatMap((folder) => modulesIn(app, folder)),
+      ...findWidgetImports(app),
+      ...extraModules,
     ]),
   ]
   /**
    * Modules that the application imports dynamically. Their file names change with their content, because an open page
    * must not get a newer version.
    */
-  const later = new Set<string>()
+  const dynamicIds = new Set<string>()
   return {
     name: 'published-modules',
     apply: (_, { mode }) => mode !== 'test',
@@ -76,7 +76,7 @@ export default function publishedModules(app: string): Plugin {
           preserveEntrySignatures: 'allow-extension',
           output: {
             entryFileNames: ({ name }) =>
-              ids.includes(name) && !later.has(name)
+              ids.includes(name) && !dynamicIds.has(name)
                 ? '[name].js'
                 : `assets/${name.replace(/.*\//, '')}-[hash].js`,
           },
@@ -84,7 +84,8 @@ export default function publishedModules(app: string): Plugin {
       },
     }),
     buildEnd() {
-      for (const id of ids) if (this.getModuleInfo(`${app}${id}.ts`)?.dynamicImporters.length) later.add(id)
+      for (const id of ids)
+        if (this.getModuleInfo(`${app}${id}.ts`)?.dynamicImporters.length) dynamicIds.add(id)
     },
     generateBundle: {
       order: 'post',
@@ -92,20 +93,24 @@ export default function publishedModules(app: string): Plugin {
         for (const chunk of Object.values(bundle)) {
           if (chunk.type !== 'chunk' || !chunk.isEntry || !ids.includes(chunk.name)) continue
           const id = chunk.name
-          const sheets = sheetsOf(chunk, bundle)
-          const loader = sheets.length ? loaderOf(sheets, id) : ''
+          const sheets = getSheets(chunk, bundle)
+          const loader = sheets.length ? createSheetLoader(sheets, id) : ''
           if (chunk.fileName === `${id}.js`) chunk.code += loader
           else
-            this.emitFile({ type: 'prebuilt-chunk', fileName: `${id}.js`, code: leadTo(chunk, id) + loader })
+            this.emitFile({
+              type: 'prebuilt-chunk',
+              fileName: `${id}.js`,
+              code: createReexport(chunk, id) + loader,
+            })
         }
       },
     },
     transformIndexHtml: (_, { path, server }) => {
       // The builder gets the modules from the application in its frame.
       if (path.startsWith('/builder/')) return []
-      const addressOf = (id: string) => (server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`)
-      const named = [...ids.map((id) => [id, id] as const), ...Object.entries(otherNames)]
-      const imports = Object.fromEntries(named.map(([name, id]) => [name, addressOf(id)]))
+      const getUrl = (id: string) => (server ? getSourceUrl(`${app}${id}.ts`, id, server) : `./${id}.js`)
+      const entries = [...ids.map((id) => [id, id] as const), ...Object.entries(aliases)]
+      const imports = Object.fromEntries(entries.map(([name, id]) => [name, getUrl(id)]))
       return [
         {
           tag: 'script',
@@ -118,18 +123,18 @@ export default function publishedModules(app: string): Plugin {
   }
 }
 
-function leadTo({ fileName, exports }: Rolldown.OutputChunk, id: string): string {
-  const file = JSON.stringify(upFrom(id) + fileName)
+function createReexport({ fileName, exports }: Rolldown.OutputChunk, id: string): string {
+  const file = JSON.stringify(getRootPath(id) + fileName)
   return `export * from ${file}\n${exports.includes('default') ? `export { default } from ${file}\n` : ''}`
 }
 
 /** The relative path from a published module to the root folder. */
-function upFrom(id: string): string {
+function getRootPath(id: string): string {
   return '../'.repeat(id.split('/').length - 1)
 }
 
 /** The style sheets of a module and of everything that it imports. */
-function sheetsOf(
+function getSheets(
   { fileName }: Rolldown.OutputChunk,
   bundle: Rolldown.OutputBundle,
   seen = new Set<string>(),
@@ -139,16 +144,16 @@ function sheetsOf(
   seen.add(fileName)
   const imported = chunk.imports.flatMap((name) => {
     const next = bundle[name]
-    return next?.type === 'chunk' ? sheetsOf(next, bundle, seen) : []
+    return next?.type === 'chunk' ? getSheets(next, bundle, seen) : []
   })
   return [...new Set([...imported, ...(chunk.viteMetadata?.importedCss ?? [])])]
 }
 
 /** Code that loads a module's style sheets: unlike the application's own imports, those of custom widgets don't. */
-function loaderOf(sheets: string[], id: string): string {
+function createSheetLoader(sheets: string[], id: string): string {
   return `
 for (const sheet of ${JSON.stringify(sheets)}) {
-  const href = new URL(${JSON.stringify(upFrom(id))} + sheet, import.meta.url).href
+  const href = new URL(${JSON.stringify(getRootPath(id))} + sheet, import.meta.url).href
   if ([...document.querySelectorAll('link[rel=stylesheet]')].some((link) => link.href === href)) continue
   document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }))
 }
@@ -156,20 +161,20 @@ for (const sheet of ${JSON.stringify(sheets)}) {
 }
 
 /** A changed module gets a new URL. With the old one, the page would run the module twice. */
-function sourceOf(file: string, id: string, { environments }: ViteDevServer): string {
-  const changed = environments.client.moduleGraph.getModuleById(file)?.lastHMRTimestamp
-  return `./${id}.ts${changed ? `?t=${changed}` : ''}`
+function getSourceUrl(file: string, id: string, { environments }: ViteDevServer): string {
+  const changedAt = environments.client.moduleGraph.getModuleById(file)?.lastHMRTimestamp
+  return `./${id}.ts${changedAt ? `?t=${changedAt}` : ''}`
 }
 
 /** The panels and headers of our themes, because other themes extend parts of them. */
-function themeFolders(app: string): string[] {
+function findThemeFolders(app: string): string[] {
   return readdirSync(`${app}themes`, { encoding: 'utf8', recursive: true })
     .map((folder) => `themes/${folder.replaceAll('\\', '/')}`)
     .filter((folder) => /^themes\/\w+Theme\/(panels|widgets)\/\w+$/.test(folder))
 }
 
 /** The modules that our own widgets import, because custom widgets need them, too. */
-function usedByWidgets(app: string): string[] {
+function findWidgetImports(app: string): string[] {
   const files = readdirSync(`${app}widgets`, { encoding: 'utf8', recursive: true })
   const sources = files.filter((file) => /(?<!\.(test|fixture|d))\.ts$/.test(file))
   const imports = sources.flatMap((file) => [

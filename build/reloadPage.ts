@@ -12,8 +12,8 @@ export default function reloadPage(app: string): Plugin {
     apply: 'serve',
     hotUpdate({ file, modules }) {
       const isSheet = file.endsWith('.css') && modules.length > 0
-      const isRead = file.endsWith('.json') && !relative(app, file).startsWith('..')
-      if (!isSheet && !isRead) return
+      const isRuntimeFile = file.endsWith('.json') && !relative(app, file).startsWith('..')
+      if (!isSheet && !isRuntimeFile) return
       this.environment.hot.send({ type: 'full-reload' })
       return []
     },

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { build, type Plugin, type Rolldown } from 'vite'
-import { licences } from './licences.ts'
+import { licensesFileName } from './licenses.ts'
 
 /** Builds a page as a single file with a classic script, because browsers don't load modules from a local folder. */
 export default function standalonePage(app: string, page: string): Plugin {
@@ -21,7 +21,7 @@ export default function standalonePage(app: string, page: string): Plugin {
           write: false,
           target: 'es2022',
           assetsInlineLimit: Number.POSITIVE_INFINITY,
-          license: { fileName: licences },
+          license: { fileName: licensesFileName },
           rolldownOptions: {
             input: join(dirname(app + page), entry!),
             output: { format: 'iife' },
@@ -30,12 +30,12 @@ export default function standalonePage(app: string, page: string): Plugin {
         },
       })) as Rolldown.RolldownOutput
       const script = output[0].code
-      const notices = output.find((file) => file.fileName === licences) as Rolldown.OutputAsset
-      const whole = markup
+      const notices = output.find((file) => file.fileName === licensesFileName) as Rolldown.OutputAsset
+      const html = markup
         .replace('>', '>\n<!-- The licenses of the libraries in this page are at its end. -->')
         .replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`)
       // Include the licenses, because someone who gets the page by email has no other files.
-      this.emitFile({ type: 'asset', fileName: page, source: `${whole}<!--\n${notices.source}-->\n` })
+      this.emitFile({ type: 'asset', fileName: page, source: `${html}<!--\n${notices.source}-->\n` })
     },
   }
 }

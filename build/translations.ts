@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
 import findTranslation from '../app/toolkit/findTranslation.ts'
 import mergeTexts, { type Texts } from '../app/toolkit/mergeTexts.ts'
-import { foldersAtStart } from './fewFiles.ts'
+import { findStartFolders } from './moduleGroups.ts'
 import readJSON from './readJSON.ts'
 
 /**
@@ -15,14 +15,14 @@ export default function translations(app: string): Plugin {
     name: 'translations',
     configureServer({ middlewares }) {
       middlewares.use((request, response, next) => {
-        const text = serve(app, request.url!)
+        const text = findContent(app, request.url!)
         if (!text) return next()
         response.setHeader('Content-Type', 'application/json')
         response.end(text)
       })
     },
     generateBundle() {
-      for (const [fileName, source] of Object.entries(firstTextsOf(app)))
+      for (const [fileName, source] of Object.entries(createTextFiles(app)))
         this.emitFile({ type: 'asset', fileName, source })
     },
     transformIndexHtml: (_, { path }) =>
@@ -30,7 +30,7 @@ export default function translations(app: string): Plugin {
         ? [
             {
               tag: 'script',
-              children: `globalThis.translations ??= ${JSON.stringify(languages(app))}\n${findTranslation}`,
+              children: `globalThis.availableLanguages ??= ${JSON.stringify(findLanguages(app))}\n${findTranslation}`,
               injectTo: 'head-prepend',
             },
           ]
@@ -40,37 +40,40 @@ export default function translations(app: string): Plugin {
 
 /** A file with texts, as the page needs it. An English one lists its translations. */
 export function readBundle(file: string): object {
-  return { _locales: translationsOf(file), ...readTexts(file) }
+  return { _locales: findLocales(file), ...readTexts(file) }
 }
 
 export function isEnglishBundle(file: string): boolean {
   return /[\\/]nls[\\/][^\\/]+\.json$/.test(file)
 }
 
-function serve(app: string, url: string): string | undefined {
+function findContent(app: string, url: string): string | undefined {
   const [, name] = /^\/nls\/([\w-]+)\.json$/.exec(url) ?? []
-  if (name && ['en', ...languages(app)].includes(name)) return firstTexts(app, name)
+  if (name && ['en', ...findLanguages(app)].includes(name)) return combineInitialTexts(app, name)
   const file = join(app, url)
   return isEnglishBundle(url) && existsSync(file) ? JSON.stringify(readBundle(file)) : undefined
 }
 
 /** The combined texts of all languages by file name, read from an application's plain files. */
-export function firstTextsOf(app: string): Record<string, string> {
-  const bundles = toolBundles(app)
+export function createTextFiles(app: string): Record<string, string> {
+  const bundles = findToolBundles(app)
   return Object.fromEntries(
-    ['en', ...languages(app)].map((name) => [`nls/${name}.json`, firstTexts(app, name, bundles)]),
+    ['en', ...findLanguages(app)].map((name) => [
+      `nls/${name}.json`,
+      combineInitialTexts(app, name, bundles),
+    ]),
   )
 }
 
 /** All languages that have any translations. Missing texts stay English. */
-function languages(app: string): string[] {
+function findLanguages(app: string): string[] {
   const names = readdirSync(app, { encoding: 'utf8', recursive: true }).flatMap(
     (path) => /[\\/]nls[\\/]([\w-]+)[\\/][^\\/]+\.json$/.exec(path)?.[1] ?? [],
   )
   return [...new Set(names)].sort()
 }
 
-function translationsOf(file: string): string[] {
+function findLocales(file: string): string[] {
   return readdirSync(dirname(file), { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && existsSync(join(dirname(file), entry.name, basename(file))))
     .map(({ name }) => name)
@@ -78,20 +81,20 @@ function translationsOf(file: string): string[] {
 }
 
 /** The text files of all tools and themes. Finding them takes longer than reading them, especially on Windows. */
-function toolBundles(app: string): string[] {
-  return ['widgets', 'themes'].flatMap((place) =>
-    readdirSync(app + place, { recursive: true, encoding: 'utf8' })
-      .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
+function findToolBundles(app: string): string[] {
+  return ['widgets', 'themes'].flatMap((folder) =>
+    readdirSync(app + folder, { recursive: true, encoding: 'utf8' })
+      .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
       .filter((path) => path.endsWith('/nls/strings.json')),
   )
 }
 
-function firstTexts(app: string, name: string, bundles = toolBundles(app)): string {
-  const first = ['main', 'weather'].map((file) => `kesto/nls/${file}.json`)
-  first.push(...['jsapi', 'analysis'].map((file) => `corvane/nls/${file}.json`))
-  const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
+function combineInitialTexts(app: string, name: string, bundles = findToolBundles(app)): string {
+  const paths = ['main', 'weather'].map((file) => `kesto/nls/${file}.json`)
+  paths.push(...['jsapi', 'analysis'].map((file) => `corvane/nls/${file}.json`))
+  const startPaths = findStartFolders(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
-  for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
+  for (const path of [...paths, ...startPaths.filter((path) => existsSync(app + path))])
     texts[path] = mergeTexts(readTexts(app + path), readTranslation(app + path, name))
   const names = bundles.map((path) => {
     const { _widgetLabel, _themeLabel } = readTranslation(app + path, name)

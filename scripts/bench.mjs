@@ -12,10 +12,10 @@ import benchReaders from './benchReaders.mjs'
 import { addManyTools, measureStart, measureTools, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
-import { median, round } from './figures.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
 import startServices from './services.mjs'
+import { median, round } from './statistics.mjs'
 
 const runs = 5
 const panTime = 3000
@@ -27,12 +27,12 @@ const views = { points: '10,30,3', polygons: '-95,15,4' }
  * the services can handle. `npm run bench readers` measures only the latter, and `npm run bench hostile` how much a
  * client can hold up others.
  */
-export default async function bench([part, word]) {
+export default async function bench([part, filter]) {
   // All processes except the first one only serve readers.
   if (cluster.isWorker) return benchReaders()
   await install()
   if (part === 'readers') return benchReaders()
-  if (part === 'hostile') return benchHostile(word)
+  if (part === 'hostile') return benchHostile(filter)
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)
@@ -41,45 +41,45 @@ export default async function bench([part, word]) {
   const { chromium } = await import('playwright-core')
   const browser = await chromium.launch({ executablePath: findBrowser() })
   try {
-    const at = await findStart(browser, `${services.address}/`)
-    const bench = `${services.address}/bench`
+    const startView = await findStartView(browser, `${services.url}/`)
+    const bench = `${services.url}/bench`
     const starts = {
-      ours: `${services.address}/`,
-      many: `${services.address}/?config=${manyTools}`,
-      bare: `${bench}/bare.html?at=${at}`,
+      ours: `${services.url}/`,
+      many: `${services.url}/?config=${manyTools}`,
+      bare: `${bench}/bare.html?at=${startView}`,
     }
     const pages = { ours: `${bench}/ours.html`, bare: `${bench}/bare.html` }
-    const started = { office: {}, phone: {} }
-    const found = { ours: {}, bare: {} }
-    const note = (which, name, value) => (found[which][name] ??= []).push(value)
+    const startResults = { office: {}, phone: {} }
+    const results = { ours: {}, bare: {} }
+    const addResult = (variant, name, value) => (results[variant][name] ??= []).push(value)
     // Take turns, so that whatever else the machine does affects all pages equally.
     for (let run = 0; run < runs; run++) {
       console.log(`Run ${run + 1} of ${runs}`)
-      for (const device of Object.keys(started)) {
-        for (const [which, address] of Object.entries(starts))
-          (started[device][which] ??= []).push({
-            ...(await measureStart(browser, address, device)),
+      for (const device of Object.keys(startResults)) {
+        for (const [variant, url] of Object.entries(starts))
+          (startResults[device][variant] ??= []).push({
+            ...(await measureStart(browser, url, device)),
             // The bare page has no tools and no search.
-            ...(which !== 'bare' && (await measureTools(browser, address, device))),
+            ...(variant !== 'bare' && (await measureTools(browser, url, device))),
           })
       }
-      for (const [which, address] of Object.entries(pages)) {
+      for (const [variant, url] of Object.entries(pages)) {
         for (const kind of ['points', 'polygons'])
-          note(which, kind, await measurePan(browser, `${address}?at=${views[kind]}`, kind))
-        note(which, 'query', await measureQuery(browser, address))
+          addResult(variant, kind, await measurePan(browser, `${url}?at=${views[kind]}`, kind))
+        addResult(variant, 'query', await measureQuery(browser, url))
       }
     }
     console.log(`\nMedians of ${runs} runs`)
-    printStarts(started)
-    print(found)
+    printStarts(startResults)
+    print(results)
     console.log('Panning the map over 135,000 points')
     console.table(await measureMoves(browser, `${bench}/crowds.html`))
     console.log('A thousand moving cars')
     console.table(await measureLive(browser, `${bench}/live.html`))
     console.log('Table of 135,000 cities')
-    console.table(await measureTables(browser, `${services.address}/?itemid=world-cities`))
-    printTimes('Suggestions per typed letter (ms)', await measureSuggestions(services.address), 50)
-    const routes = await measureRoutes(services.address)
+    console.table(await measureTables(browser, `${services.url}/?itemid=world-cities`))
+    printTimes('Suggestions per typed letter (ms)', await measureSuggestions(services.url), 50)
+    const routes = await measureRoutes(services.url)
     printTimes('Route across the whole town (ms)', routes.across, 50)
     printTimes('Best order of twenty stops (ms)', routes.ordered, 1000)
   } finally {
@@ -95,16 +95,16 @@ async function build(outDir) {
   const { tsImport } = await import('tsx/esm/api')
   const { default: compressedFiles } = await tsImport('../build/compressedFiles.ts', import.meta.url)
   const { default: quietEngine } = await tsImport('../tests/bench/quietEngine.ts', import.meta.url)
-  const quiet = { logLevel: 'error' }
+  const options = { logLevel: 'error' }
   await vite.build({
-    ...quiet,
+    ...options,
     configFile: join(root, 'vite.config.ts'),
     plugins: [quietEngine()],
     build: { outDir, emptyOutDir: true },
   })
   const pages = join(root, 'tests/bench')
   await vite.build({
-    ...quiet,
+    ...options,
     configFile: false,
     root: pages,
     base: './',
@@ -123,34 +123,34 @@ async function build(outDir) {
 /**
  * Where the application's map opens. The bare page starts there, too, and the services have already drawn the tiles.
  */
-async function findStart(browser, address) {
-  const page = await openPage(browser, address)
+async function findStartView(browser, url) {
+  const page = await openPage(browser, url)
   await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
   await page.waitForTimeout(3000)
-  const at = await page.evaluate(() => {
+  const view = await page.evaluate(() => {
     const { extent } = window._viewerMap
     const center = extent.getCenter()
     return [center.getLongitude(), center.getLatitude(), window._viewerMap.getLevel()]
   })
   await page.close()
-  return at.join()
+  return view.join()
 }
 
-async function openPage(browser, address) {
+async function openPage(browser, url) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, bypassCSP: true })
-  page.on('pageerror', (error) => console.error(`${address}: ${error.message}`))
+  page.on('pageerror', (error) => console.error(`${url}: ${error.message}`))
   await page.addInitScript(() => performance.setResourceTimingBufferSize(5000))
-  await page.goto(address)
+  await page.goto(url)
   return page
 }
 
 /** Frames per second while the mouse drags the map. */
-async function measurePan(browser, address, kind) {
-  const page = await openPage(browser, address)
-  await page.evaluate((what) => window.bench.draw(what), kind)
+async function measurePan(browser, url, kind) {
+  const page = await openPage(browser, url)
+  await page.evaluate((type) => window.bench.draw(type), kind)
   await page.mouse.move(640, 400)
   await page.mouse.down()
-  const counting = page.evaluate(
+  const frameRate = page.evaluate(
     (time) =>
       new Promise((resolve) => {
         const start = performance.now()
@@ -165,18 +165,18 @@ async function measurePan(browser, address, kind) {
     panTime,
   )
   let isCounting = true
-  counting.finally(() => (isCounting = false))
+  frameRate.finally(() => (isCounting = false))
   for (let step = 0; isCounting; step++) {
     await page.mouse.move(640 + 300 * Math.sin(step / 40), 400 + 200 * Math.sin(step / 25))
     await new Promise((resolve) => setTimeout(resolve, 8))
   }
   await page.mouse.up()
   await page.close()
-  return counting
+  return frameRate
 }
 
-async function measureQuery(browser, address) {
-  const page = await openPage(browser, address)
+async function measureQuery(browser, url) {
+  const page = await openPage(browser, url)
   const time = await page.evaluate(async () => {
     await window.bench.query()
     const start = performance.now()
@@ -188,20 +188,20 @@ async function measureQuery(browser, address) {
   return time
 }
 
-function printTimes(what, times, most) {
-  const [usual, longest] = [median(times), Math.max(...times)].map(round)
-  console.table({ [what]: { usual, longest, aim: `at most ${most}` } })
+function printTimes(title, times, maxTime) {
+  const [typical, longest] = [median(times), Math.max(...times)].map(round)
+  console.table({ [title]: { median: typical, longest, target: `at most ${maxTime}` } })
 }
 
-function print(found) {
+function print(results) {
   const rows = {
     points: ['Panning over 50,000 points (frames/s)', '60'],
     polygons: ['Panning over 10,000 polygons (frames/s)', '60'],
     query: ['Query of 2,000 records (ms)', ''],
   }
-  const table = Object.entries(rows).map(([name, [what, aim]]) => {
-    const [ours, bare] = [median(found.ours[name]), median(found.bare[name])]
-    return [what, { ours: round(ours), bare: round(bare), ratio: round(ours / bare), aim }]
+  const table = Object.entries(rows).map(([name, [title, target]]) => {
+    const [ours, bare] = [median(results.ours[name]), median(results.bare[name])]
+    return [title, { ours: round(ours), bare: round(bare), ratio: round(ours / bare), target }]
   })
   console.table(Object.fromEntries(table))
 }

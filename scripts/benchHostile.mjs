@@ -3,57 +3,57 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import { root } from './execute.mjs'
-import { round } from './figures.mjs'
 import startServices from './services.mjs'
+import { round } from './statistics.mjs'
 
-const rest = '/server/rest/services'
+const servicesPath = '/server/rest/services'
 /** What an ordinary client requests every 100 ms. */
-const questions = {
+const requests = {
   'a file': () => '/config.json',
-  'a tile': (count) => `${rest}/Light/MapServer/tile/6/${20 + (count % 8)}/${12 + (count % 11)}`,
-  'a record': (count) => `${rest}/World/MapServer/0/query?f=json&objectIds=${count + 1}`,
+  'a tile': (count) => `${servicesPath}/Light/MapServer/tile/6/${20 + (count % 8)}/${12 + (count % 11)}`,
+  'a record': (count) => `${servicesPath}/World/MapServer/0/query?f=json&objectIds=${count + 1}`,
 }
 
 /**
- * Measures how long others wait while a client sends requests that are designed to hold them up. `word` selects
+ * Measures how long others wait while a client sends requests that are designed to hold them up. `filter` selects
  * requests by name.
  */
-export default async function benchHostile(word = '') {
+export default async function benchHostile(filter = '') {
   const application = join(root, 'app')
   const services = await startServices(0, { folder: null, application, onProgress: () => {} })
   try {
-    const { address, accounts } = services
-    const { default: hostile, post } = await import('../services/hostile.fixture.ts')
-    const { token } = await post('/portal/sharing/rest/generateToken', accounts.publisher)(address)
+    const { url, accounts } = services
+    const { default: hostileRequests, post } = await import('../services/hostile.fixture.ts')
+    const { token } = await post('/portal/sharing/rest/generateToken', accounts.publisher)(url)
     // Use separate threads: writing such requests takes a while, too, and mustn't count as waiting.
-    const [asker, reader] = ['asker', 'reader'].map(
-      (role) => new Worker(new URL(import.meta.url), { workerData: { role, address, token } }),
+    const [attacker, reader] = ['attacker', 'reader'].map(
+      (role) => new Worker(new URL(import.meta.url), { workerData: { role, url, token } }),
     )
-    await Promise.all([once(asker, 'message'), once(reader, 'message')])
-    const measure = async (work) => {
+    await Promise.all([once(attacker, 'message'), once(reader, 'message')])
+    const measure = async (action) => {
       reader.postMessage('begin')
-      await work()
+      await action()
       reader.postMessage('end')
       return (await once(reader, 'message'))[0]
     }
     // Warm up first, because threads only start when they are needed.
     await measure(() => wait(5000))
     const table = {}
-    for (const [index, [name]] of hostile.entries()) {
-      if (!name.includes(word)) continue
+    for (const [index, [name]] of hostileRequests.entries()) {
+      if (!name.includes(filter)) continue
       // The machine may be busy with other work, so measure the waits without the requests, too.
-      const usual = await measure(() => wait(1000))
-      const longest = await measure(() => {
-        asker.postMessage(index)
-        return once(asker, 'message')
+      const baseline = await measure(() => wait(1000))
+      const waits = await measure(() => {
+        attacker.postMessage(index)
+        return once(attacker, 'message')
       })
       table[name] = {
-        ...longest,
-        'without the requests': Math.max(...Object.values(usual)),
-        aim: 'at most 1000',
+        ...waits,
+        'without the requests': Math.max(...Object.values(baseline)),
+        target: 'at most 1000',
       }
     }
-    await Promise.all([asker.terminate(), reader.terminate()])
+    await Promise.all([attacker.terminate(), reader.terminate()])
     console.log('Longest waits (ms) while a client sends')
     console.table(table)
   } finally {
@@ -61,13 +61,13 @@ export default async function benchHostile(word = '') {
   }
 }
 
-if (workerData?.role === 'asker') {
+if (workerData?.role === 'attacker') {
   const { register } = await import('tsx/esm/api')
   register()
-  const { default: hostile } = await import('../services/hostile.fixture.ts')
+  const { default: hostileRequests } = await import('../services/hostile.fixture.ts')
   parentPort.on('message', async (index) => {
-    const [, ask] = hostile[index]
-    await ask(workerData.address, workerData.token)
+    const [, sendRequest] = hostileRequests[index]
+    await sendRequest(workerData.url, workerData.token)
     parentPort.postMessage('done')
   })
   parentPort.postMessage('ready')
@@ -76,11 +76,11 @@ if (workerData?.role === 'asker') {
 if (workerData?.role === 'reader') {
   let count = 0
   let isReading = false
-  const read = async (question) => {
+  const read = async (createPath) => {
     let longest = 0
     while (isReading) {
       const start = performance.now()
-      await (await fetch(workerData.address + question(count++))).arrayBuffer()
+      await (await fetch(workerData.url + createPath(count++))).arrayBuffer()
       longest = Math.max(longest, performance.now() - start)
       await wait(100)
     }
@@ -89,8 +89,8 @@ if (workerData?.role === 'reader') {
   parentPort.on('message', async (message) => {
     isReading = message === 'begin'
     if (!isReading) return
-    const kinds = Object.entries(questions).map(async ([name, question]) => [name, await read(question)])
-    parentPort.postMessage(Object.fromEntries(await Promise.all(kinds)))
+    const results = Object.entries(requests).map(async ([name, createPath]) => [name, await read(createPath)])
+    parentPort.postMessage(Object.fromEntries(await Promise.all(results)))
   })
   parentPort.postMessage('ready')
 }

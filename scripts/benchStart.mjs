@@ -1,10 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { median, round } from './figures.mjs'
+import { median, round } from './statistics.mjs'
 
-const tools = 45
+const addedTools = 45
 /** The first view is complete if no further tile has loaded for this many milliseconds. */
-const quiet = 1000
-const tile = /\/MapServer\/tile\//
+const quietTime = 1000
+const tilePattern = /\/MapServer\/tile\//
 
 const devices = {
   office: { viewport: { width: 1280, height: 800 } },
@@ -17,7 +17,7 @@ export function addManyTools(application) {
   const write = (path, content) => writeFileSync(`${application}/${path}`, JSON.stringify(content))
   const config = read('config.json')
   const manifests = read('widgets/widgets-manifest.json')
-  for (let index = 1; index <= tools; index++) {
+  for (let index = 1; index <= addedTools; index++) {
     const uri = `widgets/Tool${index}/Widget`
     manifests[uri] = { ...manifests['widgets/About/Widget'], name: `Tool${index}` }
     config.widgetPool.widgets.push({ uri, icon: 'widgets/About/images/icon.png' })
@@ -28,19 +28,19 @@ export function addManyTools(application) {
 }
 
 /** Measures what loads before a page's first tile, based on the browser's own timing. */
-export async function measureStart(browser, address, device) {
+export async function measureStart(browser, url, device) {
   const context = await browser.newContext(devices[device])
   const page = await context.newPage()
   if (device === 'phone') await slowDown(await context.newCDPSession(page))
   // Don't run any code in the page until its map is complete.
-  let latest = 0
+  let lastTileAt = 0
   page.on('requestfinished', (request) => {
-    if (tile.test(request.url())) latest = performance.now()
+    if (tilePattern.test(request.url())) lastTileAt = performance.now()
   })
-  const end = performance.now() + 60_000
-  await page.goto(address, { waitUntil: 'commit' })
-  while (!latest || performance.now() - latest < quiet) {
-    if (performance.now() > end) throw new Error(`${address} didn't show a map within a minute.`)
+  const deadline = performance.now() + 60_000
+  await page.goto(url, { waitUntil: 'commit' })
+  while (!lastTileAt || performance.now() - lastTileAt < quietTime) {
+    if (performance.now() > deadline) throw new Error(`${url} didn't show a map within a minute.`)
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   const entries = await page.evaluate(() =>
@@ -52,36 +52,36 @@ export async function measureStart(browser, address, device) {
     })),
   )
   await context.close()
-  const tiles = entries.filter(({ name }) => tile.test(name))
-  const asked = Math.min(...tiles.map(({ startTime }) => startTime))
-  const before = entries.filter(({ startTime }) => startTime < asked)
-  const scripts = before.filter(({ name }) => /\.js$/.test(name))
+  const tiles = entries.filter(({ name }) => tilePattern.test(name))
+  const tilesRequestedAt = Math.min(...tiles.map(({ startTime }) => startTime))
+  const earlier = entries.filter(({ startTime }) => startTime < tilesRequestedAt)
+  const scripts = earlier.filter(({ name }) => /\.js$/.test(name))
   return {
     time: Math.min(...tiles.map(({ responseEnd }) => responseEnd)),
-    requests: before.length,
+    requests: earlier.length,
     size: scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0) / 1000,
   }
 }
 
 /** When the tools in the header and the search appear. */
-export async function measureTools(browser, address, device) {
+export async function measureTools(browser, url, device) {
   const context = await browser.newContext(devices[device])
   const page = await context.newPage()
   if (device === 'phone') await slowDown(await context.newCDPSession(page))
   await page.addInitScript(() => {
-    const places = { tools: 'button.icon-node', search: '.corvaneSearch input' }
+    const selectors = { tools: 'button.icon-node', search: '.corvaneSearch input' }
     const times = {}
     window.toolTimes = new Promise((resolve) => {
-      const look = () => {
-        for (const [name, place] of Object.entries(places))
-          if (!times[name] && document.querySelector(place)) times[name] = performance.now()
+      const checkTools = () => {
+        for (const [name, selector] of Object.entries(selectors))
+          if (!times[name] && document.querySelector(selector)) times[name] = performance.now()
         if (times.tools && times.search) resolve(times)
-        else requestAnimationFrame(look)
+        else requestAnimationFrame(checkTools)
       }
-      requestAnimationFrame(look)
+      requestAnimationFrame(checkTools)
     })
   })
-  await page.goto(address, { waitUntil: 'commit' })
+  await page.goto(url, { waitUntil: 'commit' })
   const times = await page.evaluate(() => window.toolTimes)
   await context.close()
   return times
@@ -100,7 +100,7 @@ async function slowDown(session) {
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 })
 }
 
-export function printStarts(started) {
+export function printStarts(results) {
   const rows = {
     time: ['first tile (ms)', 'at most 1.5 times'],
     tools: ['tools (ms)'],
@@ -108,15 +108,15 @@ export function printStarts(started) {
     requests: ['requests before the first tile', 'at most 20'],
     size: ['compressed scripts before the first tile (kB)', 'at most 300'],
   }
-  const table = Object.entries(started).flatMap(([device, pages]) =>
-    Object.entries(rows).map(([name, [what, aim]]) => {
-      const [ours, many, bare] = ['ours', 'many', 'bare'].map((which) =>
-        name in pages[which][0] ? median(pages[which].map((run) => run[name])) : undefined,
+  const table = Object.entries(results).flatMap(([device, pages]) =>
+    Object.entries(rows).map(([name, [title, target]]) => {
+      const [ours, many, bare] = ['ours', 'many', 'bare'].map((variant) =>
+        name in pages[variant][0] ? median(pages[variant].map((run) => run[name])) : undefined,
       )
-      const figures = { ours: round(ours), [`with ${tools} more tools`]: round(many) }
+      const figures = { ours: round(ours), [`with ${addedTools} more tools`]: round(many) }
       return [
-        `${device}: ${what}`,
-        bare === undefined ? figures : { ...figures, bare: round(bare), ratio: round(ours / bare), aim },
+        `${device}: ${title}`,
+        bare === undefined ? figures : { ...figures, bare: round(bare), ratio: round(ours / bare), target },
       ]
     }),
   )

@@ -11,7 +11,7 @@ const names = [
   'google-chrome-stable',
   'microsoft-edge',
 ]
-const places = [
+const paths = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
@@ -20,7 +20,7 @@ const places = [
 
 /** The browser for the tests: the one in BROWSER_PATH, or else one that is installed. */
 export function findBrowser() {
-  return process.env.BROWSER_PATH || findCommand(names) || places.find((place) => existsSync(place))
+  return process.env.BROWSER_PATH || findCommand(names) || paths.find((file) => existsSync(file))
 }
 
 /** Only finds Debian's package of Firefox, because some other packages can't access the folders of the tests. */

@@ -11,23 +11,24 @@ import installPackages from './installPackages.mjs'
  * isn't installed and can't be. Fails if it is installed but doesn't run.
  */
 export default async function startDatabaseServer() {
-  if (!findPrograms() && !(await installPackages('a database server', 'postgresql-postgis'))) return
-  const programs = findPrograms()
-  if (!programs) throw new Error('PostgreSQL is installed, but its programs or PostGIS could not be found.')
+  if (!findProgramFolder() && !(await installPackages('a database server', 'postgresql-postgis'))) return
+  const programFolder = findProgramFolder()
+  if (!programFolder)
+    throw new Error('PostgreSQL is installed, but its programs or PostGIS could not be found.')
   // Only this user can open the folder, and the server only accepts connections through it.
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...userFor(folder) }
-  const data = join(folder, 'data')
-  const run = (name, ...args) => execute(join(programs, name), args, options)
-  await run('initdb', '-D', data, '-U', 'tests', '-A', 'trust', '--no-locale', '--no-sync')
+  const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...getUser(folder) }
+  const dataFolder = join(folder, 'data')
+  const run = (name, ...args) => execute(join(programFolder, name), args, options)
+  await run('initdb', '-D', dataFolder, '-U', 'tests', '-A', 'trust', '--no-locale', '--no-sync')
   const settings = [
     'listen_addresses=',
     `unix_socket_directories=${folder}`,
     'fsync=off',
     'log_min_messages=panic',
   ]
-  const args = ['-D', data, ...settings.flatMap((setting) => ['-c', setting])]
-  const server = spawn(join(programs, 'postgres'), args, options)
+  const args = ['-D', dataFolder, ...settings.flatMap((setting) => ['-c', setting])]
+  const server = spawn(join(programFolder, 'postgres'), args, options)
   const ended = new Promise((resolve) => server.once('close', resolve))
   const stop = async () => {
     server.kill('SIGQUIT')
@@ -36,7 +37,7 @@ export default async function startDatabaseServer() {
   }
   for (let tries = 0; tries < 100; tries++) {
     if ((await run('pg_isready', '-q', '-h', folder)) === 0)
-      return { address: `postgres://tests@localhost/postgres?host=${encodeURIComponent(folder)}`, stop }
+      return { url: `postgres://tests@localhost/postgres?host=${encodeURIComponent(folder)}`, stop }
     await wait(100)
   }
   await stop()
@@ -44,7 +45,7 @@ export default async function startDatabaseServer() {
 }
 
 /** The folder with the server's programs, if PostGIS is installed, too. */
-function findPrograms() {
+function findProgramFolder() {
   const debian = '/usr/lib/postgresql'
   const versions = existsSync(debian) ? readdirSync(debian).sort((a, b) => b - a) : []
   const folders = [
@@ -60,7 +61,7 @@ function findPrograms() {
 }
 
 /** The server refuses to run as root, but Debian has a user for it. */
-function userFor(folder) {
+function getUser(folder) {
   if (process.getuid?.() !== 0) return {}
   const [uid, gid] = ['-u', '-g'].map((kind) => Number(execFileSync('id', [kind, 'postgres'])))
   chownSync(folder, uid, gid)

@@ -9,8 +9,8 @@ export default async function dev() {
   const port = readPort(8080)
   await checkPort(port)
   await install()
-  const { address } = await startServices(0, { switches: true })
-  process.env.SERVICES_URL = address
+  const { url } = await startServices(0, { switches: true })
+  process.env.SERVICES_URL = url
   const { createServer } = await import('vite')
   const server = await createServer({
     configFile: join(root, 'vite.config.ts'),

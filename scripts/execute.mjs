@@ -9,9 +9,9 @@ export const root = fileURLToPath(new URL('../', import.meta.url))
  */
 export function execute(program, args, { output, ...options } = {}) {
   return new Promise((resolve) => {
-    const way = output ? 'pipe' : 'inherit'
-    const child = spawn(program, args, { cwd: root, stdio: ['ignore', way, way], ...options })
-    if (output) for (const said of [child.stdout, child.stderr]) said.pipe(output, { end: false })
+    const stdio = output ? 'pipe' : 'inherit'
+    const child = spawn(program, args, { cwd: root, stdio: ['ignore', stdio, stdio], ...options })
+    if (output) for (const stream of [child.stdout, child.stderr]) stream.pipe(output, { end: false })
     child.on('error', (error) => {
       console.error(`${program} can't be started: ${error.message}`)
       resolve(127)

@@ -35,12 +35,14 @@ function isComplete() {
   )
   return Object.entries(wanted).every(
     ([path, entry]) =>
-      !path || (entry.optional && !isForHere(path, entry)) || installed[path]?.version === entry.version,
+      !path ||
+      (entry.optional && !isForThisSystem(path, entry)) ||
+      installed[path]?.version === entry.version,
   )
 }
 
 /** Whether this system needs an optional package. A folder that was copied or mounted in a container may lack it. */
-function isForHere(path, { os, cpu }) {
+function isForThisSystem(path, { os, cpu }) {
   const { platform, arch, report } = process
   if (!os?.includes(platform) || !cpu?.includes(arch)) return false
   // Alpine has its own C library. Check the package's name, because older npm versions drop `libc` from the lock file.

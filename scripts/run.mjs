@@ -2,11 +2,11 @@
 import { readFileSync } from 'node:fs'
 
 const { engines } = JSON.parse(readFileSync(new URL('../package.json', import.meta.url), 'utf8'))
-const needed = engines.node.replace(/[^\d.]/g, '')
+const requiredVersion = engines.node.replace(/[^\d.]/g, '')
 
-if (isOlder(process.versions.node, needed)) {
+if (isOlder(process.versions.node, requiredVersion)) {
   console.error(
-    `Node ${needed} or later is required, but this is Node ${process.versions.node}. Get the latest version at nodejs.org.`,
+    `Node ${requiredVersion} or later is required, but this is Node ${process.versions.node}. Get the latest version at nodejs.org.`,
   )
   process.exitCode = 1
 } else {
@@ -37,6 +37,6 @@ function endWithNpm() {
 
 function isOlder(version, limit) {
   const [a, b] = [version, limit].map((text) => text.split('.').map(Number))
-  const i = [0, 1, 2].find((place) => a[place] !== (b[place] || 0))
+  const i = [0, 1, 2].find((part) => a[part] !== (b[part] || 0))
   return i !== undefined && a[i] < (b[i] || 0)
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { root } from './execute.mjs'
-import { explain } from './port.mjs'
+import { describePortError } from './port.mjs'
 import UserError from './UserError.mjs'
 
 /** Starts the services with the data in `data` or in the database at DATABASE_URL. They stop when this program ends. */
@@ -16,17 +16,21 @@ export default async function startServices(port, options) {
     onProgress: console.log,
     ...options,
   }).catch((error) => {
-    if (/^(Folder(InUse|NotWritable|OfOtherVersion)|(Database|Folder|Settings|Table)Unfit)$/.test(error.name))
+    if (
+      /^(Folder(InUse|NotWritable|FromOtherVersion)|(Database|Folder|Settings|Table)NotUsable)$/.test(
+        error.name,
+      )
+    )
       throw new UserError(error.message)
-    throw error.name === 'PortInUse' ? new UserError(explain(port)) : error
+    throw error.name === 'PortInUse' ? new UserError(describePortError(port)) : error
   })
-  let ending = 0
+  let closingSince = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, async () => {
       // Ctrl+C sends two signals: one from the terminal, and one from the parent process. Treat both as the first.
-      if (ending && Date.now() - ending > 1000) process.exit(1)
-      if (ending) return
-      ending = Date.now()
+      if (closingSince && Date.now() - closingSince > 1000) process.exit(1)
+      if (closingSince) return
+      closingSince = Date.now()
       await services.close()
       process.exit(0)
     })

@@ -7,7 +7,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
-const [, , command, locale, file, listed] = process.argv
+const [, , command, locale, file, listFile] = process.argv
 if (!['list', 'take'].includes(command) || !/^[a-z]{2}(-[a-z]{2})?$/.test(locale ?? '')) {
   console.error('node scripts/translations.mjs list|take LOCALE [FILE]')
   process.exit(1)
@@ -33,32 +33,36 @@ function textsIn(record, path = []) {
 
 /** The plural forms that the language needs for 0, 1, 2 ... */
 const rules = new Intl.PluralRules(locale)
-const cases = new Set([...Array(200).keys(), 0.5].map((number) => rules.select(number)))
-const isForms = (value) =>
+const pluralForms = new Set([...Array(200).keys(), 0.5].map((number) => rules.select(number)))
+const isPluralText = (value) =>
   typeof value === 'object' &&
   'other' in value &&
   Object.keys(value).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
 
 /** Like `textsIn`, but for an English bundle, with an entry for each plural form that the language needs. */
-function wantedIn(record, path = []) {
+function getRequiredTexts(record, path = []) {
   return Object.entries(record).flatMap(([key, value]) => {
-    const place = [...path, key]
-    if (isForms(value))
-      return [...cases].map((name) => [[...place, name].join('/'), value[name] ?? value.other, value.other])
+    const keys = [...path, key]
+    if (isPluralText(value))
+      return [...pluralForms].map((name) => [
+        [...keys, name].join('/'),
+        value[name] ?? value.other,
+        value.other,
+      ])
     return typeof value === 'string' || key === '_locales'
       ? textsIn({ [key]: value }, path)
-      : wantedIn(value, place)
+      : getRequiredTexts(value, keys)
   })
 }
 
 /** A translation can also have a single text for all numbers, with this key. */
-const wholeOf = (key) => key.replace(/\/[^/]+$/, '')
+const getParentKey = (key) => key.replace(/\/[^/]+$/, '')
 
 /**
  * The English texts that a translation fits: those it was made from, or later rewordings with the same meaning. The
  * message of such a commit has a line "Translations still fit".
  */
-function englishBefore(bundle) {
+function readMatchingEnglish(bundle) {
   const git = (...words) =>
     execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
   const commits = (...words) =>
@@ -69,15 +73,15 @@ function englishBefore(bundle) {
   try {
     const [translated] = commits('-1', '--', translationOf(bundle))
     if (!translated) return read(bundle)
-    const fitting = textsAt(translated)
+    const matching = textsAt(translated)
     const rewordings = commits('--grep=^Translations still fit', `${translated}..`, '--', bundle)
     for (const commit of rewordings.reverse()) {
       const before = textsAt(`${commit}^`)
       // A text that was outdated before stays so.
       for (const [key, text] of Object.entries(textsAt(commit)))
-        if (fitting[key] === before[key]) fitting[key] = text
+        if (matching[key] === before[key]) matching[key] = text
     }
-    return fitting
+    return matching
   } catch {
     return read(bundle)
   }
@@ -86,100 +90,102 @@ function englishBefore(bundle) {
 /** Short words with more than one meaning. Each occurrence is translated separately. */
 const ambiguous = new Set(['Area', 'Areas', 'Direction', 'Format', 'From', 'Lines', 'Restore', 'Stop', 'To'])
 
-/** Finds texts to translate. Identical ones are translated once, and `places` lists where they occur. */
-function findTexts(isWanted) {
-  const found = new Map()
+/** Finds texts to translate. Identical ones are translated once, and `occurrences` lists their bundles and keys. */
+function findTexts(isIncluded) {
+  const entries = new Map()
   for (const bundle of bundles) {
-    for (const [key, text, whole] of wantedIn(read(bundle))) {
-      if (!text.trim() || !isWanted(bundle, key, text, whole)) continue
-      const isByPlace = !!whole || ambiguous.has(text)
-      const id = isByPlace ? `${bundle} ${key}` : text
-      const entry = found.get(id) ?? { text, isByPlace, places: [] }
-      entry.places.push({ bundle, key })
-      found.set(id, entry)
+    for (const [key, text, pluralText] of getRequiredTexts(read(bundle))) {
+      if (!text.trim() || !isIncluded(bundle, key, text, pluralText)) continue
+      const isSeparate = !!pluralText || ambiguous.has(text)
+      const id = isSeparate ? `${bundle} ${key}` : text
+      const entry = entries.get(id) ?? { text, isSeparate, occurrences: [] }
+      entry.occurrences.push({ bundle, key })
+      entries.set(id, entry)
     }
   }
-  return [...found.values()]
+  return [...entries.values()]
 }
 
 function findMissing() {
-  const known = new Map(
+  const textsByBundle = new Map(
     bundles.map((bundle) => [
       bundle,
       {
         translated: Object.fromEntries(textsIn(read(translationOf(bundle)))),
-        before: Object.fromEntries(textsIn(englishBefore(bundle))),
+        before: Object.fromEntries(textsIn(readMatchingEnglish(bundle))),
       },
     ]),
   )
-  return findTexts((bundle, key, text, whole) => {
-    const { translated, before } = known.get(bundle)
-    if (whole && wholeOf(key) in translated)
-      return ![before[wholeOf(key)], before[`${wholeOf(key)}/other`]].includes(whole)
-    return !(key in translated) || (before[key] ?? before[`${wholeOf(key)}/other`]) !== text
+  return findTexts((bundle, key, text, pluralText) => {
+    const { translated, before } = textsByBundle.get(bundle)
+    if (pluralText && getParentKey(key) in translated)
+      return ![before[getParentKey(key)], before[`${getParentKey(key)}/other`]].includes(pluralText)
+    return !(key in translated) || (before[key] ?? before[`${getParentKey(key)}/other`]) !== text
   }).map((entry) => {
-    const [{ bundle, key }] = entry.places
-    const { translated, before } = known.get(bundle)
-    if (!(key in translated || wholeOf(key) in translated)) return entry
-    const was = before[key] ?? before[wholeOf(key)] ?? before[`${wholeOf(key)}/other`]
+    const [{ bundle, key }] = entry.occurrences
+    const { translated, before } = textsByBundle.get(bundle)
+    if (!(key in translated || getParentKey(key) in translated)) return entry
+    const oldText = before[key] ?? before[getParentKey(key)] ?? before[`${getParentKey(key)}/other`]
     return {
       ...entry,
-      note: was === undefined ? 'translated before' : `translated when the text was: ${oneLine(was)}`,
+      note: oldText === undefined ? 'translated before' : `translated when the text was: ${oneLine(oldText)}`,
     }
   })
 }
 
 const oneLine = (text) => text.replaceAll('\n', '\\n')
 
-function list() {
-  let last = ''
-  const lines = findMissing().flatMap(({ text, note, places: [{ bundle, key }] }, index) => {
-    const head = bundle === last ? [] : ['', `# ${bundle.replace(/^app\/|\/nls|\/strings|\.json$/g, '')}`]
-    last = bundle
+function listMissing() {
+  let lastBundle = ''
+  const lines = findMissing().flatMap(({ text, note, occurrences: [{ bundle, key }] }, index) => {
+    const head =
+      bundle === lastBundle ? [] : ['', `# ${bundle.replace(/^app\/|\/nls|\/strings|\.json$/g, '')}`]
+    lastBundle = bundle
     return [...head, [index + 1, oneLine(text), `(${key})`, ...(note ? [note] : [])].join('\t')]
   })
   console.log(lines.join('\n'))
 }
 
 /** Adds translations. Existing ones are replaced, so that you can correct a line. */
-function take() {
-  const listedTexts = new Map(linesOf(listed))
+function addTranslations() {
+  const listedTexts = new Map(readLines(listFile))
   const all = findTexts(() => true)
   const changed = new Map()
-  for (const [number, [text]] of linesOf(file)) {
-    const [original, where] = listedTexts.get(number) ?? []
+  for (const [number, [text]] of readLines(file)) {
+    const [original, keyColumn] = listedTexts.get(number) ?? []
     if (original === undefined || !text.trim()) continue
-    if (partsOf(original) !== partsOf(text)) {
+    if (getMarkup(original) !== getMarkup(text)) {
       console.log(`${number}\tskipped because its placeholders or markup differ: ${original}`)
       continue
     }
-    const isMeant = (entry) =>
-      entry.text === original && (!entry.isByPlace || entry.places.some(({ key }) => `(${key})` === where))
-    for (const { bundle, key } of all.filter(isMeant).flatMap(({ places }) => places)) {
+    const isMatch = (entry) =>
+      entry.text === original &&
+      (!entry.isSeparate || entry.occurrences.some(({ key }) => `(${key})` === keyColumn))
+    for (const { bundle, key } of all.filter(isMatch).flatMap(({ occurrences }) => occurrences)) {
       if (!changed.has(bundle)) changed.set(bundle, read(translationOf(bundle)))
-      put(changed.get(bundle), key.split('/'), text)
+      setText(changed.get(bundle), key.split('/'), text)
     }
   }
   for (const [bundle, translated] of changed) {
     const path = translationOf(bundle)
     mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, `${JSON.stringify(inOrderOf(read(bundle), translated), null, 2)}\n`)
+    writeFileSync(path, `${JSON.stringify(sortLike(read(bundle), translated), null, 2)}\n`)
   }
   console.log(`${changed.size} bundles written, ${findMissing().length} texts missing`)
 }
 
 /** The lines by number, each with its text and the column after it. */
-function linesOf(path) {
+function readLines(path) {
   return readFileSync(path, 'utf8')
     .split('\n')
     .flatMap((line) => {
-      const [number, text = '', where] = line.split('\t')
-      return /^\d+$/.test(number) ? [[number, [text.replaceAll('\\n', '\n'), where]]] : []
+      const [number, text = '', keyColumn] = line.split('\t')
+      return /^\d+$/.test(number) ? [[number, [text.replaceAll('\\n', '\n'), keyColumn]]] : []
     })
 }
 
 /** Placeholders, and markup without the attributes that users read. A translation must have the same ones. */
-function partsOf(text) {
+function getMarkup(text) {
   const tags = text.match(/\$\{[^}]*\}|<\/?(?:a|b|br|div|em|i|li|p|span|strong|u|ul)(?: [^>]*)?>/g) ?? []
   return tags
     .map((tag) => tag.replace(/ (title|alt)="[^"]*"/, ''))
@@ -187,25 +193,25 @@ function partsOf(text) {
     .join()
 }
 
-function put(record, [key, ...rest], text) {
+function setText(record, [key, ...rest], text) {
   if (!rest.length) record[key] = text
-  else put(typeof record[key] === 'object' ? record[key] : (record[key] = {}), rest, text)
+  else setText(typeof record[key] === 'object' ? record[key] : (record[key] = {}), rest, text)
 }
 
 /**
  * Sorts a translation like the English bundle, so that you can compare them. Removes texts that English no longer has.
  */
-function inOrderOf(english, translated) {
+function sortLike(english, translated) {
   const keys = Object.keys(english).filter((key) => key in translated)
   return Object.fromEntries(
     keys.map((key) => [
       key,
-      typeof english[key] === 'string' || typeof translated[key] === 'string' || isForms(english[key])
+      typeof english[key] === 'string' || typeof translated[key] === 'string' || isPluralText(english[key])
         ? translated[key]
-        : inOrderOf(english[key], translated[key]),
+        : sortLike(english[key], translated[key]),
     ]),
   )
 }
 
-if (command === 'list') list()
-else take()
+if (command === 'list') listMissing()
+else addTranslations()

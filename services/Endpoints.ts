@@ -28,9 +28,9 @@ export interface Context {
   /** The portal's items. */
   items: Items
   /** Whether a user may see an item. False if the item was deleted. */
-  maySee(user: string | null, item: string): boolean
+  canSeeItem(user: string | null, item: string): boolean
   /** Whether a user has a privilege such as "features:user:edit". False if nobody is signed in. */
-  may(user: string | null, privilege: string): boolean
+  hasPrivilege(user: string | null, privilege: string): boolean
 }
 
 /**
@@ -52,7 +52,7 @@ declare module 'fastify' {
   interface FastifyRequest {
     uploads: UploadedFile[]
     /** Whether the request comes from a page that is neither one of the services' own nor a trusted one. */
-    isForeign: boolean
+    isUntrusted: boolean
   }
 }
 
@@ -60,23 +60,23 @@ export type Handler = (request: FastifyRequest, reply: FastifyReply) => unknown
 
 /** Renders a response as an HTML page. */
 // biome-ignore lint/suspicious/noExplicitAny: each page knows the response of its operation
-export type Page = (answer: any, request: FastifyRequest) => string
+export type Page = (response: any, request: FastifyRequest) => string
 
 /**
  * Registers an operation that only reads, for GET and posted forms alike. The handler's result is sent as JSON, or as a
- * page, if there is one, to people who open the URL in a browser. `large` names parameters that may be large.
+ * page, if there is one, to people who open the URL in a browser. `largeParameters` names parameters that may be large.
  */
-export function operation(
+export function registerReadOperation(
   server: FastifyInstance,
   url: string,
   handler: Handler,
   page?: Page,
-  large: string[] = [],
+  largeParameters: string[] = [],
 ) {
   server.route({
     method: ['GET', 'POST'],
     url,
-    config: { large, onlyReads: true },
+    config: { largeParameters, onlyReads: true },
     handler: async (request, reply) => {
       if (!page) return handler(request, reply)
       reply.header('vary', 'Accept, Origin')
@@ -97,12 +97,17 @@ export function operation(
   })
 }
 
-/** What all routes that change something have in common. */
-export const formOnly = { onRequest: async (request: FastifyRequest) => expectForm(request) }
+/** The options of all routes that change something. */
+export const formOnly = { onRequest: async (request: FastifyRequest) => requireForm(request) }
 
 /** Registers an operation that changes something, or that is expensive and stores its result. */
-export function action(server: FastifyInstance, url: string, handler: Handler, large: string[] = []) {
-  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler, config: { large } })
+export function registerWriteOperation(
+  server: FastifyInstance,
+  url: string,
+  handler: Handler,
+  largeParameters: string[] = [],
+) {
+  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler, config: { largeParameters } })
 }
 
 /**
@@ -110,22 +115,21 @@ export function action(server: FastifyInstance, url: string, handler: Handler, l
  * program, the services' own pages, or trusted ones, and all values must be in the form: of the parameters in the URL,
  * only `f` and `token` are kept.
  */
-export function expectForm(request: FastifyRequest) {
+export function requireForm(request: FastifyRequest) {
   if (request.method !== 'POST')
     throw new ServiceFault(405, 'This request makes changes, so it must be posted as a form.')
-  if (request.isForeign) {
+  if (request.isUntrusted) {
     const { origin } = request.headers
     throw new ServiceFault(
       403,
       `Pages from ${origin} can't make changes here because the settings don't list it as trusted.`,
     )
   }
-  const asked = request.query as Record<string, string | undefined>
+  const query = request.query as Record<string, string | undefined>
   // A request for another URL ends up here if a map adds "?x=" to this one, or a configuration uses it as its proxy.
-  const texts = Object.entries(asked).flat()
-  if (texts.some((text) => text?.includes('/')))
-    throw new ServiceFault(400, 'The address contains another address.')
-  const { f, token } = asked
+  const texts = Object.entries(query).flat()
+  if (texts.some((text) => text?.includes('/'))) throw new ServiceFault(400, 'The URL contains another URL.')
+  const { f, token } = query
   request.query = { ...(f && { f }), ...(token && { token }) }
 }
 

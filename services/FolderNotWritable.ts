@@ -1,9 +1,9 @@
 import { statfs } from 'node:fs/promises'
 
 /** The bytes that a database needs to start: two files of its log. */
-const leastRoom = 32 * 1024 * 1024
+const minFreeSpace = 32 * 1024 * 1024
 
-export const notWritable = 'The data folder is full or can’t be written to.'
+export const notWritableMessage = 'The data folder is full or can’t be written to.'
 
 /** The data folder is full, or nothing may be written there. */
 export default class FolderNotWritable extends Error {
@@ -21,7 +21,7 @@ export function isNotWritable(error: unknown): boolean {
 }
 
 /** Whether a database may have failed because the disk is full. Its own error often doesn't say so. */
-export async function hasNoRoom(folder: string): Promise<boolean> {
+export async function isDiskFull(folder: string): Promise<boolean> {
   const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize < leastRoom
+  return bavail * bsize < minFreeSpace
 }

@@ -14,6 +14,6 @@ export default class ServiceFault extends Error {
 }
 
 /** For requests that would keep others waiting too long. */
-export function takesTooLong(): ServiceFault {
+export function timeoutFault(): ServiceFault {
   return new ServiceFault(503, 'This request takes too long. Try again with less data.')
 }

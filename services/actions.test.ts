@@ -5,42 +5,42 @@ const { publisher } = inject('accounts')
 const portal = `${root}/portal/sharing/rest`
 const content = `${portal}/content/users/${publisher.username}`
 const services = `${root}/server/rest/services`
-const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const requestsUrl = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
 const review = `${services}/DataReview/MapServer/exts/Vettra`
-const elsewhere = 'https://elsewhere.example'
+const otherOrigin = 'https://elsewhere.example'
 /** Marks the data of this test. */
 const title = `Untouched ${Math.random()}`
-const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
-const features = JSON.stringify({ features: [{ geometry: place }] })
+const point = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+const features = JSON.stringify({ features: [{ geometry: point }] })
 const file = new File(['NAME,LAT,LON\nHall,40.8,-96.7'], 'places.csv', { type: 'text/csv' })
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 type Fields = Record<string, string | File>
 
 let token = ''
 /** The IDs of what exists before the tests. */
 let [item, record, attachment, job] = ['', '', '', '']
 
-async function post(address: string, fields: Fields, headers?: Record<string, string>): Promise<Answer> {
+async function post(url: string, fields: Fields, headers?: Record<string, string>): Promise<Json> {
   const body = new FormData()
   for (const [name, value] of Object.entries({ f: 'json', token, ...fields })) body.set(name, value)
-  return (await fetch(address, { method: 'POST', body, headers })).json()
+  return (await fetch(url, { method: 'POST', body, headers })).json()
 }
 
-function withFields(address: string, fields: Fields): string {
+function addParameters(url: string, fields: Fields): string {
   const texts = Object.entries(fields).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string',
   )
-  return `${address}?${new URLSearchParams(texts)}`
+  return `${url}?${new URLSearchParams(texts)}`
 }
 
 beforeAll(async () => {
   token = (await post(`${portal}/generateToken`, { ...publisher })).token
   item = (await post(`${content}/addItem`, { title, type: 'Web Map', text: '{}' })).id
-  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }])
-  record = String((await post(`${requests}/applyEdits`, { adds })).addResults[0].objectId)
-  const { addAttachmentResult } = await post(`${requests}/${record}/addAttachment`, { attachment: file })
+  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: point }])
+  record = String((await post(`${requestsUrl}/applyEdits`, { adds })).addResults[0].objectId)
+  const { addAttachmentResult } = await post(`${requestsUrl}/${record}/addAttachment`, { attachment: file })
   attachment = String(addAttachmentResult.objectId)
   job = (await post(`${services}/Planning/Reports/GPServer/CheckSpacing/submitJob`, {})).jobId
 })
@@ -48,15 +48,15 @@ beforeAll(async () => {
 afterAll(async () => {
   const { results } = await post(`${portal}/search`, { q: `title:"${title}"` })
   for (const { id } of results) await post(`${content}/items/${id}/delete`, {})
-  const { objectIds } = await post(`${requests}/query`, {
+  const { objectIds } = await post(`${requestsUrl}/query`, {
     where: `DESCRIPTION = '${title}'`,
     returnIdsOnly: 'true',
   })
-  await post(`${requests}/applyEdits`, { deletes: objectIds.join() })
+  await post(`${requestsUrl}/applyEdits`, { deletes: objectIds.join() })
 })
 
-/** Everything that a stranger's link or page could do with the rights of the user who opens it. */
-const actions: Record<string, () => [address: string, fields: Fields, done: object]> = {
+/** Everything that a link or a page from another site could do with the rights of the user who opens it. */
+const actions: Record<string, () => [url: string, fields: Fields, expected: object]> = {
   'add an item': () => [`${content}/addItem`, { title, type: 'Web Map' }, { success: true }],
   'change an item': () => [`${content}/items/${item}/update`, { snippet: 'x' }, { success: true }],
   'share an item': () => [`${content}/items/${item}/share`, { everyone: 'true' }, { notSharedWith: [] }],
@@ -73,27 +73,27 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
   ],
   'exchange a sign-in code': () => [`${portal}/oauth2/token`, { grant_type: 'x' }, { error: { code: 400 } }],
   'add a record': () => [
-    `${requests}/applyEdits`,
-    { adds: JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }]) },
+    `${requestsUrl}/applyEdits`,
+    { adds: JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: point }]) },
     { addResults: [{ success: true }] },
   ],
   'add an attachment': () => [
-    `${requests}/${record}/addAttachment`,
+    `${requestsUrl}/${record}/addAttachment`,
     { attachment: file },
     { addAttachmentResult: { success: true } },
   ],
   'replace an attachment': () => [
-    `${requests}/${record}/updateAttachment`,
+    `${requestsUrl}/${record}/updateAttachment`,
     { attachmentId: attachment, attachment: file },
     { updateAttachmentResult: { success: true } },
   ],
   'delete an attachment': () => [
-    `${requests}/${record}/deleteAttachments`,
+    `${requestsUrl}/${record}/deleteAttachments`,
     { attachmentIds: attachment },
     { deleteAttachmentResults: [{ success: true }] },
   ],
   'delete a record': () => [
-    `${requests}/applyEdits`,
+    `${requestsUrl}/applyEdits`,
     { deletes: record },
     { deleteResults: [{ success: true }] },
   ],
@@ -149,28 +149,28 @@ const actions: Record<string, () => [address: string, fields: Fields, done: obje
 
 const names = Object.keys(actions)
 
-test.each(names)('neither a link nor a stranger’s page can %s', async (name) => {
-  const [address, fields] = actions[name]()
-  const asked = await fetch(withFields(address, { f: 'json', token, ...fields }))
-  expect(await asked.json()).toMatchObject({ error: { code: 405 } })
-  expect(await post(address, fields, { origin: elsewhere })).toMatchObject({ error: { code: 403 } })
-  expect(await post(address, fields, { origin: 'null' })).toMatchObject({ error: { code: 403 } })
+test.each(names)('neither a link nor another site can %s', async (name) => {
+  const [url, fields] = actions[name]()
+  const response = await fetch(addParameters(url, { f: 'json', token, ...fields }))
+  expect(await response.json()).toMatchObject({ error: { code: 405 } })
+  expect(await post(url, fields, { origin: otherOrigin })).toMatchObject({ error: { code: 403 } })
+  expect(await post(url, fields, { origin: 'null' })).toMatchObject({ error: { code: 403 } })
 })
 
 test('an empty form changes nothing, whatever parameters are in its URL', async () => {
   for (const name of names) {
-    const [address, fields] = actions[name]()
+    const [url, fields] = actions[name]()
     // The path of another operation may end up in a parameter.
     for (const name of ['x', 'f', 'token'])
-      await post(withFields(address, { ...fields, [name]: '/query' }), {})
+      await post(addParameters(url, { ...fields, [name]: '/query' }), {})
   }
   const found = await post(`${portal}/search`, { q: `title:"${title}"` })
   expect(found.results).toMatchObject([{ id: item, access: 'private', snippet: '' }])
   const where = `DESCRIPTION = '${title}'`
-  expect(await post(`${requests}/query`, { where, returnIdsOnly: 'true' })).toMatchObject({
+  expect(await post(`${requestsUrl}/query`, { where, returnIdsOnly: 'true' })).toMatchObject({
     objectIds: [Number(record)],
   })
-  expect(await post(`${requests}/${record}/attachments`, {})).toMatchObject({
+  expect(await post(`${requestsUrl}/${record}/attachments`, {})).toMatchObject({
     attachmentInfos: [{ id: Number(attachment) }],
   })
   const running = await post(`${services}/Planning/Reports/GPServer/CheckSpacing/jobs/${job}`, {})
@@ -179,22 +179,22 @@ test('an empty form changes nothing, whatever parameters are in its URL', async 
 
 test("the services' own pages can do everything that links and other sites can't", async () => {
   // Delete and cancel last.
-  const isEnd = (name: string) => /^delete|^end/.test(name)
-  for (const name of [...names].sort((a, b) => Number(isEnd(a)) - Number(isEnd(b)))) {
-    const [address, fields, done] = actions[name]()
-    expect(await post(address, fields, { origin: root }), name).toMatchObject(done)
+  const isDestructive = (name: string) => /^delete|^end/.test(name)
+  for (const name of [...names].sort((a, b) => Number(isDestructive(a)) - Number(isDestructive(b)))) {
+    const [url, fields, expected] = actions[name]()
+    expect(await post(url, fields, { origin: root }), name).toMatchObject(expected)
   }
 })
 
 test("other sites can't sign users in or out, and passwords in URLs are refused", async () => {
-  const asked = {
+  const credentials = {
     client_id: 'mapping-application',
     response_type: 'token',
     redirect_uri: `${root}/kesto/oauth-callback.html`,
     action: 'signin',
     ...publisher,
   }
-  for (const [operation, form] of Object.entries({ authorize: asked, signout: {} })) {
+  for (const [operation, form] of Object.entries({ authorize: credentials, signout: {} })) {
     const body = new URLSearchParams(form)
     const send = (origin: string) =>
       fetch(`${portal}/oauth2/${operation}`, {
@@ -203,33 +203,33 @@ test("other sites can't sign users in or out, and passwords in URLs are refused"
         headers: { origin },
         redirect: 'manual',
       })
-    expect((await send(elsewhere)).headers.get('set-cookie')).toBeNull()
+    expect((await send(otherOrigin)).headers.get('set-cookie')).toBeNull()
     expect((await send(root)).headers.get('set-cookie')).toMatch(/^portal_user_\d+=/)
   }
   expect((await fetch(`${portal}/oauth2/signout`)).headers.get('set-cookie')).toBeNull()
-  const address = withFields(`${portal}/generateToken`, { ...publisher })
+  const url = addParameters(`${portal}/generateToken`, { ...publisher })
   for (const method of ['GET', 'POST'])
-    expect(await (await fetch(address, { method })).json()).toMatchObject({ error: { code: 400 } })
+    expect(await (await fetch(url, { method })).json()).toMatchObject({ error: { code: 400 } })
 })
 
 test('a page of the same origin is trusted even if a proxy hides the original URL', async () => {
   const fields = { adds: '[]' }
-  const ask = (site: string) =>
-    post(`${requests}/applyEdits`, fields, { origin: elsewhere, 'sec-fetch-site': site })
-  expect(await ask('same-origin')).toMatchObject({ addResults: [] })
-  expect(await ask('same-site')).toMatchObject({ error: { code: 403 } })
+  const applyEditsFrom = (site: string) =>
+    post(`${requestsUrl}/applyEdits`, fields, { origin: otherOrigin, 'sec-fetch-site': site })
+  expect(await applyEditsFrom('same-origin')).toMatchObject({ addResults: [] })
+  expect(await applyEditsFrom('same-site')).toMatchObject({ error: { code: 403 } })
 })
 
 test('any site can send read-only requests, with the parameters in the URL', async () => {
-  const headers = { origin: elsewhere }
+  const headers = { origin: otherOrigin }
   const task = `${services}/Planning/Nearby/GPServer/FindBuildings/execute`
-  for (const address of [
-    withFields(`${requests}/query`, { where: '1=0' }),
-    withFields(task, { Places: features }),
+  for (const url of [
+    addParameters(`${requestsUrl}/query`, { where: '1=0' }),
+    addParameters(task, { Places: features }),
   ]) {
-    const answer = await fetch(address, { headers })
-    expect(await answer.json()).not.toHaveProperty('error')
-    expect(answer.headers.get('access-control-allow-origin')).toBe('*')
+    const response = await fetch(url, { headers })
+    expect(await response.json()).not.toHaveProperty('error')
+    expect(response.headers.get('access-control-allow-origin')).toBe('*')
   }
-  expect(await post(`${requests}/query`, { where: '1=0' }, headers)).toMatchObject({ features: [] })
+  expect(await post(`${requestsUrl}/query`, { where: '1=0' }, headers)).toMatchObject({ features: [] })
 })

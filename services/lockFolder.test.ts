@@ -16,17 +16,17 @@ function newFolder(): string {
 }
 
 /** The arguments for a program that locks the folder and then does something. */
-function taking(folder: string, then: string): string[] {
+function lockingArgs(folder: string, action: string): string[] {
   const module = new URL('./lockFolder.ts', import.meta.url).href
-  const script = `import lock from ${JSON.stringify(module)}\nlock(${JSON.stringify(folder)}).then(() => ${then})`
+  const script = `import lock from ${JSON.stringify(module)}\nlock(${JSON.stringify(folder)}).then(() => ${action})`
   return ['--import', 'tsx', '--input-type=module', '-e', script]
 }
 
 test('only one program can use a folder at a time, and a killed program releases it', async () => {
   const folder = join(newFolder(), 'deep'.repeat(30), 'data')
   mkdirSync(folder, { recursive: true })
-  const killed = taking(folder, "process.kill(process.pid, 'SIGKILL')")
-  expect(() => execFileSync(process.execPath, killed)).toThrow()
+  const killedArgs = lockingArgs(folder, "process.kill(process.pid, 'SIGKILL')")
+  expect(() => execFileSync(process.execPath, killedArgs)).toThrow()
 
   const release = await lockFolder(folder)
   await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
@@ -38,8 +38,8 @@ onUnix(
   'a paused program keeps its folder locked, even from programs with another temporary folder',
   async () => {
     const folder = newFolder()
-    const holding = taking(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
-    const program = spawn(process.execPath, holding, { env: { ...process.env, TMPDIR: newFolder() } })
+    const args = lockingArgs(folder, "process.stdout.write('held') && setInterval(() => {}, 1000)")
+    const program = spawn(process.execPath, args, { env: { ...process.env, TMPDIR: newFolder() } })
     await once(program.stdout, 'data')
     program.kill('SIGSTOP')
     await expect(lockFolder(folder)).rejects.toThrow(FolderInUse)
@@ -72,9 +72,9 @@ onUnix('a copy of a locked folder isn’t locked, even if copying leaves other f
 test('if several programs try to lock a folder at once, exactly one succeeds', async () => {
   const folder = newFolder()
   for (let round = 0; round < 5; round++) {
-    const answers = await Promise.allSettled(Array.from({ length: 6 }, () => lockFolder(folder)))
-    const taken = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []))
-    expect(taken).toHaveLength(1)
-    taken[0]!()
+    const results = await Promise.allSettled(Array.from({ length: 6 }, () => lockFolder(folder)))
+    const releases = results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []))
+    expect(releases).toHaveLength(1)
+    releases[0]!()
   }
 })

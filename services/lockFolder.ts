@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isNotWritable } from './FolderNotWritable'
 
-/** Other services that are already running use the data folder. */
+/** The data folder is in use by services that are already running. */
 export class FolderInUse extends Error {
   override name = 'FolderInUse'
 
@@ -27,58 +27,59 @@ export default async function lockFolder(folder: string): Promise<() => void> {
   const name = `services-${createHash('sha1').update(path).digest('hex').slice(0, 16)}`
   if (isWindows) return listen(`\\\\.\\pipe\\${name}`).catch(() => Promise.reject(new FolderInUse(folder)))
   // A second lock in the temporary folder also works if someone deletes the data folder while its services are running.
-  const releasePath = await hold(folder, join(tmpdir(), name)).catch((error) => {
+  const releaseTemporaryLock = await acquireLock(folder, join(tmpdir(), name)).catch((error) => {
     if (error instanceof FolderInUse) throw error
   })
   try {
-    const releaseFolder = await hold(folder, join(resolve(folder), 'in-use'))
+    const releaseFolderLock = await acquireLock(folder, join(resolve(folder), 'in-use'))
     return () => {
-      releaseFolder()
-      releasePath?.()
+      releaseFolderLock()
+      releaseTemporaryLock?.()
     }
   } catch (error) {
     // Drives of other systems don't support sockets. There, only programs with the same temporary folder see the lock.
-    if (releasePath && !(error instanceof FolderInUse || isNotWritable(error))) return releasePath
-    releasePath?.()
+    if (releaseTemporaryLock && !(error instanceof FolderInUse || isNotWritable(error)))
+      return releaseTemporaryLock
+    releaseTemporaryLock?.()
     throw error
   }
 }
 
 /** Each program announces itself before it looks for others, so if two come at once, at least one sees the other. */
-async function hold(folder: string, place: string): Promise<() => void> {
-  mkdirSync(place, { recursive: true })
+async function acquireLock(folder: string, lockPath: string): Promise<() => void> {
+  mkdirSync(lockPath, { recursive: true })
   // The path of a socket can only have about 100 characters, so a deep folder is reached through a link.
-  const isDeep = Buffer.byteLength(place) > 80
-  const near = isDeep ? join(tmpdir(), `services-${newName()}`) : place
-  if (isDeep) symlinkSync(place, near)
+  const isDeep = Buffer.byteLength(lockPath) > 80
+  const shortPath = isDeep ? join(tmpdir(), `services-${newName()}`) : lockPath
+  if (isDeep) symlinkSync(lockPath, shortPath)
   try {
     for (let tries = 0; tries < 5; tries++) {
-      const release = await claim(place, near)
+      const release = await tryToLock(lockPath, shortPath)
       if (release) return release
       // If both programs have given way, a random wait keeps them from colliding again.
       await wait(Math.random() * 300)
     }
     throw new FolderInUse(folder)
   } finally {
-    if (isDeep) rmSync(near, { force: true })
+    if (isDeep) rmSync(shortPath, { force: true })
   }
 }
 
-async function claim(place: string, near: string): Promise<(() => void) | undefined> {
+async function tryToLock(lockPath: string, shortPath: string): Promise<(() => void) | undefined> {
   const name = newName()
-  const close = await listen(join(near, `${name}.new`))
+  const close = await listen(join(shortPath, `${name}.new`))
   // A socket only gets its final name once it accepts connections. So if one doesn't, its program has ended.
-  renameSync(join(place, `${name}.new`), join(place, name))
+  renameSync(join(lockPath, `${name}.new`), join(lockPath, name))
   const release = () => {
-    rmSync(join(place, name), { force: true })
+    rmSync(join(lockPath, name), { force: true })
     close()
   }
-  for (const entry of readdirSync(place, { withFileTypes: true })) {
+  for (const entry of readdirSync(lockPath, { withFileTypes: true })) {
     const other = entry.name
     // Copying and syncing programs may leave files here, too.
     if (!entry.isSocket() || other === name || other.endsWith('.new')) continue
-    if (await answers(join(near, other))) return void release()
-    rmSync(join(place, other), { force: true })
+    if (await acceptsConnections(join(shortPath, other))) return void release()
+    rmSync(join(lockPath, other), { force: true })
   }
   return release
 }
@@ -88,24 +89,24 @@ function newName(): string {
 }
 
 async function listen(path: string): Promise<() => void> {
-  const guard = createServer((socket) => socket.destroy())
+  const server = createServer((socket) => socket.destroy())
   await new Promise<void>((done, fail) => {
-    guard.once('error', fail)
+    server.once('error', fail)
     // Without `exclusive`, a parent process could open the socket, and keep the folder locked after this one ends.
-    guard.listen({ path, exclusive: true, writableAll: true }, done)
+    server.listen({ path, exclusive: true, writableAll: true }, done)
   })
-  guard.unref()
-  return () => guard.close()
+  server.unref()
+  return () => server.close()
 }
 
-function answers(path: string): Promise<boolean> {
+function acceptsConnections(path: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path, () => {
       socket.destroy()
       resolve(true)
     })
     // Any other error, such as too many connections, means that the program is still running.
-    const none = ['ECONNREFUSED', 'ENOENT', 'ENOTSOCK']
-    socket.once('error', ({ code = '' }: NodeJS.ErrnoException) => resolve(!none.includes(code)))
+    const closedCodes = ['ECONNREFUSED', 'ENOENT', 'ENOTSOCK']
+    socket.once('error', ({ code = '' }: NodeJS.ErrnoException) => resolve(!closedCodes.includes(code)))
   })
 }

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { FastifyInstance } from 'fastify'
 import Catalog from './catalog/Catalog'
-import strayNames from './catalog/strayNames'
+import findMissingColumns from './catalog/findMissingColumns'
 import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
 import openDatabase, { openServer } from './database/openDatabase'
@@ -16,7 +16,7 @@ import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
 import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
 import groups from './portal/content/groups'
-import delivered from './portal/content/items'
+import createBuiltInItems from './portal/content/items'
 import type WebMap from './portal/content/WebMap'
 import Items from './portal/Items'
 import { mayRead } from './portal/Portal'
@@ -26,7 +26,7 @@ import createServer from './server'
 import type Settings from './settings'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 import type Stores from './stores/Stores'
-import { ownStores, sharedStores } from './stores/Stores'
+import { createLocalStores, createSharedStores } from './stores/Stores'
 import registerRequesters from './turns/requesters'
 
 export interface Options {
@@ -42,14 +42,14 @@ export interface Options {
   application?: string
   /** Changes the time limit for computations, in milliseconds, so that tests don't have to wait for it. */
   computingLimit?: number
-  /** Whether URLs can request disturbed responses, for tests and trials. See `switches.ts`. */
+  /** Whether URLs can request delayed, failed, or incomplete responses for testing. See `switches.ts`. */
   switches?: boolean
   onProgress?: (text: string) => void
 }
 
 export interface Services {
   /** Without a trailing slash. */
-  address: string
+  url: string
   accounts: Settings['accounts']
   /** The file with the accounts' passwords, or null if there is none. */
   settingsFile: string | null
@@ -65,7 +65,7 @@ export class PortInUse extends Error {
   }
 }
 
-const built = fileURLToPath(new URL('../dist/', import.meta.url))
+const defaultApplication = fileURLToPath(new URL('../dist/', import.meta.url))
 
 export async function startServices(options: Options): Promise<Services> {
   try {
@@ -80,7 +80,7 @@ async function start(options: Options): Promise<Services> {
   const release = options.folder && !options.database ? await lockFolder(options.folder) : () => {}
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
   mkdirSync(folder, { recursive: true })
-  keepToOwner(folder)
+  restrictToOwner(folder)
   let server: FastifyInstance | undefined
   let database: Database | undefined
 
@@ -101,24 +101,24 @@ async function start(options: Options): Promise<Services> {
     if (options.database) {
       database = await openServer(options.database, tables, options.onProgress)
       settings = await readSharedSettings(database, options.folder, options.onProgress)
-      stores = await sharedStores(database)
+      stores = await createSharedStores(database)
     } else {
       settings = readSettings(options.folder, options.onProgress)
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
-      stores = await ownStores(folder)
+      stores = await createLocalStores(folder)
     }
     database.computingLimit = options.computingLimit ?? database.computingLimit
-    const application = join(options.application ?? built, '/')
+    const application = join(options.application ?? defaultApplication, '/')
     server = await createServer(settings, application, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
     registerRequesters(server, (request) => tokens.signInOf(request))
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
     const maps = (await modulesIn<WebMap>('portal/content', '')).filter(({ id, layers }) => id && layers)
-    for (const text of strayNames(catalog, maps)) options.onProgress?.(text)
-    const given = delivered(settings, catalog.services, options.switches, maps)
+    for (const text of findMissingColumns(catalog, maps)) options.onProgress?.(text)
+    const builtInItems = createBuiltInItems(settings, catalog.services, options.switches, maps)
     const { publisher } = settings.accounts
-    const items = new Items(stores.archive('portal'), stores.counts, given, publisher.username)
+    const items = new Items(stores.archive('portal'), stores.counts, builtInItems, publisher.username)
     await items.refresh()
     const context: Context = {
       database,
@@ -129,19 +129,19 @@ async function start(options: Options): Promise<Services> {
       application,
       folder,
       userOf: (request) => tokens.userOf(request),
-      maySee(user, id) {
+      canSeeItem(user, id) {
         const item = items.find(id)
         return !!item && mayRead({ groups }, item, users.find(user))
       },
-      may: (user, privilege) => users.may(user, privilege),
+      hasPrivilege: (user, privilege) => users.hasPrivilege(user, privilege),
     }
     for (const endpoints of await modulesIn<Endpoints>('.', 'endpoints.ts')) await endpoints(server, context)
-    await database.started?.()
+    await database.releaseStartupLock?.()
     const file = options.folder && !options.database ? settingsFile(options.folder) : null
     if (file) options.onProgress?.(`The user names and passwords for signing in are in ${file}`)
     await listen(server, options)
     const { port } = server.server.address() as AddressInfo
-    return { address: `http://localhost:${port}`, accounts: settings.accounts, settingsFile: file, close }
+    return { url: `http://localhost:${port}`, accounts: settings.accounts, settingsFile: file, close }
   } catch (error) {
     await close()
     throw error
@@ -149,7 +149,7 @@ async function start(options: Options): Promise<Services> {
 }
 
 /** Keeps passwords, edits, and uploads from other users of this machine. */
-function keepToOwner(folder: string) {
+function restrictToOwner(folder: string) {
   try {
     chmodSync(folder, 0o700)
   } catch (error) {

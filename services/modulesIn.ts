@@ -1,18 +1,18 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import TableUnfit from './database/TableUnfit'
+import TableNotUsable from './database/TableNotUsable'
 
-const here = fileURLToPath(new URL('./', import.meta.url))
+const sourceFolder = fileURLToPath(new URL('./', import.meta.url))
 
 /**
  * The default exports of a folder's files, or of the files called `name` in its subfolders. Adding a file publishes it.
  */
 export default async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
-  const files = readdirSync(join(here, folder))
+  const files = readdirSync(join(sourceFolder, folder))
     // On drives of other systems, macOS adds a hidden file next to each file.
     .filter((entry) => entry[0] !== '.')
-    .map((entry) => join(here, folder, entry, name))
+    .map((entry) => join(sourceFolder, folder, entry, name))
     .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
   const modules = await Promise.all(files.map((file) => load<T>(file)))
   return modules.filter((module) => module !== undefined)
@@ -25,7 +25,7 @@ async function load<T>(file: string): Promise<T | undefined> {
     return module.default
   } catch (error) {
     // Don't skip an unsuitable table: the user who has just added it needs to see the reason.
-    if (error instanceof TableUnfit) throw error
-    console.error(`${relative(here, file)} can't be loaded and was skipped:`, error)
+    if (error instanceof TableNotUsable) throw error
+    console.error(`${relative(sourceFolder, file)} can't be loaded and was skipped:`, error)
   }
 }

@@ -8,16 +8,16 @@ import { readSettings } from './settings'
 import { MemoryCounts } from './stores/Counts'
 import visitorOf from './visitorOf'
 
-const open = async (settings: Partial<Settings>, application = import.meta.dirname) => {
-  const all = { ...readSettings(null), ...settings }
-  const server = await createServer(all, application, new MemoryCounts())
+const startServer = async (settings: Partial<Settings>, application = import.meta.dirname) => {
+  const allSettings = { ...readSettings(null), ...settings }
+  const server = await createServer(allSettings, application, new MemoryCounts())
   server.get('/visitor', (request) => ({ visitor: visitorOf(request) }))
   server.get('/page', (_, reply) => reply.type('text/html').send('<title>A page</title>'))
   afterAll(() => server.close())
   return server
 }
 
-const balanced = await open({ loadBalancers: ['127.0.0.1', '10.0.0.5'] })
+const behindBalancer = await startServer({ loadBalancers: ['127.0.0.1', '10.0.0.5'] })
 
 test.each([
   ['that connects directly', '198.51.100.7', undefined, '198.51.100.7'],
@@ -37,25 +37,27 @@ test.each([
   ['in IPv6, abbreviated', '2001:db8::6', undefined, '2001:db8:0:0'],
 ])('the right visitor is found for an address %s', async (_, remoteAddress, forwarded, visitor) => {
   const headers = { host: 'maps.example', ...(forwarded && { 'x-forwarded-for': forwarded }) }
-  expect((await balanced.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({ visitor })
+  expect((await behindBalancer.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({
+    visitor,
+  })
 })
 
 test('response headers enforce https and content types, and limit who can frame a page', async () => {
-  const look = async (server: typeof balanced, url: string, protocol: string) => {
+  const getHeaders = async (server: typeof behindBalancer, url: string, protocol: string) => {
     const headers = { host: 'maps.example', 'x-forwarded-proto': protocol }
     return (await server.inject({ url, headers })).headers
   }
-  const secure = await look(balanced, '/page', 'https')
+  const secure = await getHeaders(behindBalancer, '/page', 'https')
   expect(secure['strict-transport-security']).toMatch(/^max-age=\d{8}$/)
   expect(secure['x-content-type-options']).toBe('nosniff')
   expect(secure['content-security-policy']).toContain("script-src 'none'")
   // Any page may frame the map, such as a city's website.
   expect(secure['content-security-policy']).not.toContain('frame-ancestors')
-  expect(await look(balanced, '/page', 'http')).not.toHaveProperty('strict-transport-security')
-  expect(await look(balanced, '/visitor', 'http')).not.toHaveProperty('content-security-policy')
+  expect(await getHeaders(behindBalancer, '/page', 'http')).not.toHaveProperty('strict-transport-security')
+  expect(await getHeaders(behindBalancer, '/visitor', 'http')).not.toHaveProperty('content-security-policy')
 
-  const closed = await open({ framingOrigins: ['https://www.example.org'] })
-  expect((await look(closed, '/page', 'http'))['content-security-policy']).toContain(
+  const restricted = await startServer({ framingOrigins: ['https://www.example.org'] })
+  expect((await getHeaders(restricted, '/page', 'http'))['content-security-policy']).toContain(
     "frame-ancestors 'self' https://www.example.org",
   )
 })
@@ -65,7 +67,7 @@ test("other sites can't frame the builder, however its URL is written, because s
   afterAll(() => rmSync(application, { recursive: true }))
   mkdirSync(join(application, 'builder'))
   for (const name of ['index.html', 'builder/index.html']) writeFileSync(join(application, name), '<p>A page')
-  const server = await open({}, application)
+  const server = await startServer({}, application)
   const policyAt = async (url: string) => {
     const { body, headers } = await server.inject({ url, headers: { host: 'maps.example' } })
     expect(body).toBe('<p>A page')
@@ -76,8 +78,8 @@ test("other sites can't frame the builder, however its URL is written, because s
     expect(await policyAt(url)).toMatch(/^script-src 'self'; .*frame-ancestors 'self'$/)
 })
 
-test('responses can only be disturbed if switches are on', async () => {
-  const { statusCode } = await balanced.inject({
+test('failures can only be simulated if switches are on', async () => {
+  const { statusCode } = await behindBalancer.inject({
     url: '/switch/html/page',
     headers: { host: 'maps.example' },
   })
@@ -86,13 +88,13 @@ test('responses can only be disturbed if switches are on', async () => {
 
 test('a full disk is logged in one line', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
-  const server = await open({})
+  const server = await startServer({})
   // On a full disk, Node reports that the folder to create doesn't exist.
   const noFolder = { code: 'ENOENT', syscall: 'mkdir', path: '/data/attachments/7' }
   server.get('/full/rest', () => Promise.reject(Object.assign(new Error('No such folder.'), noFolder)))
-  const answer = await server.inject({ url: '/full/rest', headers: { host: 'maps.example' } })
+  const response = await server.inject({ url: '/full/rest', headers: { host: 'maps.example' } })
   const full = 'The data folder is full or can’t be written to.'
-  expect(answer.json()).toMatchObject({ error: { code: 500, message: full } })
+  expect(response.json()).toMatchObject({ error: { code: 500, message: full } })
   expect(log.mock.calls).toEqual([['GET /full/rest failed:', `${full} /data/attachments/7`]])
   log.mockRestore()
 })

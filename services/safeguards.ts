@@ -3,10 +3,10 @@ import type Settings from './settings'
 
 const year = 365 * 24 * 3600
 
-const limits = ["base-uri 'self'", "object-src 'none'"]
+const basePolicy = ["base-uri 'self'", "object-src 'none'"]
 
 /** Adds security headers to all responses. */
-export default function registerSafeguards(server: FastifyInstance, settings: Settings) {
+export default function registerSecurityHeaders(server: FastifyInstance, settings: Settings) {
   // Pages written by the services contain what visitors have sent, so they can't run scripts.
   const policy = `script-src 'none'; ${pagePolicy(settings)}`
   server.addHook('onSend', async ({ protocol }, reply) => {
@@ -22,12 +22,14 @@ export default function registerSafeguards(server: FastifyInstance, settings: Se
 /** The policy for the built application, whose pages specify their allowed scripts themselves. */
 export function pagePolicy({ framingOrigins }: Settings): string {
   const framing = framingOrigins && `frame-ancestors ${["'self'", ...framingOrigins].join(' ')}`
-  return [...limits, ...(framing ? [framing] : [])].join('; ')
+  return [...basePolicy, ...(framing ? [framing] : [])].join('; ')
 }
 
 /** The policy for pages with their own scripts. Only the same origin, and those in the settings, may frame them. */
 export function strictPolicy({ framingOrigins = [] }: Settings): string {
-  return ["script-src 'self'", ...limits, `frame-ancestors ${["'self'", ...framingOrigins].join(' ')}`].join(
-    '; ',
-  )
+  return [
+    "script-src 'self'",
+    ...basePolicy,
+    `frame-ancestors ${["'self'", ...framingOrigins].join(' ')}`,
+  ].join('; ')
 }

@@ -11,15 +11,15 @@ import fastify, {
 } from 'fastify'
 import faultOf from './database/faultOf'
 import { originOf } from './Endpoints'
-import { isNotWritable, notWritable } from './FolderNotWritable'
+import { isNotWritable, notWritableMessage } from './FolderNotWritable'
 import readURL from './readURL'
-import registerAnswers from './requests/registerAnswers'
 import registerConnections from './requests/registerConnections'
 import registerForms from './requests/registerForms'
+import registerResponses from './requests/registerResponses'
 import registerTurns from './requests/registerTurns'
 import Traffic from './requests/Traffic'
 import ServiceFault from './ServiceFault'
-import registerSafeguards, { pagePolicy, strictPolicy } from './safeguards'
+import registerSecurityHeaders, { pagePolicy, strictPolicy } from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
@@ -41,8 +41,8 @@ export default async function createServer(
     handlerTimeout: 600_000,
     forceCloseConnections: 'idle',
     rewriteUrl: (request) => rewriteUrl(request, hasSwitches),
-    frameworkErrors: (error, request, reply) => answerFailure(error, request, reply),
-    clientErrorHandler: answerNonsense,
+    frameworkErrors: (error, request, reply) => sendError(error, request, reply),
+    clientErrorHandler: rejectInvalidData,
     http: { requireHostHeader: false },
     routerOptions: {
       caseSensitive: false,
@@ -55,11 +55,11 @@ export default async function createServer(
   registerConnections(server)
   registerTurns(server)
   registerOrigins(server, settings)
-  registerSafeguards(server, settings)
+  registerSecurityHeaders(server, settings)
   if (hasSwitches) registerSwitches(server, counts)
   const traffic = new Traffic()
   await registerForms(server, traffic)
-  registerAnswers(server, traffic)
+  registerResponses(server, traffic)
   await server.register(compress, {
     threshold: 2048,
     encodings: ['br', 'gzip'],
@@ -82,40 +82,42 @@ export default async function createServer(
   return server
 }
 
-const nothing = 'There is nothing here.'
+const notFound = 'There is nothing here.'
 /** Headers that describe the content, which an error response doesn't have. */
-const ofContents = ['content-encoding', 'cache-control', 'etag', 'last-modified']
+const contentHeaders = ['content-encoding', 'cache-control', 'etag', 'last-modified']
 
 function registerErrors(server: FastifyInstance) {
-  server.setErrorHandler(answerFailure)
+  server.setErrorHandler(sendError)
   server.setNotFoundHandler((request, reply) => {
-    if (isService(request)) return reply.code(200).send(new ServiceFault(404, nothing).toJSON())
-    return reply.code(404).type('text/plain').send(nothing)
+    if (isService(request)) return reply.code(200).send(new ServiceFault(404, notFound).toJSON())
+    return reply.code(404).type('text/plain').send(notFound)
   })
 }
 
-function answerFailure(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
-  const known = error instanceof ServiceFault ? error : faultOf(error)
-  const fault = known ?? goneFault(error, request) ?? readingFault(error) ?? ownFault(error)
+function sendError(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
+  const knownFault = error instanceof ServiceFault ? error : faultOf(error)
+  const fault =
+    knownFault ?? missingFileFault(error, request) ?? invalidRequestFault(error) ?? internalFault(error)
   // The services draw maps with requests to themselves, and some of those fail when the server closes.
-  const isEnding = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
-  if (!known && !isEnding && fault.code === 500)
+  const isClosing = 'code' in error && error.code === 'FST_ERR_REOPENED_CLOSE_SERVER'
+  if (!knownFault && !isClosing && fault.code === 500)
     console.error(
       `${request.method} ${pathOf(request)} failed:`,
-      isNotWritable(error) ? `${notWritable} ${'path' in error ? error.path : ''}`.trim() : error,
+      isNotWritable(error) ? `${notWritableMessage} ${'path' in error ? error.path : ''}`.trim() : error,
     )
-  for (const name of ofContents) reply.removeHeader(name)
-  if (known || isService(request)) return reply.code(200).send(fault.toJSON())
+  for (const name of contentHeaders) reply.removeHeader(name)
+  if (knownFault || isService(request)) return reply.code(200).send(fault.toJSON())
   return reply.code(fault.code).type('text/plain').send(fault.message)
 }
 
 /** A file can be deleted after it was found. */
-function goneFault(error: FastifyError | Error, request: FastifyRequest): ServiceFault | undefined {
-  if ('code' in error && error.code === 'ENOENT' && !isService(request)) return new ServiceFault(404, nothing)
+function missingFileFault(error: FastifyError | Error, request: FastifyRequest): ServiceFault | undefined {
+  if ('code' in error && error.code === 'ENOENT' && !isService(request))
+    return new ServiceFault(404, notFound)
 }
 
 /** The error for a request that can't be read. */
-function readingFault(error: FastifyError | Error): ServiceFault | undefined {
+function invalidRequestFault(error: FastifyError | Error): ServiceFault | undefined {
   const status = 'statusCode' in error ? (error.statusCode ?? 500) : 500
   if (status === 413) return new ServiceFault(413, 'The request is too large.')
   // Only request data can be nested too deeply for the call stack.
@@ -123,12 +125,12 @@ function readingFault(error: FastifyError | Error): ServiceFault | undefined {
   if (status < 500 || isTooDeep) return new ServiceFault(400, 'The request can’t be read.', [error.message])
 }
 
-function ownFault(error: Error): ServiceFault {
-  return new ServiceFault(500, isNotWritable(error) ? notWritable : 'The service failed to respond.')
+function internalFault(error: Error): ServiceFault {
+  return new ServiceFault(500, isNotWritable(error) ? notWritableMessage : 'The service failed to respond.')
 }
 
 /** Responds to data that isn't an HTTP request. */
-function answerNonsense(error: ConnectionError, socket: Socket) {
+function rejectInvalidData(error: ConnectionError, socket: Socket) {
   if (!socket.writable || error.code === 'ECONNRESET') return void socket.destroy()
   const text = JSON.stringify(new ServiceFault(400, 'The request can’t be read.', [error.message]))
   const head = [
@@ -150,7 +152,7 @@ function pathOf(request: FastifyRequest): string {
 
 /** Any page can send requests, but only trusted ones can send credentials. */
 function registerOrigins(server: FastifyInstance, settings: Settings) {
-  server.decorateRequest('isForeign', false)
+  server.decorateRequest('isUntrusted', false)
   server.addHook('onRequest', async (request, reply) => {
     // URLs in responses contain the host name, so it has to be valid.
     if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
@@ -162,7 +164,7 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
       reply.header('access-control-allow-origin', origin).header('access-control-allow-credentials', 'true')
     } else {
       // Browsers recognize pages of the same origin, even if a proxy hides the original URL from this server.
-      request.isForeign = !!origin && site !== 'same-origin'
+      request.isUntrusted = !!origin && site !== 'same-origin'
       reply.header('access-control-allow-origin', '*')
     }
     if (request.method !== 'OPTIONS') return
@@ -178,8 +180,8 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
 /** Whether a page is one of these services, listed in the settings, or under development on this machine. */
 export function isTrusted(origin: string, request: FastifyRequest, settings: Settings): boolean {
   if (origin === originOf(request) || settings.trustedOrigins.includes(origin)) return true
-  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])$/
-  return isLocal.test(request.hostname) && isLocal.test(readURL(origin)?.hostname ?? '')
+  const localHostPattern = /^(localhost|127\.0\.0\.1|\[::1\])$/
+  return localHostPattern.test(request.hostname) && localHostPattern.test(readURL(origin)?.hostname ?? '')
 }
 
 /** Files that have a hash of their content in their name never change. */

@@ -2,35 +2,35 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import ownDatabase from '../tests/ownDatabase'
+import createTestDatabase from '../tests/createTestDatabase'
 import { openServer } from './database/openDatabase'
 import { isPassword } from './portal/passwords'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 
 test.runIf(process.env.DATABASE_URL)('passwords in a shared database are replaced with hashes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'))
-  const own = await ownDatabase(process.env.DATABASE_URL!)
-  const database = await openServer(own.address, [])
+  const testDatabase = await createTestDatabase(process.env.DATABASE_URL!)
+  const database = await openServer(testDatabase.url, [])
   try {
     const { accounts } = await readSharedSettings(database, folder)
-    const first = JSON.parse(readFileSync(settingsFile(folder), 'utf8')).accounts.publisher.password
+    const firstPassword = JSON.parse(readFileSync(settingsFile(folder), 'utf8')).accounts.publisher.password
     expect(statSync(settingsFile(folder)).mode & 0o077).toBe(0)
-    expect(await isPassword(first, accounts.publisher.password)).toBe(true)
+    expect(await isPassword(firstPassword, accounts.publisher.password)).toBe(true)
     const stored = async () => JSON.stringify(await database.query('TABLE shared_settings'))
-    expect(await stored()).not.toContain(first)
+    expect(await stored()).not.toContain(firstPassword)
 
     // An administrator sets a new password, and several processes start with it.
     await database.query(
       `UPDATE shared_settings SET value = jsonb_set(value, '{publisher,password}', '"a new one"') WHERE name = 'accounts'`,
     )
-    const read = await Promise.all([1, 2, 3].map(() => readSharedSettings(database, null)))
-    for (const settings of read) expect(settings).toEqual(read[0])
-    expect(await isPassword('a new one', read[0].accounts.publisher.password)).toBe(true)
-    expect(read[0].accounts.viewer).toEqual(accounts.viewer)
+    const results = await Promise.all([1, 2, 3].map(() => readSharedSettings(database, null)))
+    for (const settings of results) expect(settings).toEqual(results[0])
+    expect(await isPassword('a new one', results[0].accounts.publisher.password)).toBe(true)
+    expect(results[0].accounts.viewer).toEqual(accounts.viewer)
     expect(await stored()).not.toContain('a new one')
   } finally {
     await database.close()
-    await own.remove()
+    await testDatabase.remove()
     rmSync(folder, { recursive: true })
   }
 })
@@ -62,11 +62,11 @@ test('settings are normalized, and invalid or unknown ones are reported', () => 
     expect(() => read({ accounts: { publisher: { password: 12345 } } })).toThrow('"password" in "publisher"')
 
     // A setting that is misspelled, or from another version, isn't lost.
-    const told: string[] = []
+    const reports: string[] = []
     const unknown = { limits: { megabytes: 5 }, framingOrigin: framingOrigins }
     read(unknown)
-    readSettings(folder, (text) => told.push(text))
-    expect(told.join()).toMatch(/"megabytes".*"framingOrigin"/)
+    readSettings(folder, (text) => reports.push(text))
+    expect(reports.join()).toMatch(/"megabytes".*"framingOrigin"/)
     expect(JSON.parse(readFileSync(settingsFile(folder), 'utf8'))).toMatchObject(unknown)
 
     writeFileSync(settingsFile(folder), '{\n"accounts": {"publisher": {"password": secret}}}')

@@ -21,7 +21,7 @@ export interface Limits {
   megabytesWithoutAccount: number
 }
 
-const usualLimits: Limits = {
+const defaultLimits: Limits = {
   megabytesOfAttachment: 50,
   attachmentsOfRecord: 100,
   megabytesWithoutAccount: 2000,
@@ -55,27 +55,27 @@ export default interface Settings {
   framingOrigins?: string[]
 }
 
-const nobody: Account = { username: '', password: '' }
+const emptyAccount: Account = { username: '', password: '' }
 /** An example of each setting, to check types. */
-const kinds: Required<Settings> = {
-  accounts: { publisher: nobody, viewer: nobody },
+const settingTypes: Required<Settings> = {
+  accounts: { publisher: emptyAccount, viewer: emptyAccount },
   tokenSecret: '',
   trustedOrigins: [],
   weatherService: '',
-  limits: usualLimits,
+  limits: defaultLimits,
   loadBalancers: [],
   callbacks: [],
   framingOrigins: [],
 }
 
-type Tell = (text: string) => void
+type Report = (text: string) => void
 
 /** A setting can't be used. The message says why. */
-export class SettingsUnfit extends Error {
-  override name = 'SettingsUnfit'
+export class SettingsNotUsable extends Error {
+  override name = 'SettingsNotUsable'
 
-  constructor(place: string, reason: string) {
-    super(`The settings in ${place} can't be used: ${reason}`)
+  constructor(source: string, reason: string) {
+    super(`The settings in ${source} can't be used: ${reason}`)
   }
 }
 
@@ -84,10 +84,10 @@ export function settingsFile(folder: string): string {
 }
 
 /** Reads the settings. Missing passwords and secrets are generated at the first start. */
-export function readSettings(folder: string | null, tell: Tell = () => {}): Settings {
+export function readSettings(folder: string | null, report: Report = () => {}): Settings {
   const file = folder && settingsFile(folder)
-  const stored = file && existsSync(file) ? understood(parse(file), file, tell) : {}
-  const settings = complete(stored)
+  const stored = file && existsSync(file) ? validate(parse(file), file, report) : {}
+  const settings = addDefaults(stored)
   const text = JSON.stringify(settings, null, 2) + '\n'
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {
     mkdirSync(folder, { recursive: true })
@@ -96,7 +96,7 @@ export function readSettings(folder: string | null, tell: Tell = () => {}): Sett
     renameSync(`${file}.new`, file)
   }
   if (file) chmodSync(file, 0o600)
-  return checked(settings, file || 'no file')
+  return normalizeLists(settings, file || 'no file')
 }
 
 /**
@@ -106,28 +106,28 @@ export function readSettings(folder: string | null, tell: Tell = () => {}): Sett
 export async function readSharedSettings(
   database: Database,
   folder: string | null,
-  tell: Tell = () => {},
+  report: Report = () => {},
 ): Promise<Settings> {
-  const place = 'the table "shared_settings"'
+  const source = 'the table "shared_settings"'
   await database.transaction([
     { text: `SELECT pg_advisory_xact_lock(hashtext('settings'))` },
     { text: 'CREATE TABLE IF NOT EXISTS shared_settings (name text PRIMARY KEY, value jsonb NOT NULL)' },
   ])
-  const read = async (tellOfIt?: Tell) => {
+  const read = async (reportUnknown?: Report) => {
     const rows = await database.query<{ name: string; value: unknown }>('TABLE shared_settings')
-    return understood(Object.fromEntries(rows.map(({ name, value }) => [name, value])), place, tellOfIt)
+    return validate(Object.fromEntries(rows.map(({ name, value }) => [name, value])), source, reportUnknown)
   }
-  const { accounts } = await read(tell)
+  const { accounts } = await read(report)
   if (!accounts) {
-    const own = readSettings(folder, tell)
-    const brought = Object.entries({ ...own, accounts: await withHashes(own.accounts) })
+    const folderSettings = readSettings(folder, report)
+    const entries = Object.entries({ ...folderSettings, accounts: await withHashes(folderSettings.accounts) })
     await database.transaction(
-      brought.map(([name, value]) => ({
+      entries.map(([name, value]) => ({
         text: 'INSERT INTO shared_settings VALUES ($1, $2) ON CONFLICT DO NOTHING',
         parameters: [name, JSON.stringify(value)],
       })),
     )
-    if (folder) tell(`The user names and passwords for signing in are in ${settingsFile(folder)}`)
+    if (folder) report(`The user names and passwords for signing in are in ${settingsFile(folder)}`)
   } else if (Object.values(accounts).some(({ password }) => !isHash(password))) {
     // Someone has set a new password. If several processes see it, the first one's hash is kept.
     await database.query(
@@ -135,7 +135,7 @@ export async function readSharedSettings(
       [JSON.stringify(await withHashes(accounts)), JSON.stringify(accounts)],
     )
   }
-  return checked(complete(await read()), place)
+  return normalizeLists(addDefaults(await read()), source)
 }
 
 async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<Settings['accounts']> {
@@ -147,17 +147,17 @@ async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<
 }
 
 /** Unknown settings are kept, because another version may use them. */
-function complete(stored: Partial<Settings>): Settings {
+function addDefaults(stored: Partial<Settings>): Settings {
   return {
     ...stored,
     accounts: {
-      publisher: account('publisher', stored.accounts?.publisher),
-      viewer: account('viewer', stored.accounts?.viewer),
+      publisher: addAccountDefaults('publisher', stored.accounts?.publisher),
+      viewer: addAccountDefaults('viewer', stored.accounts?.viewer),
     },
     tokenSecret: stored.tokenSecret || randomBytes(32).toString('hex'),
     trustedOrigins: stored.trustedOrigins ?? [],
     weatherService: stored.weatherService ?? '',
-    limits: { ...usualLimits, ...stored.limits },
+    limits: { ...defaultLimits, ...stored.limits },
   }
 }
 
@@ -168,7 +168,7 @@ function parse(file: string): unknown {
     return JSON.parse(text)
   } catch {
     // The original message quotes the text, which may contain a password, and this one is logged.
-    throw new SettingsUnfit(file, `line ${lineOfJSONError(text)} isn't valid JSON.`)
+    throw new SettingsNotUsable(file, `line ${lineOfJSONError(text)} isn't valid JSON.`)
   }
 }
 
@@ -180,20 +180,20 @@ const examples: Record<string, string> = {
 }
 
 /** Rejects settings of the wrong type, and reports unknown names, which may be misspelled. */
-function understood(stored: unknown, place: string, tell: Tell = () => {}): Partial<Settings> {
-  const compare = (given: unknown, kind: unknown, name: string) => {
-    const type = typeOf(kind)
-    const fits = type === 'number' ? Number(given ?? -1) >= 0 : typeOf(given) === type
-    if (!fits) throw new SettingsUnfit(place, `${name || 'the content'} must be ${examples[type]}.`)
+function validate(stored: unknown, source: string, report: Report = () => {}): Partial<Settings> {
+  const compare = (actual: unknown, expected: unknown, name: string) => {
+    const type = typeOf(expected)
+    const fits = type === 'number' ? Number(actual ?? -1) >= 0 : typeOf(actual) === type
+    if (!fits) throw new SettingsNotUsable(source, `${name || 'the content'} must be ${examples[type]}.`)
     if (type !== 'object') return
-    for (const [member, value] of Object.entries(given as object)) {
-      const known = new Map(Object.entries(kind as object)).get(member)
-      if (known === undefined) tell(`"${member}" in ${place} isn't a setting and is ignored.`)
+    for (const [member, value] of Object.entries(actual as object)) {
+      const expectedMember = new Map(Object.entries(expected as object)).get(member)
+      if (expectedMember === undefined) report(`"${member}" in ${source} isn't a setting and is ignored.`)
       // A setting that is null counts as missing.
-      else if (value !== null || name) compare(value, known, `"${member}"${name && ` in ${name}`}`)
+      else if (value !== null || name) compare(value, expectedMember, `"${member}"${name && ` in ${name}`}`)
     }
   }
-  compare(stored, kinds, '')
+  compare(stored, settingTypes, '')
   return stored as Partial<Settings>
 }
 
@@ -202,7 +202,7 @@ function typeOf(value: unknown): string {
 }
 
 /** What the entries of each list are, and how to normalize them. Invalid ones become empty. */
-const lists = {
+const listSettings = {
   trustedOrigins: ['a web address', originOf],
   // Like browsers, accept a wildcard as the first part of the host name.
   framingOrigins: [
@@ -216,20 +216,20 @@ const lists = {
     (text) =>
       /^(loopback|linklocal|uniquelocal)$/.test(text) || isIP(text.replace(/\/[\d.]+$/, '')) ? text : '',
   ],
-} satisfies Partial<Record<keyof Settings, [what: string, read: (text: string) => string]>>
+} satisfies Partial<Record<keyof Settings, [description: string, normalize: (text: string) => string]>>
 
-function checked(settings: Settings, place: string): Settings {
-  const read = Object.entries(lists).flatMap(([name, [what, readText]]) => {
-    const list = settings[name as keyof typeof lists]
+function normalizeLists(settings: Settings, source: string): Settings {
+  const normalized = Object.entries(listSettings).flatMap(([name, [description, normalize]]) => {
+    const list = settings[name as keyof typeof listSettings]
     if (!list) return []
     const texts = list.map((text) => {
-      const value = readText(String(text))
-      if (!value) throw new SettingsUnfit(place, `"${text}" in "${name}" isn't ${what}.`)
+      const value = normalize(String(text))
+      if (!value) throw new SettingsNotUsable(source, `"${text}" in "${name}" isn't ${description}.`)
       return value
     })
     return [[name, texts]]
   })
-  return { ...settings, ...Object.fromEntries(read) }
+  return { ...settings, ...Object.fromEntries(normalized) }
 }
 
 /** The origin as browsers send it, without a path. For pages opened from a folder, browsers send "null". */
@@ -239,7 +239,7 @@ function originOf(text: string): string {
   return /^https?:$/.test(protocol) ? origin : ''
 }
 
-function account(username: string, stored?: Partial<Account>): Account {
+function addAccountDefaults(username: string, stored?: Partial<Account>): Account {
   return {
     username: stored?.username || username,
     password: stored?.password || randomBytes(12).toString('base64url'),

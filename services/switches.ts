@@ -4,81 +4,83 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import ServiceFault from './ServiceFault'
 import type Counts from './stores/Counts'
 
-/** A way to disturb a response. Several are applied in the order of the URL. */
-type Disturbance = { what: string; value: string }
+/** A failure or delay to simulate. Several are applied in the order of the URL. */
+type SimulatedFailure = { type: string; value: string }
 
 const day = 24 * 3_600_000
 
-const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
+const simulatedFailures = new WeakMap<IncomingMessage, SimulatedFailure[]>()
 
-/** Removes `/switch/<what>` from a URL, if switches are on, and remembers it for the response. */
+/** Removes `/switch/<type>` from a URL, if switches are on, and remembers it for the response. */
 export function rewriteUrl(request: IncomingMessage, hasSwitches: boolean): string {
   let url = request.url ?? '/'
-  const found: Disturbance[] = []
+  const found: SimulatedFailure[] = []
   for (
     let match: RegExpExecArray | null;
     hasSwitches && (match = /^\/switch\/([a-z]+)(?::|%3a)?([^/?]*)(?=[/?]|$)/i.exec(url));
   ) {
-    found.push({ what: match[1].toLowerCase(), value: match[2].replace(/%2c/gi, ',') })
+    found.push({ type: match[1].toLowerCase(), value: match[2].replace(/%2c/gi, ',') })
     url = url.slice(match[0].length)
     if (!url.startsWith('/')) url = '/' + url
   }
   // Applications look for their portal next to their own page, which is at the root here.
   if (/^\/sharing\//i.test(url)) url = `/portal${url}`
   if (found.length) {
-    disturbed.set(request, found)
+    simulatedFailures.set(request, found)
     // Only uncompressed responses can be cut or replaced.
     delete request.headers['accept-encoding']
   }
   return url
 }
 
-/** Disturbs the responses to URLs below `/switch/`, and no others. */
+/** Simulates failures for URLs below `/switch/`, and for no others. */
 export default function registerSwitches(server: FastifyInstance, counts: Counts) {
   const closing = new AbortController()
   server.addHook('preClose', async () => closing.abort())
 
   server.addHook('onRequest', async (request, reply) => {
-    for (const { what, value } of disturbancesOf(request)) {
-      if (what === 'late') await delay(request, value)
-      else if (what === 'never') {
+    for (const { type, value } of simulatedFailuresOf(request)) {
+      if (type === 'late') await delay(request, value)
+      else if (type === 'never') {
         reply.hijack()
         const end = () => request.raw.destroy()
         closing.signal.addEventListener('abort', end)
         reply.raw.once('close', () => closing.signal.removeEventListener('abort', end))
         return
-      } else if (what === 'error')
+      } else if (type === 'error')
         throw new ServiceFault(Number(value) || 500, 'The service failed on demand.')
-      else if (what === 'status') {
+      else if (type === 'status') {
         const status = Number(value)
         return reply
           .code(status >= 200 && status < 600 ? status : 500)
           .type('text/plain')
           .send(`Status ${value} on demand.`)
-      } else if (what === 'html') return reply.type('text/html').send(page)
-      else if (what !== 'cut') throw new ServiceFault(400, `There is no switch "${what}".`)
+      } else if (type === 'html') return reply.type('text/html').send(page)
+      else if (type !== 'cut') throw new ServiceFault(400, `There is no switch "${type}".`)
     }
   })
 
   server.addHook('onSend', async (request, reply, payload) => {
-    if (!disturbancesOf(request).some(({ what }) => what === 'cut')) return payload
-    const whole = await bytesOf(payload)
-    reply.header('content-length', whole.length >> 1)
-    return whole.subarray(0, whole.length >> 1)
+    if (!simulatedFailuresOf(request).some(({ type }) => type === 'cut')) return payload
+    const bytes = await bytesOf(payload)
+    reply.header('content-length', bytes.length >> 1)
+    return bytes.subarray(0, bytes.length >> 1)
   })
 
   /** Requests are counted for each URL, so "late:900,0" reverses the order of the first two responses. */
   async function delay(request: FastifyRequest, value: string) {
-    const times = value.split(',').map(Number)
+    const delays = value.split(',').map(Number)
     const key = `turn ${value} ${request.url.split('?')[0]}`.slice(0, 1000)
-    const turn = await counts.add(key, day, Infinity)
-    await wait(times[(turn - 1) % times.length] || 0, undefined, { signal: closing.signal }).catch(() => {})
+    const count = await counts.add(key, day, Infinity)
+    await wait(delays[(count - 1) % delays.length] || 0, undefined, { signal: closing.signal }).catch(
+      () => {},
+    )
   }
 }
 
-/** Preflight requests of browsers are answered as usual. */
-function disturbancesOf(request: FastifyRequest): Disturbance[] {
-  return request.method === 'OPTIONS' ? [] : (disturbed.get(request.raw) ?? [])
+/** Nothing is simulated for preflight requests. */
+function simulatedFailuresOf(request: FastifyRequest): SimulatedFailure[] {
+  return request.method === 'OPTIONS' ? [] : (simulatedFailures.get(request.raw) ?? [])
 }
 
 async function bytesOf(payload: unknown): Promise<Buffer> {

@@ -7,10 +7,10 @@ import type { FastifyRequest } from 'fastify'
  */
 export default function visitorOf({ ip, ips = [ip] }: Pick<FastifyRequest, 'ip' | 'ips'>): string {
   // Load balancers never reach each other by a loopback address, so this is a visitor on their own machine.
-  return networkOf(ips.find((address, step) => step > 0 && isOwn(address)) ?? ip)
+  return networkOf(ips.find((address, index) => index > 0 && isLoopback(address)) ?? ip)
 }
 
-function isOwn(address: string): boolean {
+function isLoopback(address: string): boolean {
   return /^(127\.|::ffff:127\.|::1$)/i.test(address)
 }
 
@@ -19,9 +19,9 @@ function networkOf(text = ''): string {
   // Some load balancers add the port.
   const address = text.replace(/^([\d.]+):\d+$/, '$1')
   if (isIP(address) !== 6) return isIP(address) ? address : ''
-  const [, older] = /^::ffff:([\d.]+)$/i.exec(address) ?? []
-  if (older) return older
+  const [, ipv4] = /^::ffff:([\d.]+)$/i.exec(address) ?? []
+  if (ipv4) return ipv4
   const [head, tail] = address.split('::').map((part) => (part ? part.split(':') : []))
-  const left = tail ? new Array(8 - head.length - tail.length).fill('0') : []
-  return [...head, ...left, ...(tail ?? [])].slice(0, 4).join(':')
+  const zeros = tail ? new Array(8 - head.length - tail.length).fill('0') : []
+  return [...head, ...zeros, ...(tail ?? [])].slice(0, 4).join(':')
 }

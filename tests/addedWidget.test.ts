@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication } from './openPage'
+import { openApplication, runInPage } from './openPage'
 
 const application = inject('application')
 
@@ -8,13 +8,13 @@ const application = inject('application')
  * Returns a widget's files, to serve them as if they were in the built application. Other tests list the widgets there,
  * so don't add one.
  */
-function widgetOf(files: Record<string, string>) {
+function createWidgetFiles(files: Record<string, string>) {
   const icon = 'images/icon.png'
-  const all = {
+  const allFiles = {
     ...files,
     [icon]: readFileSync(`${application}/widgets/samplewidgets/Simple/${icon}`),
   }
-  return Object.fromEntries(Object.entries(all).map(([name, text]) => [`widgets/Outside/${name}`, text]))
+  return Object.fromEntries(Object.entries(allFiles).map(([name, text]) => [`widgets/Outside/${name}`, text]))
 }
 
 const manifest = {
@@ -26,7 +26,7 @@ const manifest = {
 }
 
 test("a widget folder copied into the built application runs there, and shares the application's classes", async () => {
-  const files = widgetOf({
+  const files = createWidgetFiles({
     'manifest.json': JSON.stringify(manifest),
     'css/style.css': '.outside { color: rgb(1, 2, 3) }',
     'names.js': `export const greeting = 'Hello from outside'`,
@@ -67,8 +67,8 @@ test("a widget folder copied into the built application runs there, and shares t
   expect(errors).toEqual([])
 })
 
-test('a click activates a widget with its own template, and deactivates the one before', async () => {
-  const files = widgetOf({
+test('clicking a widget with its own template activates it, and deactivates the previous one', async () => {
+  const files = createWidgetFiles({
     'manifest.json': JSON.stringify({ ...manifest, properties: { ...manifest.properties, hasStyle: false } }),
     'Widget.js': `
       import BaseWidget from 'kesto/BaseWidget'
@@ -93,7 +93,7 @@ test('a click activates a widget with its own template, and deactivates the one 
 })
 
 test('a widget that calls its default settings `usual` keeps them', async () => {
-  const files = widgetOf({
+  const files = createWidgetFiles({
     'manifest.json': JSON.stringify(manifest),
     'config.json': JSON.stringify({ size: 3 }),
     'css/style.css': '',
@@ -120,7 +120,7 @@ test('a widget that calls its default settings `usual` keeps them', async () => 
 
 test("a widget from outside can use the application's controls to find and show places", async () => {
   const properties = { ...manifest.properties, hasStyle: false }
-  const files = widgetOf({
+  const files = createWidgetFiles({
     'manifest.json': JSON.stringify({ ...manifest, properties }),
     'Widget.js': `
       import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -134,12 +134,12 @@ test("a widget from outside can use the application's controls to find and show 
         postCreate() {
           super.postCreate()
           const { map, appConfig } = this
-          this.answer = document.createElement('output')
+          this.output = document.createElement('output')
           const search = document.createElement('div')
-          this.domNode.append(search, this.answer)
+          this.domNode.append(search, this.output)
           const texts = { header: 'Which park is this?', addressTitle: 'Here' }
           this.finder = this.own(new PlaceFinder({ map, portalUrl: appConfig.portalUrl, ...texts }, search))
-          this.finder.on('place', (place) => this.load((signal) => this.find(place, signal), (park) => this.show(park), this.answer))
+          this.finder.on('place', (place) => this.load((signal) => this.find(place, signal), (park) => this.show(park), this.output))
         }
         async find(place, signal) {
           const layers = await LayerInfos.getInstance(this.map, this.map.itemInfo)
@@ -149,11 +149,11 @@ test("a widget from outside can use the application's controls to find and show 
           return park
         }
         show(park) {
-          this.answer.textContent = park ? park.getTitle() : 'No park'
+          this.output.textContent = park ? park.getTitle() : 'No park'
           if (park) void showFeatures(this.map, [park])
         }
-        onOpen() { this.finder.take() }
-        onClose() { this.finder.release() }
+        onOpen() { this.finder.activate() }
+        onClose() { this.finder.deactivate() }
       }`,
   })
   const config = JSON.parse(readFileSync(`${application}/configs/neighbourhood.json`, 'utf8'))
@@ -164,32 +164,35 @@ test("a widget from outside can use the application's controls to find and show 
   const search = page.locator('.kesto-place-finder input')
   await search.fill('Thistle Park')
   await search.press('Enter')
-  const answer = page.locator('output')
-  await expect.poll(() => answer.textContent()).toBe('Thistle Park')
+  const output = page.locator('output')
+  await expect.poll(() => output.textContent()).toBe('Thistle Park')
   await expect.poll(() => page.getByText('Zoom to').isVisible()).toBe(true)
   expect(errors).toEqual([])
 })
 
-test('a widget reads settings that the application leaves out from its own configuration file, even if that was edited', async () => {
+test('if the application lacks a setting, the widget reads it from its own file, even if that was edited', async () => {
   const path = 'configs/neighbourhood.json'
   const config = JSON.parse(readFileSync(`${application}/${path}`, 'utf8'))
   const { maxBufferDistance: _, ...rest } = config.widgetPool.widgets[0].config
   config.widgetPool.widgets[0].config = rest
-  const edited = 'widgets/NearMe/config.json'
-  const usual = JSON.parse(readFileSync(`${application}/${edited}`, 'utf8'))
+  const settingsFile = 'widgets/NearMe/config.json'
+  const defaults = JSON.parse(readFileSync(`${application}/${settingsFile}`, 'utf8'))
   const { page, errors } = await openApplication(`?config=${path}`, {
-    files: { [path]: JSON.stringify(config), [edited]: JSON.stringify({ ...usual, maxBufferDistance: 7 }) },
+    files: {
+      [path]: JSON.stringify(config),
+      [settingsFile]: JSON.stringify({ ...defaults, maxBufferDistance: 7 }),
+    },
   })
   await expect
     .poll(() => page.locator('.kesto-widget-nearme input[type=range]').getAttribute('max'))
     .toBe('7')
-  const offered = inPage(
+  const maxDistance = runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
     const manager = WidgetManager.getInstance()
     const setting = await manager.loadWidgetSettingPage(manager.appConfig.getConfigElementById('nearMe'))
     return setting.defaults.maxBufferDistance`,
   )
-  expect(await offered).toBe(7)
+  expect(await maxDistance).toBe(7)
   expect(errors).toEqual([])
 })

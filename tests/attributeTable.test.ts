@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 
 test('an attribute table opens from the layer list, sorts, hides a column, selects and exports rows, and shows related records', async () => {
   const { page, errors } = await openApplication('?itemid=demonstration')
@@ -22,8 +22,8 @@ test('an attribute table opens from the layer list, sorts, hides a column, selec
     .getByRole('row')
     .nth(3)
     .click({ modifiers: ['Shift'] })
-  const marked = `return _viewerMap.graphicsLayerIds.some((id) => _viewerMap.getLayer(id).graphics.length === 3)`
-  await expect.poll(() => inPage(page, marked)).toBe(true)
+  const areHighlighted = `return _viewerMap.graphicsLayerIds.some((id) => _viewerMap.getLayer(id).graphics.length === 3)`
+  await expect.poll(() => runInPage(page, areHighlighted)).toBe(true)
 
   await page.getByRole('button', { name: 'Options' }).click()
   await page.getByRole('menuitem', { name: 'Export Selected to CSV' }).click()

@@ -1,22 +1,30 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { asksToLeave, dropAndReopen, inPage, inTurn, openApplication, phone, stopDrawing } from './openPage'
-import simulateFailure, { failures, giveUp } from './simulateFailure'
+import {
+  dropAndReopen,
+  hasUnloadGuard,
+  openApplication,
+  phone,
+  reusePage,
+  runInPage,
+  stopDrawing,
+} from './openPage'
+import simulateFailure, { advanceToTimeout, failures } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/editing.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
 config.keepAppState = false
 
-const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
-const countOf = async (where: string) => {
+const lampsUrl = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
+const countLamps = async (where: string) => {
   const query = new URLSearchParams({ where, returnCountOnly: 'true', f: 'json' })
-  return ((await (await fetch(`${lamps}?${query}`)).json()) as { count: number }).count
+  return ((await (await fetch(`${lampsUrl}?${query}`)).json()) as { count: number }).count
 }
 /** A power in watts that no lamp has yet, not even from an earlier run. */
-async function newPower(): Promise<number> {
+async function findUnusedPower(): Promise<number> {
   let watts = 55
-  while (await countOf(`WATTS = ${watts}`)) watts++
+  while (await countLamps(`WATTS = ${watts}`)) watts++
   return watts
 }
 
@@ -24,8 +32,8 @@ const lights = { led: 'LED', sodium: 'Sodium vapor', halide: 'Metal halide' }
 const rounds = { north: 'North', south: 'South', centre: 'Center' }
 
 /** The codes and names that some lamps don't have yet. There are at least two. */
-async function newChoices(field: string, names: Record<string, string>) {
-  const counts = await Promise.all(Object.keys(names).map((code) => countOf(`${field} = '${code}'`)))
+async function findUnusedCodes(field: string, names: Record<string, string>) {
+  const counts = await Promise.all(Object.keys(names).map((code) => countLamps(`${field} = '${code}'`)))
   const choices = Object.entries(names).filter((_, index) => counts[index]! < 744)
   return choices as [[string, string], [string, string]]
 }
@@ -44,31 +52,31 @@ async function select(page: Page, { right = 900, bottom = 700 } = {}) {
   await page.mouse.up()
 }
 
-const address = '?config=configs/editing.json'
+const configQuery = '?config=configs/editing.json'
 
 /** Opens the widget with the whole town on the map. */
-async function begin(page: Page): Promise<Page> {
+async function openWidget(page: Page): Promise<Page> {
   await stopDrawing(page)
   await button(page, 'Batch Attribute Editor').click()
   await page.getByText('Street Lamps').waitFor()
-  await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 3)')
+  await runInPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 3)')
   return page
 }
 
-const openNext = inTurn()
+const openNext = reusePage()
 const open = async () => {
   const { page } = await openNext(config)
   // Remove what the previous test did to requests. Otherwise, those that hang would never finish.
   await page.unrouteAll()
-  return begin(page)
+  return openWidget(page)
 }
 
 test('one value is saved for all lamps of the town, even if the connection drops in between', async () => {
-  const watts = await newPower()
+  const watts = await findUnusedPower()
   const page = await open()
   await select(page)
   await page.getByText('744 selected.').waitFor()
-  expect(await asksToLeave(page)).toBe(false)
+  expect(await hasUnloadGuard(page)).toBe(false)
   await button(page, 'Save').click()
   await dismiss(page, 'Enter at least one value to save.')
   await page.getByLabel('Power (W)').fill('900')
@@ -84,25 +92,25 @@ test('one value is saved for all lamps of the town, even if the connection drops
     return sent.length === 2 ? route.abort() : route.continue()
   })
   await button(page, 'Save').click()
-  expect(await asksToLeave(page)).toBe(true)
+  expect(await hasUnloadGuard(page)).toBe(true)
   await page.getByText('300 of 744 saved.').waitFor()
-  expect(await asksToLeave(page)).toBe(true)
+  expect(await hasUnloadGuard(page)).toBe(true)
   await page.getByText('444 not saved in “Street Lamps”.').waitFor()
-  expect(await countOf(`WATTS = ${watts}`)).toBe(300)
+  expect(await countLamps(`WATTS = ${watts}`)).toBe(300)
   await button(page, 'Try again').click()
   await page.getByText('744 of 744 saved.').waitFor()
-  expect(await countOf(`WATTS = ${watts}`)).toBe(744)
+  expect(await countLamps(`WATTS = ${watts}`)).toBe(744)
   expect(sent.map(({ length }) => length)).toEqual([300, 300, 300, 144])
   // Only the new value is sent, so changes that others have made in the meantime aren't overwritten.
   expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: watts } })
-  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
-  expect(await asksToLeave(page)).toBe(false)
+  expect(await runInPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  expect(await hasUnloadGuard(page)).toBe(false)
 })
 
 test('only features that the service has accepted count as saved, and the others are reported', async () => {
-  const page = await begin((await openApplication(address, phone)).page)
+  const page = await openWidget((await openApplication(configQuery, phone)).page)
   await select(page, { right: 380, bottom: 380 })
-  const [[, refused], [light, name]] = await newChoices('LIGHT', lights)
+  const [[, refused], [light, name]] = await findUnusedCodes('LIGHT', lights)
   await page.getByLabel('Light').selectOption(refused)
   const refuse = async (route: Parameters<Parameters<Page['route']>[1]>[0]) => {
     const text = new URLSearchParams(route.request().postData()!).get('updates')!
@@ -126,15 +134,15 @@ test('only features that the service has accepted count as saved, and the others
   await button(page, 'Save').click()
   await page.getByText('744 of 744 saved.').waitFor()
   expect(await button(page, 'Discard').count()).toBe(0)
-  expect(await countOf(`LIGHT = '${light}'`)).toBe(744)
+  expect(await countLamps(`LIGHT = '${light}'`)).toBe(744)
 })
 
-test('a field that was filled out and cleared again deletes no values without a question', async () => {
+test('a field that was filled out and cleared again deletes no values without asking the user', async () => {
   const page = await open()
   await select(page)
   const [power, date] = ['Power (W)', 'Checked on'].map((name) => page.getByRole('textbox', { name }))
-  const dates = await countOf('CHECKED IS NOT NULL')
-  const watts = await newPower()
+  const dates = await countLamps('CHECKED IS NOT NULL')
+  const watts = await findUnusedPower()
   await power!.fill('400')
   await date!.fill('2026-05-05')
   await date!.fill('')
@@ -150,13 +158,19 @@ test('a field that was filled out and cleared again deletes no values without a 
   await power!.fill(String(watts))
   await button(page, 'Save').click({ delay: 200 })
   await page.getByText('744 of 744 saved.').waitFor()
-  expect([await countOf(`WATTS = ${watts}`), await countOf('CHECKED IS NOT NULL')]).toEqual([744, dates])
+  expect([await countLamps(`WATTS = ${watts}`), await countLamps('CHECKED IS NOT NULL')]).toEqual([
+    744,
+    dates,
+  ])
 })
 
 test('a filter narrows the selection, keeps what was entered, and ends when the widget closes', async () => {
   const page = await open()
-  const expression = () => inPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
-  await inPage(page, "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')")
+  const expression = () => runInPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
+  await runInPage(
+    page,
+    "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')",
+  )
   await select(page)
   await page.getByText('52 selected.').waitFor()
   await page.getByLabel('Maintenance round').selectOption('Center')
@@ -170,63 +184,63 @@ test('a filter narrows the selection, keeps what was entered, and ends when the 
   await page.getByText('Changes to save: Maintenance round').waitFor()
   await button(page, 'Batch Attribute Editor').click()
   await expect.poll(expression).toBe('OBJECTID < 9 OR OBJECTID > 700')
-  expect(await inPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
+  expect(await runInPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
 })
 
 test('if the widget is closed during a save that fails, the user is told and can try again', async () => {
   const page = await open()
   await select(page)
-  const [[round, name]] = await newChoices('ROUND', rounds)
+  const [[round, name]] = await findUnusedCodes('ROUND', rounds)
   await page.getByLabel('Maintenance round').selectOption(name)
-  let answer = () => {}
-  const closed = new Promise<void>((resolve) => (answer = resolve))
+  let resolveClosed = () => {}
+  const closed = new Promise<void>((resolve) => (resolveClosed = resolve))
   await page.route('**/applyEdits', (route) => closed.then(() => route.abort()))
   await button(page, 'Save').click()
   await button(page, 'Batch Attribute Editor').click()
   await page.getByRole('region', { name: 'Batch Attribute Editor' }).waitFor({ state: 'hidden' })
-  answer()
+  resolveClosed()
   await page.getByText("“Street Lamps” didn't confirm that your work was saved.").waitFor()
-  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  expect(await runInPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
   await page.unroute('**/applyEdits')
   await button(page, 'Try again').click()
-  await expect.poll(() => countOf(`ROUND = '${round}'`)).toBe(744)
+  await expect.poll(() => countLamps(`ROUND = '${round}'`)).toBe(744)
 })
 
 test('if a phone drops the page during a save, the next page saves the rest', async () => {
-  const { page } = await openApplication(address)
-  await begin(page)
+  const { page } = await openApplication(configQuery)
+  await openWidget(page)
   await select(page)
-  const watts = await newPower()
+  const watts = await findUnusedPower()
   await page.getByRole('textbox', { name: 'Power (W)' }).fill(String(watts))
   let sent = 0
   await page.route('**/applyEdits', (route) => (sent++ ? undefined : route.continue()))
   await button(page, 'Save').click()
   await expect.poll(() => sent).toBe(2)
-  expect(await countOf(`WATTS = ${watts}`)).toBe(300)
+  expect(await countLamps(`WATTS = ${watts}`)).toBe(300)
   await dropAndReopen(page)
-  await expect.poll(() => countOf(`WATTS = ${watts}`)).toBe(744)
+  await expect.poll(() => countLamps(`WATTS = ${watts}`)).toBe(744)
 })
 
 test('the widget reports every kind of failure, and succeeds in the end', async () => {
   const page = await open()
   await page.clock.install()
-  const again = button(page, 'Try again')
-  const tryAll = async (address: RegExp, begin: () => Promise<void>) => {
+  const retryButton = button(page, 'Try again')
+  const simulateFailures = async (url: RegExp, start: () => Promise<void>) => {
     for (const failure of failures) {
-      const clear = await simulateFailure(page, address, failure)
-      await (failure === failures[0] ? begin() : again.click())
-      if (failure === 'silence') await giveUp(page, () => again.isVisible())
-      else await again.waitFor()
-      await clear()
+      const stopFailure = await simulateFailure(page, url, failure)
+      await (failure === failures[0] ? start() : retryButton.click())
+      if (failure === 'silence') await advanceToTimeout(page, () => retryButton.isVisible())
+      else await retryButton.waitFor()
+      await stopFailure()
     }
   }
   // The last query succeeds once the connection is back.
-  await tryAll(/FeatureServer\/2\/query/, () => select(page))
+  await simulateFailures(/FeatureServer\/2\/query/, () => select(page))
   await page.getByText('744 selected.').waitFor()
-  const [[round, name]] = await newChoices('ROUND', rounds)
+  const [[round, name]] = await findUnusedCodes('ROUND', rounds)
   await page.getByLabel('Maintenance round').selectOption(name)
-  await tryAll(/applyEdits/, () => button(page, 'Save').click())
-  await again.click()
+  await simulateFailures(/applyEdits/, () => button(page, 'Save').click())
+  await retryButton.click()
   await page.getByText('744 of 744 saved.').waitFor()
-  expect(await countOf(`ROUND = '${round}'`)).toBe(744)
+  expect(await countLamps(`ROUND = '${round}'`)).toBe(744)
 })

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
-import { confirmSettings, frameWithMap, openFile, save } from './builderPage'
-import { inTurn, openApplication, stopDrawing } from './openPage'
+import { confirmSettings, openFile, save, waitForMapFrame } from './builderPage'
+import { openApplication, reusePage, stopDrawing } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const config = {
@@ -13,7 +13,7 @@ const config = {
   },
 }
 
-const openNext = inTurn('builder/#tools', { reducedMotion: 'reduce' }, openFile)
+const openNext = reusePage('builder/#tools', { reducedMotion: 'reduce' }, openFile)
 
 test('the builder changes the running application, and saves the changes', async () => {
   const { page, errors } = await openNext(config)
@@ -33,11 +33,11 @@ test('the builder changes the running application, and saves the changes', async
 
   await page.click('nav >> text=Look')
   await page.check('#styles [value=red]')
-  const titleColour = () =>
+  const titleColor = () =>
     application
       .locator('html')
       .evaluate((root) => getComputedStyle(root).getPropertyValue('--kesto-title-background'))
-  await expect.poll(titleColour).toBe('#e83428')
+  await expect.poll(titleColor).toBe('#e83428')
 
   await page.check('#layouts [value=layout3]')
   const icon = application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]')
@@ -64,24 +64,24 @@ test('the builder changes the running application, and saves the changes', async
   expect(find('WidgetA').visible).toBe(false)
 
   await page.click('#preview')
-  await frameWithMap(page, 'preview')
+  await waitForMapFrame(page, 'preview')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
 
-  // Only the builder shows free places, with their numbers. The next widget takes the first one.
+  // Only the builder shows free slots, with their numbers. The next widget takes the first one.
   await page.click('#preview')
-  await frameWithMap(page, 'config')
-  const places = application.locator('.kesto-widget-placeholder')
-  await expect.poll(async () => (await places.allInnerTexts()).join()).toBe('1,2,3,4,5,6,7,8,9,10')
+  await waitForMapFrame(page, 'config')
+  const placeholders = application.locator('.kesto-widget-placeholder')
+  await expect.poll(async () => (await placeholders.allInnerTexts()).join()).toBe('1,2,3,4,5,6,7,8,9,10')
   await page.click('#more li:has-text("Simple") button')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Simple"]').waitFor()
-  await expect.poll(() => places.count()).toBe(9)
+  await expect.poll(() => placeholders.count()).toBe(9)
 
   // When the user tries another theme and comes back, the first one looks as before.
   await page.click('nav >> text=Look')
   const theme = await page.inputValue('#theme')
   for (const name of ['LaunchpadTheme', theme]) {
     await page.selectOption('#theme', name)
-    await expect.poll(async () => (await titleColour()) === '#e83428').toBe(name === theme)
+    await expect.poll(async () => (await titleColor()) === '#e83428').toBe(name === theme)
   }
   await page.click('nav >> text=Tools')
   // A page that is closed while it loads files reports an error.
@@ -131,35 +131,35 @@ test('confirmed settings are kept, even with another theme', async () => {
     // The panel is inert, because another theme or the preview would discard what the user enters.
     await expect.poll(() => page.locator('#panel[inert]').count()).toBe(1)
     for (const box of boxes) await dialog.getByText(box, { exact: true }).click()
-    const ticked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
+    const checked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
     await dialog.locator('.kesto-btn:visible', { hasText: button }).click()
     await dialog.waitFor({ state: 'detached' })
-    return ticked
+    return checked
   }
-  const offer = 'Let users choose not to see it again'
-  expect(await edit('Splash', 'OK')).toContain(offer)
-  await edit('Splash', 'OK', offer)
-  expect(await edit('Splash', 'Cancel')).not.toContain(offer)
+  const option = 'Let users choose not to see it again'
+  expect(await edit('Splash', 'OK')).toContain(option)
+  await edit('Splash', 'OK', option)
+  expect(await edit('Splash', 'Cancel')).not.toContain(option)
 
-  const ticked = await edit('Layer List', 'OK', 'Transparency')
+  const checked = await edit('Layer List', 'OK', 'Transparency')
   await edit('Layer List', 'Cancel', 'Zoom To')
-  expect(await edit('Layer List', 'Cancel')).toEqual(ticked)
+  expect(await edit('Layer List', 'Cancel')).toEqual(checked)
 
   const useTheme = async (name: string) => {
     await page.click('nav >> text=Look')
     await page.selectOption('#theme', name)
     await page.click('nav >> text=Tools')
   }
-  const isShown = (selector: string) => page.frameLocator('#application').locator(selector).waitFor()
+  const waitUntilShown = (selector: string) => page.frameLocator('#application').locator(selector).waitFor()
   await useTheme('BillboardTheme')
-  await isShown('.kesto-widget-onscreen-icon[title="Layer List"]')
+  await waitUntilShown('.kesto-widget-onscreen-icon[title="Layer List"]')
   const other = await edit('Layer List', 'OK', 'Zoom To')
   await useTheme('FoldableTheme')
-  await isShown('.icon-node[title="Layer List"]')
+  await waitUntilShown('.icon-node[title="Layer List"]')
   // The author's groups are in the list, whatever panel the theme uses for them.
   await page.getByRole('button', { name: 'Move Both up' }).waitFor()
   expect(await edit('Layer List', 'Cancel')).toEqual(other)
-  expect(other).not.toEqual(ticked)
+  expect(other).not.toEqual(checked)
   expect(errors).toEqual([])
 })
 
@@ -171,7 +171,7 @@ test("the builder sets the header's logo and links, and removes a tool that was 
     widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
   })
   const application = page.frameLocator('#application')
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   await page.click('nav >> text=Map')
   await page.fill('#logo', 'images/shortcut.png')
   await page.click('#add-link')
@@ -220,9 +220,9 @@ test('an application that is saved in the portal stays open, even after a reload
   await page.route('**/addItem', (route) => route.fetch().then(() => route.abort()))
   const [signIn] = await Promise.all([page.waitForEvent('popup'), page.click('#copy')])
   // The user can keep working in the meantime.
-  const later = `${title}, signed in`
-  await fill('#title', later)
-  await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(later)
+  const newTitle = `${title}, signed in`
+  await fill('#title', newTitle)
+  await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(newTitle)
   const { username, password } = inject('accounts').publisher
   await signIn.fill('[name=username]', username)
   await signIn.fill('[name=password]', password)
@@ -231,14 +231,14 @@ test('an application that is saved in the portal stays open, even after a reload
   await page.getByText('can’t be reached').waitFor()
   await page.unroute('**/addItem')
   await page.click('#copy')
-  const isSaved = page.locator('#message a', { hasText: later })
-  await isSaved.waitFor()
-  const nameOf = () => new URL(page.url()).searchParams.get('appid')!
-  const id = nameOf()
+  const savedLink = page.locator('#message a', { hasText: newTitle })
+  await savedLink.waitFor()
+  const getItemId = () => new URL(page.url()).searchParams.get('appid')!
+  const id = getItemId()
   expect(id).not.toBe('mapping-application')
   // Earlier entries in the history are updated, too. Otherwise, a reload there would open the old application.
   await page.goBack()
-  await expect.poll(nameOf).toBe(id)
+  await expect.poll(getItemId).toBe(id)
   expect(new URL(page.url()).hash).toBe('')
 
   await fill('#subtitle', 'Of our own')
@@ -247,19 +247,19 @@ test('an application that is saved in the portal stays open, even after a reload
   await page.getByText('The portal couldn’t save the application.').waitFor()
   await page.unroute('**/update')
   await page.click('#publish')
-  await isSaved.waitFor()
+  await savedLink.waitFor()
   await page.reload()
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   expect(await page.inputValue('#subtitle')).toBe('Of our own')
   // The list includes items that only their owner can see, because the portal knows the user.
-  const own = page.locator('#source option', { hasText: title })
+  const ownItems = page.locator('#source option', { hasText: title })
   await expect
-    .poll(() => own.evaluateAll((all) => all.map((option) => (option as HTMLOptionElement).value)))
+    .poll(() => ownItems.evaluateAll((all) => all.map((option) => (option as HTMLOptionElement).value)))
     .toEqual([`appid=${id}`])
   expect(await page.isVisible('#sign-in')).toBe(false)
 
   // If another window has changed the item in the meantime, the user is asked before it is overwritten.
-  const token = await tokenOf(username, password)
+  const token = await getToken(username, password)
   const item = `${inject('services')}/portal/sharing/rest/content`
   const text = JSON.stringify({ ...config, title: 'Of another window' })
   await page.request.post(`${item}/users/${username}/items/${id}/update`, {
@@ -274,27 +274,27 @@ test('an application that is saved in the portal stays open, even after a reload
   expect(await stored()).toMatchObject({ title: 'Of another window' })
   page.once('dialog', (dialog) => void dialog.accept())
   await page.click('#publish')
-  await isSaved.waitFor()
+  await savedLink.waitFor()
 
   // The preview is another page, but has the same user.
   await page.click('#preview')
-  const preview = await frameWithMap(page, 'preview')
-  const known = await preview.evaluate(
+  const preview = await waitForMapFrame(page, 'preview')
+  const previewUser = await preview.evaluate(
     `import('kesto/tokenUtils').then((module) => module.default.getPortalCredential('/portal')?.userId)`,
   )
-  expect(known).toBe(username)
+  expect(previewUser).toBe(username)
 
   // The portal's page doesn't ask the user to sign in again, either.
-  const about = await page.request.get(`${inject('services')}/portal/home/item.html?id=${id}`)
-  const [, link] = /href="([^"]+panelview[^"]+)"/.exec(await about.text())!
+  const itemPage = await page.request.get(`${inject('services')}/portal/home/item.html?id=${id}`)
+  const [, link] = /href="([^"]+panelview[^"]+)"/.exec(await itemPage.text())!
   await page.goto(inject('services') + link)
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
 
   await page.goto(
-    `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await tokenOf(username, password)}`,
+    `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await getToken(username, password)}`,
   )
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
-  expect(await page.title()).toBe(later)
+  expect(await page.title()).toBe(newTitle)
   expect(page.url()).not.toContain('token')
   const expected = ['ERR_FAILED', 'can’t be reached', 'couldn’t save']
   expect(errors).toEqual(expected.map((text) => expect.stringContaining(text)))
@@ -302,11 +302,11 @@ test('an application that is saved in the portal stays open, even after a reload
 
 test("files in the application's folder open by name, and the author can rename a tool", async () => {
   const { page } = await openApplication('builder/#tools')
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   await page.selectOption('#source', 'cities')
   await expect.poll(() => page.inputValue('#title')).toBe('Cities over 1 Million')
   await page.reload()
-  const application = await frameWithMap(page, 'config')
+  const application = await waitForMapFrame(page, 'config')
   expect(await page.inputValue('#title')).toBe('Cities over 1 Million')
 
   const rename = async (from: string, to: string) => {
@@ -324,12 +324,12 @@ test("files in the application's folder open by name, and the author can rename 
   expect(await rename('What it means', '')).toBe(undefined)
 })
 
-test('if two applications are selected, the last one opens, and is the one to save even before it runs', async () => {
+test('if two applications are selected, the last one opens, even if the first one loads more slowly', async () => {
   const { page, errors } = await openApplication('builder/')
-  await frameWithMap(page, 'config')
-  let answer = () => {}
+  await waitForMapFrame(page, 'config')
+  let respond = () => {}
   await page.route('**/configs/cities.json', async (route) => {
-    await new Promise<void>((resolve) => (answer = resolve))
+    await new Promise<void>((resolve) => (respond = resolve))
     await route.continue()
   })
   await page.selectOption('#source', 'cities')
@@ -338,23 +338,25 @@ test('if two applications are selected, the last one opens, and is the one to sa
   await page.selectOption('#source', 'control')
   const opened = () => new URL(page.url()).searchParams.get('config')
   await expect.poll(opened).toBe('configs/control.json')
-  const late = page.waitForEvent('requestfinished', (request) => request.url().endsWith('cities.json'))
-  answer()
-  await late
+  const lateResponse = page.waitForEvent('requestfinished', (request) =>
+    request.url().endsWith('cities.json'),
+  )
+  respond()
+  await lateResponse
   await page.waitForTimeout(200)
   expect([opened(), errors]).toEqual(['configs/control.json', []])
 })
 
-test("a new application doesn't wait for changes of the old one, and gets what the user types while it loads", async () => {
+test("a new application doesn't wait for changes to the old one, and keeps what the user types meanwhile", async () => {
   const { page } = await openApplication('builder/?config=configs/city.json')
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   // This theme never loads.
   await page.route('**/themes/BillboardTheme/**', () => {})
   await page.click('nav >> text=Look')
   await page.selectOption('#theme', 'BillboardTheme')
-  let start = () => {}
+  let respond = () => {}
   await page.route(/mode=config/, async (route) => {
-    await new Promise<void>((resolve) => (start = resolve))
+    await new Promise<void>((resolve) => (respond = resolve))
     await route.continue()
   })
   page.once('dialog', (dialog) => void dialog.accept())
@@ -365,35 +367,35 @@ test("a new application doesn't wait for changes of the old one, and gets what t
   await page.click('#add-link')
   await page.fill('#links [placeholder=URL]', '/mine')
   await page.press('#links [placeholder=URL]', 'Enter')
-  start()
-  await frameWithMap(page, 'config')
-  const former = JSON.parse(
+  respond()
+  await waitForMapFrame(page, 'config')
+  const original = JSON.parse(
     await (await page.request.get(`${inject('services')}/configs/control.json`)).text(),
   )
   expect(await save(page)).toEqual({
-    ...former,
+    ...original,
     title: 'Typed early',
-    links: [...(former.links ?? []), { label: '/mine', url: '/mine' }],
+    links: [...(original.links ?? []), { label: '/mine', url: '/mine' }],
   })
 })
 
 test("saving a portal item as a file doesn't update the item, so the browser asks before it leaves the page", async () => {
   const { page } = await openApplication('builder/?appid=mapping-application')
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   await page.fill('#title', 'In a file')
   await page.press('#title', 'Enter')
   expect(await save(page)).toMatchObject({ title: 'In a file' })
-  const asked: string[] = []
+  const dialogTypes: string[] = []
   page.once('dialog', (dialog) => {
-    asked.push(dialog.type())
+    dialogTypes.push(dialog.type())
     void dialog.dismiss()
   })
   await page.evaluate('void location.reload()')
-  await expect.poll(() => asked).toEqual(['beforeunload'])
+  await expect.poll(() => dialogTypes).toEqual(['beforeunload'])
 })
 
 test('changes are made one after the other, however slow the responses, and saving waits for them', async () => {
-  // The first response is for the application. The list of tools waits for its own, however long that takes.
+  // Only the second response is late. The application needs the first one, and the list of tools the second.
   const delays = [0, 5500]
   const { page, errors } = await openApplication('builder/?config=configs/city.json#tools', {
     reducedMotion: 'reduce',
@@ -428,41 +430,41 @@ test('changes are made one after the other, however slow the responses, and savi
   }: typeof after): { id: string; config?: object; visible?: false }[] =>
     widgets.sort((a: { index: number }, b: { index: number }) => a.index - b.index)
   const expected = menuOf(before).map((tool) => (tool.id === 'legend' ? { ...tool, visible: false } : tool))
-  // Two tools had the same index.
-  const place = expected.findIndex(({ id }) => id === 'nearby')
-  expected.splice(place - 1, 0, ...expected.splice(place, 1))
+  // “What’s Nearby” moves up, even though the tool above it had the same index.
+  const index = expected.findIndex(({ id }) => id === 'nearby')
+  expected.splice(index - 1, 0, ...expected.splice(index, 1))
   const settingsOf = ({ id, config, visible }: (typeof expected)[0]) => ({ id, config, visible })
   expect(menuOf(after).slice(0, -1).map(settingsOf)).toEqual(expected.map(settingsOf))
   expect(menuOf(after).at(-1)).toMatchObject({ uri: 'widgets/Bookmark/Widget' })
   expect(errors).toEqual([])
 
   // The browser also asks before it leaves the page while a change is pending.
-  const asked: string[] = []
+  const dialogTypes: string[] = []
   page.once('dialog', (dialog) => {
-    asked.push(dialog.type())
+    dialogTypes.push(dialog.type())
     void dialog.dismiss()
   })
   await page.click('nav >> text=Look')
   await page.selectOption('#theme', 'BoxTheme')
   await page.evaluate('void location.reload()')
-  await expect.poll(() => asked).toEqual(['beforeunload'])
+  await expect.poll(() => dialogTypes).toEqual(['beforeunload'])
 })
 
-test('what an author has stored in this browser is only deleted for new settings, and only after a question', async () => {
+test('bookmarks in this browser are deleted only if the author changes the widget’s settings and confirms it', async () => {
   const { page } = await openNext({
     ...config,
     widgetOnScreen: { widgets: [{ uri: 'widgets/Bookmark/Widget' }] },
   })
-  await frameWithMap(page, 'config')
-  const own = { 'Bookmark.2D': '["Bookmark.2D.Mine"]', 'Bookmark.2D.Mine': '{"name":"Mine"}' }
-  const kept = () =>
+  await waitForMapFrame(page, 'config')
+  const records = { 'Bookmark.2D': '["Bookmark.2D.Mine"]', 'Bookmark.2D.Mine': '{"name":"Mine"}' }
+  const readRecords = () =>
     page.evaluate(() => Object.fromEntries(Object.entries(localStorage).filter(([key]) => /^Book/.test(key))))
-  await page.evaluate((records) => Object.assign(localStorage, records), own)
-  const asked: string[] = []
-  const confirm = async (isWanted: boolean, change?: 'Delete') => {
+  await page.evaluate((records) => Object.assign(localStorage, records), records)
+  const dialogTypes: string[] = []
+  const confirm = async (isAccepted: boolean, change?: 'Delete') => {
     page.once('dialog', (dialog) => {
-      asked.push(dialog.type())
-      void (isWanted ? dialog.accept() : dialog.dismiss())
+      dialogTypes.push(dialog.type())
+      void (isAccepted ? dialog.accept() : dialog.dismiss())
     })
     await page.locator('#widgets li:has-text("Bookmark") .settings').click()
     const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
@@ -473,15 +475,15 @@ test('what an author has stored in this browser is only deleted for new settings
     page.removeAllListeners('dialog')
   }
   await confirm(true)
-  expect([asked, await kept()]).toEqual([[], own])
+  expect([dialogTypes, await readRecords()]).toEqual([[], records])
   await confirm(false, 'Delete')
-  expect([asked, await kept()]).toEqual([['confirm'], own])
+  expect([dialogTypes, await readRecords()]).toEqual([['confirm'], records])
   await confirm(true, 'Delete')
-  expect([asked, await kept()]).toEqual([['confirm', 'confirm'], {}])
+  expect([dialogTypes, await readRecords()]).toEqual([['confirm', 'confirm'], {}])
 })
 
 /** Settings for widgets whose settings pages don't accept the defaults, because something has to be selected first. */
-const chosen: Record<string, object> = {
+const requiredSettings: Record<string, object> = {
   'widgets/BatchAttributeEditor/Widget': {
     updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
     commonFields: [{ name: 'STATUS', alias: 'Status' }],
@@ -509,7 +511,7 @@ const chosen: Record<string, object> = {
 }
 
 /** Settings for layers that the map no longer has. */
-const lost: Record<string, object> = {
+const lostLayerSettings: Record<string, object> = {
   'widgets/ImageMeasurement/Widget': {
     ImageMeasurement: { layerTitle: 'Lost', displayOperations: ['corvaneMensurationPoint'] },
   },
@@ -536,9 +538,9 @@ test("every settings page returns what it was given, including settings that it 
   const uris: string[] = await read('builder/widgets.json')
   const planning = await read('configs/planning.json')
   const isTask = ({ uri }: { uri: string }) => uri === 'widgets/Geoprocessing/Widget'
-  const settings: typeof chosen = {
-    ...chosen,
-    ...lost,
+  const settings: typeof requiredSettings = {
+    ...requiredSettings,
+    ...lostLayerSettings,
     'widgets/Geoprocessing/Widget': planning.widgetPool.widgets.find(isTask).config,
   }
   const widgets = uris.map(async (uri) => {
@@ -552,10 +554,10 @@ test("every settings page returns what it was given, including settings that it 
     widgetOnScreen: { widgets: [headerOf('FoldableTheme', { theirs: { kept: 1 } })] },
     widgetPool: { widgets: await Promise.all(widgets) },
   })
-  await stopDrawing(await frameWithMap(page))
+  await stopDrawing(await waitForMapFrame(page))
   // The builder must not load these files now: after an update, they would be of another version.
-  const replaced = ({ pathname }: URL) => /^\/(corvane|kesto|themes|toolkit)\/.*\.js$/.test(pathname)
-  await page.route(replaced, (route) => route.abort())
+  const isModule = ({ pathname }: URL) => /^\/(corvane|kesto|themes|toolkit)\/.*\.js$/.test(pathname)
+  await page.route(isModule, (route) => route.abort())
   const buttons = page.locator('#widgets .settings')
   await buttons.first().waitFor()
   const confirmAll = async () => {
@@ -566,7 +568,7 @@ test("every settings page returns what it was given, including settings that it 
   }
   const confirmed = await confirmAll()
   expect(confirmed).toHaveLength(uris.length + 1)
-  for (const [uri, config] of Object.entries(lost))
+  for (const [uri, config] of Object.entries(lostLayerSettings))
     expect(confirmed.find((widget) => widget.uri === uri)?.config).toMatchObject(config)
   // By design, Draw stores only the three settings of its page.
   for (const { uri, config } of confirmed)
@@ -574,25 +576,25 @@ test("every settings page returns what it was given, including settings that it 
   expect(await confirmAll()).toEqual(confirmed)
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 
-  // A theme without a menu only has places for some tools. The others are kept, and can be added to the map.
+  // A theme without a menu only has slots for some tools. The others are kept, and can be added to the map.
   await page.click('nav >> text=Look')
   await page.selectOption('#theme', 'BillboardTheme')
   await page.click('nav >> text=Tools')
-  const waiting = page.locator('#widgets section:has-text("Not shown") li')
-  await expect.poll(() => waiting.count()).toBeGreaterThan(1)
-  const [count, name] = [await waiting.count(), await waiting.first().locator('.name').innerText()]
-  await waiting.first().locator('button').click()
-  await expect.poll(() => waiting.count()).toBe(count - 1)
+  const hiddenTools = page.locator('#widgets section:has-text("Not shown") li')
+  await expect.poll(() => hiddenTools.count()).toBeGreaterThan(1)
+  const [count, name] = [await hiddenTools.count(), await hiddenTools.first().locator('.name').innerText()]
+  await hiddenTools.first().locator('button').click()
+  await expect.poll(() => hiddenTools.count()).toBe(count - 1)
   await page.frameLocator('#application').locator(`.kesto-widget-onscreen-icon[title="${name}"]`).waitFor()
-  await page.unroute(replaced)
+  await page.unroute(isModule)
 }, 180_000)
 
-test('nothing is discarded without a question, and an error in a file is reported with its line', async () => {
+test('nothing is discarded without asking the author, and an error in a file is reported with its line', async () => {
   const { page } = await openApplication('builder/', { config })
-  await frameWithMap(page, 'config')
-  const asked: string[] = []
+  await waitForMapFrame(page, 'config')
+  const dialogTypes: string[] = []
   page.on('dialog', (dialog) => {
-    asked.push(dialog.type())
+    dialogTypes.push(dialog.type())
     void dialog.dismiss()
   })
   const openText = (text: string) =>
@@ -609,29 +611,29 @@ test('nothing is discarded without a question, and an error in a file is reporte
   await page.fill('#title', 'Last updated')
   await page.press('#title', 'Enter')
   await page.selectOption('#source', 'config.json')
-  await expect.poll(() => asked).toEqual(['confirm'])
+  await expect.poll(() => dialogTypes).toEqual(['confirm'])
   await page.evaluate('void location.reload()')
-  await expect.poll(() => asked).toEqual(['confirm', 'beforeunload'])
+  await expect.poll(() => dialogTypes).toEqual(['confirm', 'beforeunload'])
   expect(await page.inputValue('#title')).toBe('Last updated')
   expect(await save(page)).toMatchObject({ title: 'Last updated' })
   await page.reload()
-  expect(asked).toHaveLength(2)
+  expect(dialogTypes).toHaveLength(2)
 
-  // The preview doesn't discard what the user has drawn on the map without a question, either.
-  const editing = await frameWithMap(page, 'config')
-  await editing.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
+  // The preview doesn't discard what the user has drawn on the map without asking, either.
+  const frame = await waitForMapFrame(page, 'config')
+  await frame.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
   await page.click('#preview')
-  expect([asked.slice(2), await page.innerText('#preview')]).toEqual([['confirm'], 'Preview'])
-  expect(await editing.evaluate('_viewerMap.loaded')).toBe(true)
+  expect([dialogTypes.slice(2), await page.innerText('#preview')]).toEqual([['confirm'], 'Preview'])
+  expect(await frame.evaluate('_viewerMap.loaded')).toBe(true)
 })
 
 test.each(['error', 'silence'] as const)(
-  "the builder opens under its own content security policy, even if the portal's search ends in %s",
+  "the builder opens under its own content security policy, even if the portal's search fails (%s)",
   async (failure) => {
     const search = '**/sharing/rest/search?**'
     const { page, errors } = await openApplication('builder/', {
       config,
-      fails: [search, failure],
+      failingRequests: [search, failure],
       bypassCSP: false,
     })
     await page.frameLocator('#application').locator('[data-widget-name="Demo"]').waitFor()
@@ -666,18 +668,18 @@ test("in a narrow window, tools don't move to the positions for phones", async (
 
 test("if the application can't start, it says so in its frame, with a button to try again", async () => {
   const portal = '**/portals/self?**'
-  const { page } = await openApplication('builder/', { config, fails: [portal, 'broken'] })
+  const { page } = await openApplication('builder/', { config, failingRequests: [portal, 'broken'] })
   await page.locator('#stage').getByText("can't be reached").waitFor()
   await page.unroute(portal)
   await page.locator('#stage').getByRole('button', { name: 'Try again' }).click()
-  await frameWithMap(page, 'config')
+  await waitForMapFrame(page, 'config')
   await expect.poll(() => page.inputValue('#map')).toBe('demonstration')
 })
 
-async function tokenOf(username: string, password: string): Promise<string> {
-  const answer = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {
+async function getToken(username: string, password: string): Promise<string> {
+  const response = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {
     method: 'POST',
     body: new URLSearchParams({ f: 'json', username, password }),
   })
-  return ((await answer.json()) as { token: string }).token
+  return ((await response.json()) as { token: string }).token
 }

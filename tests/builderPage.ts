@@ -2,7 +2,7 @@ import type { Frame, Page } from 'playwright-core'
 import { expect } from 'vitest'
 
 /** Returns the application's frame in the given mode, once its map has loaded. */
-export async function frameWithMap(page: Page, mode: 'config' | 'preview' = 'config'): Promise<Frame> {
+export async function waitForMapFrame(page: Page, mode: 'config' | 'preview' = 'config'): Promise<Frame> {
   const frame = () => page.frame({ url: new RegExp(`mode=${mode}`) })
   await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
   return frame()!
@@ -10,7 +10,7 @@ export async function frameWithMap(page: Page, mode: 'config' | 'preview' = 'con
 
 /** Opens another application in an open builder, as if from the author's file. Discards changes. */
 export async function openFile(page: Page, config: object): Promise<void> {
-  const former = page.frame({ url: /mode=/ })!
+  const oldFrame = page.frame({ url: /mode=/ })!
   const accept = (dialog: { accept(): Promise<void> }) => void dialog.accept()
   page.on('dialog', accept)
   await page.setInputFiles('#file', {
@@ -18,7 +18,7 @@ export async function openFile(page: Page, config: object): Promise<void> {
     mimeType: 'application/json',
     buffer: Buffer.from(JSON.stringify(config)),
   })
-  await expect.poll(() => former.isDetached()).toBe(true)
+  await expect.poll(() => oldFrame.isDetached()).toBe(true)
   page.off('dialog', accept)
 }
 

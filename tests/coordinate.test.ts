@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town from './town'
 
 const angular = { isGeographicCS: true, isGeographicUnit: true, defaultUnit: 'DEGREE', unitRate: 1 }
@@ -25,13 +25,13 @@ const config = {
 const readout = (page: Page, hasText: string | RegExp) => page.locator('.coordinate-info', { hasText })
 
 test('the widget shows the coordinates of the pointer, and those of a click in another coordinate system', async () => {
-  const { page, errors, asked } = await openApplication('', { config })
+  const { page, errors, requestedUrls } = await openApplication('', { config })
   await readout(page, 'Move mouse to get coordinates').waitFor()
-  const before = asked.length
+  const before = requestedUrls.length
   await page.mouse.move(500, 400)
   await page.mouse.move(510, 400)
   await readout(page, /40° \d\d′ \d\d\.\d{3}″ N\s+96° \d\d′ \d\d\.\d{3}″ W/).waitFor()
-  expect(asked.slice(before).filter((url) => url.includes('GeometryServer'))).toEqual([])
+  expect(requestedUrls.slice(before).filter((url) => url.includes('GeometryServer'))).toEqual([])
 
   await page.getByRole('button', { name: 'Coordinate systems' }).press('Enter')
   await page.keyboard.press('ArrowDown')
@@ -44,10 +44,10 @@ test('the widget shows the coordinates of the pointer, and those of a click in a
 
 test("on a phone, the widget shows the coordinates of the map's center, and follows it", async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
-  const middle = readout(page, /40° .* W/)
-  const before = await middle.textContent()
-  await inPage(page, 'await _viewerMap.panBy(0.3, 0)')
-  expect(await middle.textContent()).not.toBe(before)
+  const center = readout(page, /40° .* W/)
+  const before = await center.textContent()
+  await runInPage(page, 'await _viewerMap.panBy(0.3, 0)')
+  expect(await center.textContent()).not.toBe(before)
   expect(await page.getByRole('button', { name: 'Click to enable' }).count()).toBe(0)
   expect(errors).toEqual([])
 })

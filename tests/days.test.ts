@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { inPage, openApplication } from './openPage'
+import { openApplication, runInPage } from './openPage'
 
 /** Checks three dates: a day as the user enters it, the last moment of that day, and the start of the next. */
 const script = `
-const [{ default: fieldText }, { default: FilterUtils }, { default: FeatureLayer }, { default: Query }, units] =
+const [{ default: fieldText }, { default: FilterUtils }, { default: FeatureLayer }, { default: Query }, { default: TimeSlider }] =
   await Promise.all([
     import('corvane/layers/fieldText'), import('kesto/filterUtils'), import('corvane/layers/FeatureLayer'),
     import('corvane/tasks/query'), import('corvane/controls/TimeSlider'),
@@ -19,7 +19,7 @@ const layer = new FeatureLayer({
 })
 await new Promise((resolve) => setTimeout(resolve, 100))
 const filters = new FilterUtils()
-const found = async (operator) => {
+const findDays = async (operator) => {
   const fieldObj = { name: 'DAY', shortType: 'date', type: 'corvaneFieldTypeDate' }
   const valueObj = { type: 'value', isValid: true, value: 'Sun May 31 2026' }
   const parts = [{ fieldObj, operator, valueObj, interactiveObj: '', caseSensitive: false }]
@@ -28,13 +28,13 @@ const found = async (operator) => {
   const { features } = await layer.queryFeatures(query)
   return features.map(({ attributes }) => attributes.ID)
 }
-const slider = new units.default()
+const slider = new TimeSlider()
 const { default: TimeExtent } = await import('corvane/TimeExtent')
 slider.createTimeStopsByTimeInterval(new TimeExtent(new Date(2026, 4, 1), new Date(2026, 6, 1)), 1, 'corvaneTimeUnitsMonths')
 return {
   texts: days.map((DAY) => fieldText({ DAY }, 'DAY', { fields }, { dateFormat: 'shortDate' })),
-  on: await found('dateOperatorIsOn'),
-  after: await found('dateOperatorIsAfter'),
+  on: await findDays('dateOperatorIsOn'),
+  after: await findDays('dateOperatorIsAfter'),
   stops: slider.timeStops.map((stop) => stop.getDate()),
 }`
 
@@ -43,7 +43,7 @@ test.each(['Pacific/Honolulu', 'America/Chicago', 'Europe/Berlin', 'Asia/Tokyo',
   async (timezoneId) => {
     const { page } = await openApplication('', { timezoneId })
     await page.waitForFunction('globalThis._viewerMap?.loaded')
-    expect(await inPage(page, script)).toEqual({
+    expect(await runInPage(page, script)).toEqual({
       texts: ['5/31/2026', '5/31/2026', '6/1/2026'],
       on: [0, 1],
       after: [2],

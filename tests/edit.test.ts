@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { inTurn, openApplication, phone, signIn, stopDrawing } from './openPage'
-import simulateFailure, { failures, giveUp } from './simulateFailure'
+import { openApplication, phone, reusePage, signIn, stopDrawing } from './openPage'
+import simulateFailure, { advanceToTimeout, failures } from './simulateFailure'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
@@ -11,24 +11,24 @@ config.keepAppState = false
 config.widgetOnScreen.widgets.length = 1
 config.widgetPool.widgets = config.widgetPool.widgets.filter(({ id }: { id: string }) => id === 'edit')
 
-const projects = '/server/rest/services/CityProjects/FeatureServer/1'
-const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+const projectsLayer = '/server/rest/services/CityProjects/FeatureServer/1'
+const requestsLayer = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
 
 interface Feature {
   attributes: Record<string, unknown>
   geometry: { rings: number[][][]; x: number; y: number }
 }
 
-let spots = 0
+let spotCount = 0
 
-const openNext = inTurn()
+const openNext = reusePage()
 
 /** Opens the editor on an empty part of the map that no other test uses. With options, opens a separate page. */
 async function open(options?: BrowserContextOptions) {
   const opening = options ? openApplication('', { config, ...options }) : openNext(config)
   const { page, errors } = await opening
-  const [longitude, latitude] = [-97.5 - 0.1 * ++spots, 40 + 0.001 * (Date.now() % 100_000) * 1e-2]
-  const begin = async () => {
+  const [longitude, latitude] = [-97.5 - 0.1 * ++spotCount, 40 + 0.001 * (Date.now() % 100_000) * 1e-2]
+  const openEditor = async () => {
     await page.locator('.corvane-map-surface').waitFor()
     await stopDrawing(page)
     await page.waitForFunction('_viewerMap.getLayer("requests")?.loaded')
@@ -36,7 +36,7 @@ async function open(options?: BrowserContextOptions) {
     await page.getByRole('button', { name: 'Edit', exact: true }).click()
     await page.getByLabel('Pothole').waitFor()
   }
-  await begin()
+  await openEditor()
   /** The features that the service has in the map's extent. */
   const stored = async (layer: string): Promise<Feature[]> => {
     const extent = await page.evaluate('JSON.stringify(_viewerMap.extent.toJson())')
@@ -47,18 +47,18 @@ async function open(options?: BrowserContextOptions) {
       geometry: extent as string,
       geometryType: 'corvaneGeometryEnvelope',
     })
-    const answer = await fetch(`${inject('services')}${layer}/query?${query}`)
-    return ((await answer.json()) as { features: Feature[] }).features
+    const response = await fetch(`${inject('services')}${layer}/query?${query}`)
+    return ((await response.json()) as { features: Feature[] }).features
   }
-  const names = async () => (await stored(projects)).map(({ attributes }) => attributes['NAME'])
-  return { page, errors, begin, stored, names }
+  const names = async () => (await stored(projectsLayer)).map(({ attributes }) => attributes['NAME'])
+  return { page, errors, openEditor, stored, names }
 }
 
 const left = 200
 const top = 200
 
-/** Pixels from a point that nothing covers. */
-const at = (x: number, y: number): [number, number] => [left + x, top + y]
+/** Returns a position on the page. `x` and `y` are pixels from a point of the map that nothing covers. */
+const pointAt = (x: number, y: number): [number, number] => [left + x, top + y]
 
 async function drawSquare(page: Page, x = 0, size = 100) {
   await page.getByRole('option', { name: 'New project' }).click()
@@ -67,10 +67,10 @@ async function drawSquare(page: Page, x = 0, size = 100) {
     [size, 0],
     [size, size],
   ] as const) {
-    await page.mouse.click(...at(x + dx, dy))
+    await page.mouse.click(...pointAt(x + dx, dy))
     await page.waitForTimeout(350)
   }
-  await page.mouse.dblclick(...at(x, size))
+  await page.mouse.dblclick(...pointAt(x, size))
 }
 
 async function drag(page: Page, from: [number, number], to: [number, number]) {
@@ -96,17 +96,17 @@ test('a polygon can be drawn, named, moved, reshaped, cut, and merged, and all o
 
   // Typed text is saved, even if the user clicks on something else right away.
   await name.fill('My square')
-  await page.mouse.click(...at(-100, -50))
+  await page.mouse.click(...pointAt(-100, -50))
   await expect.poll(names).toEqual(['My square'])
   await name.waitFor({ state: 'hidden' })
-  const [size = 0] = widths(await stored(projects))
-  const whole = [expect.closeTo(size, 1)]
+  const [size = 0] = widths(await stored(projectsLayer))
+  const originalWidths = [expect.closeTo(size, 1)]
 
-  await page.mouse.click(...at(50, 50))
+  await page.mouse.click(...pointAt(50, 50))
   await name.waitFor()
-  const corner = async () => (await stored(projects))[0]!.geometry.rings[0]![0]![0]!
+  const corner = async () => (await stored(projectsLayer))[0]!.geometry.rings[0]![0]![0]!
   const before = await corner()
-  await drag(page, at(20, 20), at(60, 20))
+  await drag(page, pointAt(20, 20), pointAt(60, 20))
   await expect.poll(corner).toBeGreaterThan(before + 10)
   await undo.click()
   await expect.poll(corner).toBeCloseTo(before, 3)
@@ -116,73 +116,73 @@ test('a polygon can be drawn, named, moved, reshaped, cut, and merged, and all o
   await undo.click()
   await expect.poll(corner).toBeCloseTo(before, 3)
 
-  // A click on the feature switches from its size to its vertices.
-  await page.mouse.click(...at(50, 50))
-  await drag(page, at(100, 100), at(150, 100))
-  await expect.poll(async () => widths(await stored(projects))[0]).toBeGreaterThan(size * 1.4)
+  // A click on the selected feature switches from scaling it to editing its vertices.
+  await page.mouse.click(...pointAt(50, 50))
+  await drag(page, pointAt(100, 100), pointAt(150, 100))
+  await expect.poll(async () => widths(await stored(projectsLayer))[0]).toBeGreaterThan(size * 1.4)
   await undo.click()
-  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+  await expect.poll(async () => widths(await stored(projectsLayer))).toEqual(originalWidths)
 
   await page.getByRole('button', { name: 'Cut' }).click()
-  await page.mouse.click(...at(30, -30))
+  await page.mouse.click(...pointAt(30, -30))
   await page.waitForTimeout(350)
-  await page.mouse.dblclick(...at(30, 130))
+  await page.mouse.dblclick(...pointAt(30, 130))
   await expect.poll(names).toEqual(['My square', 'My square'])
-  expect(widths(await stored(projects)).reduce((sum, width) => sum + width)).toBeCloseTo(size, 1)
+  expect(widths(await stored(projectsLayer)).reduce((sum, width) => sum + width)).toBeCloseTo(size, 1)
   await undo.click()
-  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+  await expect.poll(async () => widths(await stored(projectsLayer))).toEqual(originalWidths)
   await redo.click()
   await expect.poll(names).toEqual(['My square', 'My square'])
 
   await page.getByRole('button', { name: 'New selection' }).click()
-  await drag(page, at(-20, -20), at(140, 140))
+  await drag(page, pointAt(-20, -20), pointAt(140, 140))
   await page.getByRole('button', { name: 'Merge' }).click()
-  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+  await expect.poll(async () => widths(await stored(projectsLayer))).toEqual(originalWidths)
   await undo.click()
   await expect.poll(names).toEqual(['My square', 'My square'])
-  for (const left of [['My square'], ['New project'], []]) {
+  for (const remaining of [['My square'], ['New project'], []]) {
     await undo.click()
-    await expect.poll(names).toEqual(left)
+    await expect.poll(names).toEqual(remaining)
   }
   expect(errors).toEqual([])
 })
 
 test('the first change can be undone while it is still being saved', async () => {
-  const { page, begin, stored } = await open()
+  const { page, openEditor, stored } = await open()
   const description = page.getByRole('textbox', { name: 'Description' })
   await page.getByLabel('Pothole').click()
-  await page.mouse.click(...at(0, 0))
+  await page.mouse.click(...pointAt(0, 0))
   await description.waitFor()
   await page.reload()
-  await begin()
-  const place = async () => (await stored(requests))[0]!.geometry.x
-  const before = await place()
-  await page.mouse.click(...at(0, 0))
+  await openEditor()
+  const readX = async () => (await stored(requestsLayer))[0]!.geometry.x
+  const before = await readX()
+  await page.mouse.click(...pointAt(0, 0))
   await description.waitFor()
 
-  let answer = () => {}
-  const undone = new Promise<void>((resolve) => (answer = resolve))
-  const moves: number[] = []
+  let release = () => {}
+  const undone = new Promise<void>((resolve) => (release = resolve))
+  const positions: number[] = []
   await page.route(/applyEdits/, async (route) => {
     await undone
     await route.continue()
     await route.request().response()
-    moves.push(await place())
+    positions.push(await readX())
   })
-  await drag(page, at(0, 0), at(60, 0))
+  await drag(page, pointAt(0, 0), pointAt(60, 0))
   await page.getByRole('button', { name: 'Undo' }).click()
-  answer()
-  await expect.poll(() => moves.length).toBe(2)
-  expect(moves[0]).toBeGreaterThan(before + 10)
-  expect(moves[1]).toBeCloseTo(before, 3)
+  release()
+  await expect.poll(() => positions.length).toBe(2)
+  expect(positions[0]).toBeGreaterThan(before + 10)
+  expect(positions[1]).toBeCloseTo(before, 3)
 })
 
 test('however a save fails, nothing is lost and nothing is added twice', async () => {
   const { page, stored } = await open({})
-  const again = page.getByRole('button', { name: 'Try again' })
+  const retryButton = page.getByRole('button', { name: 'Try again' })
   const description = page.getByRole('textbox', { name: 'Description' })
   await page.clock.install()
-  const cutOff = async () => {
+  const loseResponse = async () => {
     // The request arrives, but the response doesn't.
     await page.route(/applyEdits/, async (route) => {
       await route.fetch()
@@ -190,48 +190,51 @@ test('however a save fails, nothing is lost and nothing is added twice', async (
     })
     return () => page.unroute(/applyEdits/)
   }
-  const ways = [...failures.map((failure) => () => simulateFailure(page, /applyEdits/, failure)), cutOff]
-  for (const [index, fail] of ways.entries()) {
-    const clear = await fail()
+  const simulations = [
+    ...failures.map((failure) => () => simulateFailure(page, /applyEdits/, failure)),
+    loseResponse,
+  ]
+  for (const [index, simulate] of simulations.entries()) {
+    const stopFailure = await simulate()
     await page.getByLabel('Pothole').click()
-    await page.mouse.click(...at(40 * index, 0))
-    await giveUp(page, () => again.isVisible())
-    await clear()
-    await again.click()
-    await expect.poll(() => stored(requests)).toHaveLength(index + 1)
+    await page.mouse.click(...pointAt(40 * index, 0))
+    await advanceToTimeout(page, () => retryButton.isVisible())
+    await stopFailure()
+    await retryButton.click()
+    await expect.poll(() => stored(requestsLayer)).toHaveLength(index + 1)
     await description.waitFor()
-    await expect.poll(() => again.count()).toBe(0)
+    await expect.poll(() => retryButton.count()).toBe(0)
     await page.locator('.closeButton').click()
   }
 
   // Text that couldn't be saved is reported, even after its field has closed.
-  const last = at(40 * (ways.length - 1), 0)
+  const last = pointAt(40 * (simulations.length - 1), 0)
   await page.mouse.click(...last)
-  const rest = await simulateFailure(page, /applyEdits/, 'error')
+  const stopFailure = await simulateFailure(page, /applyEdits/, 'error')
   await description.fill('Deep')
-  await page.mouse.click(...at(0, -60))
-  const told = page.locator('.notice').getByRole('button', { name: 'Try again' })
-  await told.waitFor()
-  await rest()
-  await told.click()
-  await expect.poll(async () => (await stored(requests)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
+  await page.mouse.click(...pointAt(0, -60))
+  const retryNotice = page.locator('.notice').getByRole('button', { name: 'Try again' })
+  await retryNotice.waitFor()
+  await stopFailure()
+  await retryNotice.click()
+  await expect.poll(async () => (await stored(requestsLayer)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
   // The page gets the response after the service has saved the text.
-  await again.waitFor({ state: 'hidden' })
+  await retryButton.waitFor({ state: 'hidden' })
 
   // A move that couldn't be saved is undone, and repeated by the next try.
-  const place = async () => (await stored(requests)).at(-1)!.geometry.x
-  const before = await place()
-  const clear = await simulateFailure(page, /applyEdits/, 'error')
+  const readX = async () => (await stored(requestsLayer)).at(-1)!.geometry.x
+  const before = await readX()
+  const stopMoveFailure = await simulateFailure(page, /applyEdits/, 'error')
   await page.mouse.click(...last)
   await description.waitFor()
   await drag(page, last, [last[0] + 60, last[1]])
   await page.getByText(/resting/).waitFor()
-  await clear()
-  expect(await place()).toBe(before)
-  await again.click()
-  await expect.poll(place).toBeGreaterThan(before + 10)
+  await stopMoveFailure()
+  expect(await readX()).toBe(before)
+  await retryButton.click()
+  await expect.poll(readX).toBeGreaterThan(before + 10)
   await page.getByRole('button', { name: 'Undo' }).click()
-  await expect.poll(place).toBeCloseTo(before, 3)
+  await expect.poll(readX).toBeCloseTo(before, 3)
 })
 
 test('tapping a selected feature opens its pop-up, and presses no button in it', async () => {
@@ -249,16 +252,16 @@ test('tapping a selected feature opens its pop-up, and presses no button in it',
     const { geometry } = _viewerMap.getLayer('requests').getSelectedFeatures()[0]
     await _viewerMap.centerAt(geometry)
     const { x, y } = _viewerMap.container.getBoundingClientRect()
-    const there = _viewerMap.toMap({ x: ${left} - x, y: ${top} - y })
-    await _viewerMap.centerAt(geometry.offset(geometry.x - there.x, geometry.y - there.y))
+    const target = _viewerMap.toMap({ x: ${left} - x, y: ${top} - y })
+    await _viewerMap.centerAt(geometry.offset(geometry.x - target.x, geometry.y - target.y))
   })()`)
   await page.touchscreen.tap(left, top)
   await remove!.waitFor()
   // If the tap had hit the button, the request would have been sent by now.
   await page.waitForTimeout(500)
-  expect([await remove!.isVisible(), (await stored(requests)).length]).toEqual([true, 1])
+  expect([await remove!.isVisible(), (await stored(requestsLayer)).length]).toEqual([true, 1])
   await remove!.tap()
-  await expect.poll(() => stored(requests)).toEqual([])
+  await expect.poll(() => stored(requestsLayer)).toEqual([])
 })
 
 test('nothing can be drawn on a layer that was hidden in the meantime', async () => {
@@ -277,44 +280,47 @@ test('nothing can be drawn on a layer that was hidden in the meantime', async ()
   expect(errors).toEqual([])
 })
 
-const onlyFor = (featureLayer: object) => ({ editor: { layerInfos: [{ featureLayer }] } })
+const editorFor = (featureLayer: object) => ({ editor: { layerInfos: [{ featureLayer }] } })
 
 test.each([
-  [onlyFor({ id: 'requests' }), [false, true]],
-  [onlyFor({ url: `https://${new URL(inject('services')).host}${requests}/` }), [false, true]],
+  [editorFor({ id: 'requests' }), [false, true]],
+  [editorFor({ url: `https://${new URL(inject('services')).host}${requestsLayer}/` }), [false, true]],
   [{}, [true, true]],
 ])(
   'the pop-up offers editing only for the layers that the widget is set up for: %j',
-  async (settings, offered) => {
-    const chosen = structuredClone(config)
-    chosen.widgetPool.widgets[0].config = settings
-    const { page } = await openNext(chosen)
+  async (settings, expected) => {
+    const customConfig = structuredClone(config)
+    customConfig.widgetPool.widgets[0].config = settings
+    const { page } = await openNext(customConfig)
     await page.waitForFunction(
       'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
     )
-    const offers = async (id: string, isOffered = false) => {
+    const offersEditing = async (id: string, isExpected = false) => {
       const [x, y] = (await page.evaluate(`(async () => {
       _viewerMap.infoWindow.hide()
-      const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
-      await _viewerMap.centerAndZoom(place, 18)
+      const center = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
+      await _viewerMap.centerAndZoom(center, 18)
       const { x, y } = _viewerMap.container.getBoundingClientRect()
-      const at = _viewerMap.toScreen(place)
-      return [at.x + x, at.y + y]
+      const pixel = _viewerMap.toScreen(center)
+      return [pixel.x + x, pixel.y + y]
     })()`)) as [number, number]
       await page.mouse.click(x, y)
       await page.locator('.actionList .zoomTo').waitFor()
       const button = page.locator('.actionList .edit')
-      await (isOffered ? button.waitFor() : page.waitForTimeout(300))
+      await (isExpected ? button.waitFor() : page.waitForTimeout(300))
       return button.isVisible()
     }
-    expect([await offers('projects', offered[0]), await offers('requests', offered[1])]).toEqual(offered)
+    expect([
+      await offersEditing('projects', expected[0]),
+      await offersEditing('requests', expected[1]),
+    ]).toEqual(expected)
   },
 )
 
 test('on a phone, a feature can be selected, gets a photo, and is still there after a reload', async () => {
-  const { page, errors, begin } = await open(phone)
+  const { page, errors, openEditor } = await open(phone)
   const description = page.getByRole('textbox', { name: 'Description' })
-  const photograph = page.getByRole('link', { name: 'hole.png' })
+  const photoLink = page.getByRole('link', { name: 'hole.png' })
   const tap = (x: number) => page.touchscreen.tap(150 + x, 160)
   await signIn(page)
   await page.getByLabel('Pothole').tap()
@@ -328,34 +334,34 @@ test('on a phone, a feature can be selected, gets a photo, and is still there af
   await description.waitFor()
   const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
   await page.locator('input[type=file]').setInputFiles({ name: 'hole.png', mimeType: 'image/png', buffer })
-  await photograph.waitFor()
+  await photoLink.waitFor()
   // The service accepts a token only from the page that it was issued for.
-  const [picture] = await Promise.all([page.context().waitForEvent('page'), photograph.tap()])
-  await picture.locator('img').waitFor()
-  expect(picture.url()).toContain('token=')
-  await picture.close()
+  const [photoPage] = await Promise.all([page.context().waitForEvent('page'), photoLink.tap()])
+  await photoPage.locator('img').waitFor()
+  expect(photoPage.url()).toContain('token=')
+  await photoPage.close()
 
   await page.reload()
-  await begin()
+  await openEditor()
   await tap(0)
-  await photograph.waitFor()
+  await photoLink.waitFor()
   expect([await description.inputValue(), errors]).toEqual(['As deep as a boot', []])
 })
 
 test('without a connection, all edits wait in a single notice, and none are lost when the page closes', async () => {
-  const { page, begin, stored } = await open(phone)
+  const { page, openEditor, stored } = await open(phone)
   const description = page.getByRole('textbox', { name: 'Description' })
   const notice = page.locator('.corvaneMapNotices .notice')
   const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
-  const photograph = (name: string) =>
+  const addPhoto = (name: string) =>
     page.locator('input[type=file]').setInputFiles({ name, mimeType: 'image/png', buffer })
   const draw = async (x: number) => {
     await page.getByLabel('Pothole').tap()
     await page.touchscreen.tap(150 + x, 160)
   }
-  const first = async () => {
-    const [{ attributes }] = (await stored(requests)) as [Feature]
-    const files = `${inject('services')}${requests}/${attributes['OBJECTID']}/attachments?f=json`
+  const readFirst = async () => {
+    const [{ attributes }] = (await stored(requestsLayer)) as [Feature]
+    const files = `${inject('services')}${requestsLayer}/${attributes['OBJECTID']}/attachments?f=json`
     const { attachmentInfos } = (await (await fetch(files)).json()) as { attachmentInfos: { name: string }[] }
     return [attributes['DESCRIPTION'], ...attachmentInfos.map(({ name }) => name)]
   }
@@ -364,7 +370,7 @@ test('without a connection, all edits wait in a single notice, and none are lost
 
   await page.context().setOffline(true)
   await description.fill('Deep')
-  await photograph('hole.png')
+  await addPhoto('hole.png')
   await page.locator('.failure').waitFor()
   await page.locator('.closeButton').tap()
   for (const [index, x] of [60, 120].entries()) {
@@ -373,22 +379,22 @@ test('without a connection, all edits wait in a single notice, and none are lost
   }
   expect(await notice.count()).toBe(1)
   await page.context().setOffline(false)
-  await expect.poll(() => stored(requests)).toHaveLength(3)
-  await expect.poll(first).toEqual(['Deep', 'hole.png'])
+  await expect.poll(() => stored(requestsLayer)).toHaveLength(3)
+  await expect.poll(readFirst).toEqual(['Deep', 'hole.png'])
   await expect.poll(() => notice.count()).toBe(0)
 
   // The page closes while the user is typing, and its requests don't arrive.
   await page.touchscreen.tap(150, 160)
   await description.waitFor()
-  const clear = await simulateFailure(page, /applyEdits|addAttachment/, 'silence')
-  await photograph('again.png')
+  const stopFailure = await simulateFailure(page, /applyEdits|addAttachment/, 'silence')
+  await addPhoto('again.png')
   await description.fill('As deep as a boot')
   await page.reload()
-  await begin()
-  expect(await first()).toEqual(['Deep', 'hole.png'])
-  await clear()
+  await openEditor()
+  expect(await readFirst()).toEqual(['Deep', 'hole.png'])
+  await stopFailure()
   await page.reload()
-  await begin()
-  await expect.poll(first).toEqual(['As deep as a boot', 'hole.png', 'again.png'])
+  await openEditor()
+  await expect.poll(readFirst).toEqual(['As deep as a boot', 'hole.png', 'again.png'])
   expect(await notice.count()).toBe(0)
 })

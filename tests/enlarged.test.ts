@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { frameWithMap } from './builderPage'
+import { waitForMapFrame } from './builderPage'
 import { openApplication } from './openPage'
 
 /** What is left of 1280 by 1024 pixels when the page is zoomed to 400%. */
@@ -13,7 +13,7 @@ test.each(['charts', 'density', 'incident'])(
       reducedMotion: 'reduce',
     })
     await page.locator('[title="Layer List"]:visible').first().click()
-    const size = () =>
+    const isLargeEnough = () =>
       page.evaluate(() => {
         const { width = 0, height = 0 } =
           document
@@ -22,7 +22,7 @@ test.each(['charts', 'density', 'incident'])(
             ?.getBoundingClientRect() ?? {}
         return width >= 240 && height >= 100
       })
-    await expect.poll(size).toBe(true)
+    await expect.poll(isLargeEnough).toBe(true)
   },
 )
 
@@ -31,17 +31,17 @@ test('on a page that is zoomed in very far, the mouse wheel reaches every tab of
   await page.locator('[title="Incident Analysis"]:visible').first().click()
   await page.locator('.kesto-incident > .tabs').hover()
   await page.mouse.wheel(0, 1000)
-  const isSeen = () =>
+  const isVisible = () =>
     page
       .getByRole('tab')
       .last()
       .evaluate((tab) => tab.getBoundingClientRect().right <= 320)
-  await expect.poll(isSeen).toBe(true)
+  await expect.poll(isVisible).toBe(true)
 })
 
 test('on a page that is zoomed in very far, the builder scrolls to a settings page and back', async () => {
   const { page } = await openApplication('builder/?config=configs/charts.json#tools', { viewport })
-  const application = await frameWithMap(page)
+  const application = await waitForMapFrame(page)
   const button = page.locator('#widgets .settings').first()
   await button.click()
   const dialog = application.locator('.kesto-popup:not([inert])')

@@ -10,22 +10,22 @@ const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/ax
  */
 export default async function expectReadable(
   page: Page | Frame,
-  what: string,
-  onlyColours: boolean,
+  context: string,
+  onlyColors: boolean,
 ): Promise<void> {
   await page.waitForFunction(
     'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
   )
-  const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
+  const runOnly = onlyColors ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
   // If `page` is a frame, the page around it stays unpainted.
-  const paint = (isPainted: boolean) =>
+  const setPainted = (isPainted: boolean) =>
     page.evaluate(`for (const sheet of document.adoptedStyleSheets) sheet.disabled = ${isPainted}`)
-  await paint(true)
+  await setPainted(true)
   // Load the checker only once, because it is long.
   if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(checker)
   const violations =
     await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)}, resultTypes: ['violations'], selectors: false })
     .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
-  await paint(false)
-  expect.soft(violations, what).toEqual([])
+  await setPainted(false)
+  expect.soft(violations, context).toEqual([])
 }

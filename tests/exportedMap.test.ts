@@ -7,7 +7,7 @@ import expectReadable from './expectReadable'
 import { openApplication, phone } from './openPage'
 import simulateFailure from './simulateFailure'
 
-const address = 'kovrin_2017_03_18-22_16_19_735197/'
+const mapPath = 'kovrin_2017_03_18-22_16_19_735197/'
 
 /** Takes degrees. On a page of 1280 by 800 pixels, the map's center is near 98° west and 39° north. */
 const area = (west: number, south: number, size: number, properties: object) => ({
@@ -27,7 +27,7 @@ const areas = [
 async function openMap(options: Parameters<typeof openApplication>[1] = {}, features: object[] = areas) {
   const json = { type: 'FeatureCollection', features }
   const serve = (page: Page) => page.route('**/WFSServer?*', (route) => route.fulfill({ json }))
-  const opened = await openApplication(address, { ...options, serve })
+  const opened = await openApplication(mapPath, { ...options, serve })
   await opened.page.getByText('Loading warnings').waitFor({ state: 'detached' })
   return { ...opened, popup: opened.page.locator('#popup') }
 }
@@ -35,13 +35,13 @@ async function openMap(options: Parameters<typeof openApplication>[1] = {}, feat
 test('opened from a folder, the page shows thousands of warnings', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'map-'))
   try {
-    const page = readFileSync(join(inject('application'), address, 'index.html'), 'utf8')
+    const page = readFileSync(join(inject('application'), mapPath, 'index.html'), 'utf8')
     const file = join(folder, 'index.html')
     writeFileSync(file, page.replace('data-server=""', `data-server="${inject('services')}"`))
     const opened = await openApplication('config.json')
-    const answer = opened.page.waitForResponse(/WFSServer/)
+    const response = opened.page.waitForResponse(/WFSServer/)
     await opened.page.goto(`file://${file}`)
-    const { features } = (await (await answer).json()) as { features: { properties: object }[] }
+    const { features } = (await (await response).json()) as { features: { properties: object }[] }
     expect(features.length).toBeGreaterThan(4000)
     expect(Object.keys(features[0]!.properties)).toHaveLength(23)
     await opened.page.getByText('Loading warnings').waitFor({ state: 'detached' })
@@ -52,7 +52,7 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
       })
       .toBe(23)
     expect(await opened.page.getByText('could not be loaded').count()).toBe(0)
-    expect(opened.asked.some((url) => url.includes('REQUEST=GetMap'))).toBe(true)
+    expect(opened.requestedUrls.some((url) => url.includes('REQUEST=GetMap'))).toBe(true)
     expect(opened.errors).toEqual([])
   } finally {
     rmSync(folder, { recursive: true })
@@ -84,7 +84,7 @@ test.for([areas, areas.map(latitudeFirst)])(
   },
 )
 
-test('taps describe areas and measure distances, and each button responds only once', async () => {
+test('users can tap to read descriptions and measure distances, and each button responds only once', async () => {
   const { page, popup, errors } = await openMap(phone)
   await page.touchscreen.tap(195, 390)
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
@@ -109,7 +109,7 @@ test('taps describe areas and measure distances, and each button responds only o
   expect(errors).toEqual([])
 })
 
-test('the keyboard describes areas, measures distances, and cancels a line', async () => {
+test('keyboard users can read descriptions, measure distances, and cancel a line', async () => {
   const { page, popup, errors } = await openMap({})
   const map = page.getByRole('application')
   await map.focus()
@@ -135,7 +135,7 @@ test('the keyboard describes areas, measures distances, and cancels a line', asy
 })
 
 test("the map moves to the user's location, or says that it couldn't be found", async () => {
-  const here = {
+  const permitted = {
     permissions: ['geolocation'],
     geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
   }
@@ -146,10 +146,10 @@ test("the map moves to the user's location, or says that it couldn't be found", 
         return popup.textContent()
       })
       .toContain('Flood Warning')
-  const found = await openMap(here)
+  const located = await openMap(permitted)
   const button = (page: Page) => page.getByRole('button', { name: 'Show where I am' })
-  await button(found.page).click()
-  await expectFlood(found.page, found.popup)
+  await button(located.page).click()
+  await expectFlood(located.page, located.popup)
 
   const refused = await openMap({ permissions: [] })
   await button(refused.page).click()
@@ -159,8 +159,8 @@ test("the map moves to the user's location, or says that it couldn't be found", 
 
   // The user allows access to the location after all, and tries again.
   const { page, popup } = refused
-  await page.context().setGeolocation(here.geolocation)
-  await page.context().grantPermissions(here.permissions)
+  await page.context().setGeolocation(permitted.geolocation)
+  await page.context().grantPermissions(permitted.permissions)
   await button(page).click()
   await expect.poll(() => page.locator('#notices').textContent()).toBe('')
   await button(page).click()
@@ -171,25 +171,27 @@ test("the map moves to the user's location, or says that it couldn't be found", 
 test.for(['missing', 'html', 'error'] as const)(
   "%s: data that couldn't be loaded is reported, and can be requested again",
   async (failure) => {
-    const clear: (() => Promise<void>)[] = []
-    const { page } = await openApplication(address, {
+    const stopFailures: (() => Promise<void>)[] = []
+    const { page } = await openApplication(mapPath, {
       async serve(page) {
         for (const service of [/WFSServer/, /WMSServer/])
-          clear.push(await simulateFailure(page, service, failure))
+          stopFailures.push(await simulateFailure(page, service, failure))
       },
     })
     const notices = page.locator('#notices p')
     await notices.getByText('The warnings could not be loaded.').waitFor()
     await notices.getByText('Parts of the radar could not be loaded.').waitFor()
-    for (const end of clear) await end()
-    for (const left of [1, 0]) {
+    for (const stopFailure of stopFailures) await stopFailure()
+    for (const remaining of [1, 0]) {
       await notices.getByRole('button', { name: 'Try again' }).first().click()
-      await expect.poll(() => notices.count()).toBe(left)
+      await expect.poll(() => notices.count()).toBe(remaining)
     }
   },
 )
 
 function latitudeFirst(feature: ReturnType<typeof area>): ReturnType<typeof area> {
-  const coordinates = feature.geometry.coordinates.map((ring) => ring.map((place) => place.toReversed()))
+  const coordinates = feature.geometry.coordinates.map((ring) =>
+    ring.map((position) => position.toReversed()),
+  )
   return { ...feature, geometry: { ...feature.geometry, coordinates } }
 }

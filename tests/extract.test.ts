@@ -45,8 +45,8 @@ test('after signing in, a user extracts data, and can download it right away and
   await page.getByRole('button', { name: 'Run Analysis' }).click()
   const file = await save(page, 'Download')
   expect(file.suggestedFilename()).toBe('Layers.zip')
-  const taken = unzipSync(await readFile(await file.path()))
-  expect(strFromU8(taken['Bicycle Counts.csv']!)).toContain('LONGITUDE')
+  const archive = unzipSync(await readFile(await file.path()))
+  expect(strFromU8(archive['Bicycle Counts.csv']!)).toContain('LONGITUDE')
 
   const [item] = await Promise.all([
     page.waitForEvent('popup'),
@@ -59,12 +59,12 @@ test('after signing in, a user extracts data, and can download it right away and
   expect((await save(item, `Download: ${title}`)).suggestedFilename()).toBe('Layers.zip')
 
   // Only the item's owner can download the file. Others are asked to sign in.
-  const address = new URL(
+  const url = new URL(
     (await item.getByRole('link', { name: `Download: ${title}` }).getAttribute('href')) ?? '',
     item.url(),
   )
-  const stranger = await fetch(address)
-  expect(stranger.url).toContain('/oauth2/authorize')
-  expect(stranger.headers.get('content-disposition')).toBeNull()
+  const response = await fetch(url)
+  expect(response.url).toContain('/oauth2/authorize')
+  expect(response.headers.get('content-disposition')).toBeNull()
   expect(errors).toEqual([])
 })

@@ -12,7 +12,10 @@ const firefox = findFirefox()
 const errors: string[] = []
 let profile: string
 let browser: ChildProcess | undefined
-let ask: (method: string, params: object) => Promise<{ context?: string; result?: { value?: unknown } }>
+let sendCommand: (
+  method: string,
+  params: object,
+) => Promise<{ context?: string; result?: { value?: unknown } }>
 
 // Playwright needs its own build of Firefox, but every Firefox supports this protocol.
 beforeAll(async () => {
@@ -23,29 +26,29 @@ beforeAll(async () => {
   const env = { ...process.env, HOME: profile, https_proxy: 'http://localhost:9' }
   const started = spawn(firefox, args, { env })
   browser = started
-  const address = await new Promise<string>((resolve, reject) => {
-    let said = ''
+  const url = await new Promise<string>((resolve, reject) => {
+    let output = ''
     started.stderr.on('data', (text) => {
-      said += text
-      const [, found] = /(ws:\S+)\s/.exec(said) ?? []
-      if (found) resolve(found)
+      output += text
+      const [, match] = /(ws:\S+)\s/.exec(output) ?? []
+      if (match) resolve(match)
     })
-    started.once('close', () => reject(new Error(`Firefox has ended: ${said}`)))
+    started.once('close', () => reject(new Error(`Firefox has ended: ${output}`)))
   })
-  const socket = new WebSocket(`${address}/session`)
+  const socket = new WebSocket(`${url}/session`)
   await once(socket, 'open')
-  const asked: ((result: object) => void)[] = []
+  const pending: ((result: object) => void)[] = []
   socket.on('message', (data) => {
     const { id, result = {}, message, params } = JSON.parse(String(data))
     const error = message ?? (params?.level === 'error' && params.text)
     // Slow responses on a busy machine aren't errors.
     if (error && !error.includes('There was no response within')) errors.push(error)
-    asked[id]?.(result)
+    pending[id]?.(result)
   })
-  ask = (method, params) =>
-    new Promise((resolve) => socket.send(JSON.stringify({ id: asked.push(resolve) - 1, method, params })))
-  await ask('session.new', { capabilities: {} })
-  await ask('session.subscribe', { events: ['log.entryAdded'] })
+  sendCommand = (method, params) =>
+    new Promise((resolve) => socket.send(JSON.stringify({ id: pending.push(resolve) - 1, method, params })))
+  await sendCommand('session.new', { capabilities: {} })
+  await sendCommand('session.subscribe', { events: ['log.entryAdded'] })
 })
 
 afterAll(async () => {
@@ -54,15 +57,18 @@ afterAll(async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
-const addresses = ['builder/', ...includedExamples.map((name) => `?config=${name}`)]
+const pages = ['builder/', ...includedExamples.map((name) => `?config=${name}`)]
 
-test.skipIf(!firefox).each(addresses)('%s opens in Firefox, too', async (address) => {
+test.skipIf(!firefox).each(pages)('%s opens in Firefox, too', async (page) => {
   errors.length = 0
-  const { context } = await ask('browsingContext.create', { type: 'tab' })
-  await ask('browsingContext.navigate', { context, url: `${inject('services')}/${address}` })
+  const { context } = await sendCommand('browsingContext.create', { type: 'tab' })
+  await sendCommand('browsingContext.navigate', { context, url: `${inject('services')}/${page}` })
   const expression = '[window, ...Array.from(window)].some((page) => page._viewerMap?.loaded)'
-  const question = { expression, target: { context }, awaitPromise: false }
-  const look = async () => ({ errors, isLoaded: (await ask('script.evaluate', question)).result?.value })
-  await expect.poll(look).toEqual({ errors: [], isLoaded: true })
-  await ask('browsingContext.close', { context })
+  const parameters = { expression, target: { context }, awaitPromise: false }
+  const readState = async () => ({
+    errors,
+    isLoaded: (await sendCommand('script.evaluate', parameters)).result?.value,
+  })
+  await expect.poll(readState).toEqual({ errors: [], isLoaded: true })
+  await sendCommand('browsingContext.close', { context })
 })

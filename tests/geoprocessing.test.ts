@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import shapefile, { utm14 } from '../services/formats/shapefile.fixture'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town from './town'
 
 const fees = ['PARCEL_NO,FEE', '1709-008,5', '1610-007,15', '1724-008,25', 'nowhere,3'].join('\n')
@@ -15,7 +15,7 @@ async function drawBox(page: Page, layer: string, [left, top]: number[], [right,
   await page.mouse.move(right!, bottom!, { steps: 3 })
   await page.mouse.up()
   await expect
-    .poll(() => inPage(page, `return _viewerMap.getLayer('${layer}').graphics.length`))
+    .poll(() => runInPage(page, `return _viewerMap.getLayer('${layer}').graphics.length`))
     .toBeGreaterThan(0)
 }
 
@@ -26,7 +26,7 @@ async function confirm(page: Page, text: string) {
 
 /** The widget's layers on the map, starting with the lowest. */
 const layersOf = (page: Page, id: string) =>
-  inPage<string[]>(page, `return _viewerMap.graphicsLayerIds.filter((name) => name.startsWith('${id}'))`)
+  runInPage<string[]>(page, `return _viewerMap.graphicsLayerIds.filter((name) => name.startsWith('${id}'))`)
 
 test('a tool shows the rows of an uploaded file on the map, and running it again replaces them', async () => {
   const { page, errors } = await openApplication('?config=configs/planning.json')
@@ -44,8 +44,8 @@ test('a tool shows the rows of an uploaded file on the map, and running it again
   await confirm(page, 'File upload success!')
   await drawBox(page, 'tableArea', [180, 240], [420, 420])
   await execute.click()
-  const found = form.locator('.output-node', { hasText: 'Places found' })
-  await found.getByText('2', { exact: true }).waitFor()
+  const foundPlaces = form.locator('.output-node', { hasText: 'Places found' })
+  await foundPlaces.getByText('2', { exact: true }).waitFor()
   await form.getByText('Rows without a matching place: 1.').waitFor()
   await form.getByText('The result is drawn on the map.').waitFor()
   await expect.poll(() => layersOf(page, 'table')).toEqual(['tableArea', 'tableJoined'])
@@ -63,7 +63,7 @@ test('a tool shows the rows of an uploaded file on the map, and running it again
   await form.getByRole('tab', { name: 'Input' }).click()
   await form.getByRole('button', { name: 'Clear' }).click()
   await execute.click()
-  await found.getByText('3', { exact: true }).waitFor()
+  await foundPlaces.getByText('3', { exact: true }).waitFor()
   await expect.poll(() => layersOf(page, 'table')).toEqual(['tableArea', 'tableJoined'])
   expect(errors).toEqual([])
 })
@@ -90,7 +90,7 @@ test('a long job shows its progress, ends on the server when it is canceled, and
     },
     widgetPool: {},
   }
-  const { page, asked } = await openApplication('', { config })
+  const { page, requestedUrls } = await openApplication('', { config })
   const open = (name: string) => page.getByRole('button', { name }).click()
   const execute = page.getByRole('button', { name: 'Execute' })
   await open('CheckSpacing')
@@ -98,7 +98,7 @@ test('a long job shows its progress, ends on the server when it is canceled, and
   await page.getByText(/^Checked 0 of \d+ blocks/).waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await page.getByText('Canceled').waitFor()
-  const job = asked.find((address) => /jobs\/\w+\?/.test(address))!
+  const job = requestedUrls.find((url) => /jobs\/\w+\?/.test(url))!
   await expect
     .poll(async () => (await (await fetch(new URL(job, inject('services')))).json()).jobStatus)
     .toBe('corvaneJobCancelled')
@@ -113,12 +113,17 @@ test('a long job shows its progress, ends on the server when it is canceled, and
   expect(await execute.getAttribute('aria-disabled')).toBe('false')
 })
 
-test('an uploaded shapefile stays on the map until it is cleared, and a missing part of it is named', async () => {
-  const Places = { name: 'Places', label: 'Places', dataType: 'GPFeatureRecordSetLayer', required: true }
+test('an uploaded shapefile stays on the map until it is cleared, and a message names a missing file', async () => {
+  const placesParameter = {
+    name: 'Places',
+    label: 'Places',
+    dataType: 'GPFeatureRecordSetLayer',
+    required: true,
+  }
   const config = {
     taskUrl: '/server/rest/services/Planning/Analysis/GPServer/FindNearest',
     isSynchronous: true,
-    inputParams: [{ ...Places, featureSetMode: 'file' }],
+    inputParams: [{ ...placesParameter, featureSetMode: 'file' }],
     outputParams: [{ name: 'Distances', label: 'Distances', dataType: 'GPRecordSet', visible: true }],
   }
   const { page } = await openApplication('', {
@@ -134,7 +139,7 @@ test('an uploaded shapefile stays on the map until it is cleared, and a missing 
     },
   })
   await page.getByRole('button', { name: 'Nearest' }).click()
-  const pick = (without: string[]) =>
+  const upload = (without: string[]) =>
     page.locator('[type=file]').setInputFiles({
       name: 'stops.zip',
       mimeType: 'application/zip',
@@ -147,15 +152,15 @@ test('an uploaded shapefile stays on the map until it is cleared, and a missing 
         }),
       ),
     })
-  await pick(['dbf'])
+  await upload(['dbf'])
   await confirm(page, '.dbf')
-  await pick([])
+  await upload([])
   const clear = page.getByRole('button', { name: 'Clear' })
   await clear.waitFor()
   await page.getByRole('button', { name: 'Execute' }).click()
   await page.getByText('Bus and tram stops').first().waitFor()
   await page.getByRole('tab', { name: 'Input' }).click()
-  const count = () => inPage<number>(page, 'return _viewerMap.graphicsLayerIds.length')
+  const count = () => runInPage<number>(page, 'return _viewerMap.graphicsLayerIds.length')
   const before = await count()
   await clear.click()
   expect(await count()).toBe(before - 1)

@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication, phone, signInAtPortal } from './openPage'
+import { openApplication, phone, runInPage, signInAtPortal } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const sample = (id: string, name: string, label: string) => ({
@@ -37,7 +37,7 @@ const config = {
   },
 }
 
-test('a user signs in from the header, and out from a phone’s panel of links', async () => {
+test('users sign in from the header, and sign out from the links panel on a phone', async () => {
   const { page, errors } = await openApplication('', { config })
   const { username } = inject('accounts').viewer
   const section = page.locator('.signin-section')
@@ -58,8 +58,8 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   await panel.getByText(username).waitFor()
   await Promise.all([page.waitForEvent('load'), panel.getByText('Sign Out').click()])
   await page.setViewportSize({ width: 1000, height: 600 })
-  const [again] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
-  await again.waitForSelector('input[name="password"]')
+  const [signInPage] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
+  await signInPage.waitForSelector('input[name="password"]')
   expect(errors).toEqual([])
 })
 
@@ -68,7 +68,7 @@ test('an open widget stays open when the builder changes the header, even if it 
   await page.getByRole('button', { name: 'Talk' }).tap()
   await page.getByRole('menuitem', { name: 'Widget A' }).tap()
   await page.waitForSelector('#a_panel .kesto-widget')
-  await inPage(
+  await runInPage(
     page,
     `const { default: topic } = await import('toolkit/topic')
      const { default: ConfigManager } = await import('kesto/ConfigManager')
@@ -82,7 +82,7 @@ test('an open widget stays open when the builder changes the header, even if it 
   expect(await page.locator('.drop-triangle').count()).toBe(0)
 
   // Groups without a setting open all their widgets, even if another widget requests only one of them.
-  await inPage(
+  await runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
      await WidgetManager.getInstance().triggerWidgetOpen('b')`,

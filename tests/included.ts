@@ -9,15 +9,15 @@ const examples = includedExamples.map((name) =>
   readFileSync(new URL(`../app/${name}`, import.meta.url), 'utf8'),
 )
 /** Widgets that are in none of the examples. */
-const others =
+const otherWidgets =
   'About Bookmark Measurement OverviewMap Splash Swipe TimeSlider samplewidgets/CustomWidgetTemplate'
 
 /** Whether a file comes with the application. Widgets and themes that developers have added can have any texts. */
 export function isIncluded(path: string): boolean {
-  const [, place, name] = /^(widgets|themes)\/((?:samplewidgets\/)?\w+)\//.exec(path) ?? []
-  if (!name || others.split(' ').includes(name)) return true
-  const named = place === 'themes' ? `"name": "${name}"` : `"widgets/${name}/Widget"`
-  return examples.some((text) => text.includes(named))
+  const [, folder, name] = /^(widgets|themes)\/((?:samplewidgets\/)?\w+)\//.exec(path) ?? []
+  if (!name || otherWidgets.split(' ').includes(name)) return true
+  const mention = folder === 'themes' ? `"name": "${name}"` : `"widgets/${name}/Widget"`
+  return examples.some((text) => text.includes(mention))
 }
 
 /** These languages have all texts. One that a developer adds may begin with a few. */

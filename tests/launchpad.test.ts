@@ -7,7 +7,7 @@ import town from './town'
 
 const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
 const { widgetOnScreen, widgetPool, mobileLayout } = layout
-/** Includes the search box, which the layout only has a place for. */
+/** Includes the search box, which the layout only has a slot for. */
 const widgets = widgetOnScreen.widgets.map((widget) => ({ ...widget, visible: true }))
 const config = {
   ...town,
@@ -23,7 +23,7 @@ const config = {
 
 const boxOf = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())!
 
-test('the search box is in the header, and texts that make room for it come back', async () => {
+test('the search box is in the header, and titles that were hidden to make room for it come back', async () => {
   const { page, errors } = await openApplication('', { config })
   await page.waitForSelector('.kesto-widget-search input')
   const isInside = async () => {
@@ -51,7 +51,7 @@ test('the search box is in the header, and texts that make room for it come back
 
   // The About page can be closed, and reopens as it was.
   const about = page.locator('.kesto-widget-about')
-  for (let time = 0; time < 2; time++) {
+  for (let i = 0; i < 2; i++) {
     await page.click('.links-icon')
     expect(await page.getAttribute('.kesto-launchpad-links a', 'href')).toBeNull()
     await page.click('.kesto-launchpad-links >> text=About')
@@ -66,9 +66,9 @@ test('the search box is in the header, and texts that make room for it come back
 test.each(['', '?locale=ar'])(
   'on a phone, everything is within reach and can be read (%s)',
   async (query) => {
-    const { page, errors, rest } = await openApplication(query, { config, ...phone })
+    const { page, errors, waitForIdle } = await openApplication(query, { config, ...phone })
     await page.waitForSelector('.kesto-widget-search input')
-    await rest()
+    await waitForIdle()
     await expectReadable(page, 'closed', false)
     await page.locator('.kesto-anchorbar-iconitem:visible').last().tap()
     await expectReadable(page, 'more', false)
@@ -81,10 +81,10 @@ test.each(['', '?locale=ar'])(
     // The icon of the folded panel can be dragged with a finger.
     const from = await boxOf(page, '#w9_panel')
     const touch = await page.context().newCDPSession(page)
-    const at = (x: number, y: number) => [{ x: from.x + 20 + x, y: from.y + 20 + y }]
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0, 0) })
+    const touchAt = (x: number, y: number) => [{ x: from.x + 20 + x, y: from.y + 20 + y }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: touchAt(0, 0) })
     for (const y of [40, 80])
-      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(0, y) })
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: touchAt(0, y) })
     await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
     await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(from.y + 80)
     expect(errors.filter((text) => !text.includes('404'))).toEqual([])

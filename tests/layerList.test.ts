@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inPage, inTurn, openApplication, phone } from './openPage'
+import { openApplication, phone, reusePage, runInPage } from './openPage'
 import simulateFailure from './simulateFailure'
 import town from './town'
 
@@ -24,7 +24,7 @@ test('on a phone, a tap hides a layer, and another layer can be moved', async ()
 
   const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
   await land.getByRole('checkbox').tap()
-  await expect.poll(() => inPage(page, `return _viewerMap.getLayer('land').visible`)).toBe(false)
+  await expect.poll(() => runInPage(page, `return _viewerMap.getLayer('land').visible`)).toBe(false)
   expect(await land.getAttribute('aria-checked')).toBe('false')
 
   await page.getByRole('button', { name: second, exact: true }).tap()
@@ -33,18 +33,18 @@ test('on a phone, a tap hides a layer, and another layer can be moved', async ()
   expect(errors).toEqual([])
 })
 
-const openNext = inTurn()
+const openNext = reusePage()
 
 test("if the server can't draw a layer, the list says why until it can", async () => {
   const { page } = await openNext(config)
   await page.locator('.kesto-widget-onscreen-icon').click()
   const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
   await land.waitFor()
-  const mend = await simulateFailure(page, /LandAndBuildings\/MapServer\/export/, 'error')
-  await inPage(page, `_viewerMap.getLayer('land').refresh()`)
+  const stopFailure = await simulateFailure(page, /LandAndBuildings\/MapServer\/export/, 'error')
+  await runInPage(page, `_viewerMap.getLayer('land').refresh()`)
   const reason = land.getByText('drawn right now: The service is resting.')
   await reason.waitFor()
-  await mend()
+  await stopFailure()
   await reason.waitFor({ state: 'hidden' })
 })
 
@@ -54,18 +54,18 @@ test("zooming to a layer on both sides of the date line doesn't show the whole w
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByRole('treeitem', { name: 'Counties and States', exact: true }).click()
   const [alaska, maine] = ['new Point(-152, 64)', 'new Point(-69, 45)']
-  const shows = () =>
-    inPage(
+  const checkView = () =>
+    runInPage(
       page,
       `const { default: Point } = await import('corvane/geometry/Point')
-      const isIn = (place) => { const { x, y } = _viewerMap.toScreen(place); return x > 0 && x < 1280 && y > 0 }
+      const isIn = (point) => { const { x, y } = _viewerMap.toScreen(point); return x > 0 && x < 1280 && y > 0 }
       return [isIn(${alaska}), isIn(${maine}), _viewerMap.extent.getWidth() < 3e7]`,
     )
   const zoom = async () => {
     await page.getByRole('button', { name: 'States', exact: true }).click()
     await page.getByRole('menuitem', { name: 'Zoom to' }).click()
-    const isThere = expect.poll(shows, { timeout: 10_000 }).toEqual([true, true, true])
-    return isThere.then(
+    const isShown = expect.poll(checkView, { timeout: 10_000 }).toEqual([true, true, true])
+    return isShown.then(
       () => true,
       () => false,
     )

@@ -2,8 +2,8 @@ import type { BrowserContextOptions, Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import application from '../app/config.json'
 import control from '../app/configs/control.json'
-import { frameWithMap } from './builderPage'
-import { configure, inPage, leaveMapBlank, openApplication, phone, stopDrawing } from './openPage'
+import { waitForMapFrame } from './builderPage'
+import { configure, leaveMapBlank, openApplication, phone, runInPage, stopDrawing } from './openPage'
 
 const themes = [
   'FoldableTheme',
@@ -42,7 +42,7 @@ const withSummary = {
   },
 }
 /** Only the final positions of panels matter here, not their animation or the map. */
-const still = { reducedMotion: 'reduce', serve: leaveMapBlank } as const
+const pageOptions = { reducedMotion: 'reduce', serve: leaveMapBlank } as const
 /**
  * The sizes that are checked on each device. A desktop's window gets smaller. A phone is rotated; its browser's bars
  * take some of the height.
@@ -52,14 +52,14 @@ const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][]
   [phone, { width: 390, height: 660 }, { width: 667, height: 300 }],
 ]
 /** `LAYOUTS=all`, or the name of a theme, opens every tool in every layout, which takes twice as long. */
-const { LAYOUTS: thorough = '' } = process.env
-const isThorough = themes.includes(thorough) || thorough === 'all'
+const { LAYOUTS: selection = '' } = process.env
+const isThorough = themes.includes(selection) || selection === 'all'
 const timeout = isThorough ? 1_800_000 : 570_000
 const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')
   && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
 
 /** Finds controls and important texts that are outside the page or covered. */
-const hidden = `(() => {
+const findHidden = `(() => {
   const [unpainted] = document.adoptedStyleSheets
   unpainted.disabled = true
   const parts = '#map_root ~ button, #map_root ~ * button, #map_root ~ * input, #kesto-layout-manager > :not(#map) button, #kesto-layout-manager > :not(#map) input'
@@ -70,16 +70,16 @@ const hidden = `(() => {
     const { left, top, width, height } = node.getBoundingClientRect()
     if (width < 4 || height < 4) return []
     const [x, y] = [left + width / 2, top + height / 2]
-    // What its own panel has scrolled away is reached by scrolling.
+    // If its own panel has scrolled it out of view, users can scroll to it.
     for (let box = node.parentElement; box && box.id !== 'map'; box = box.parentElement) {
       const { left, top, right, bottom } = box.getBoundingClientRect()
       const isClipped = x <= left || x >= right || y <= top || y >= bottom
       if (isClipped && getComputedStyle(box).overflow !== 'visible') return []
     }
     const isText = node.matches(texts)
-    // The line of a swipe is thin, and goes where one wants it.
-    const passed = '.corvane-map, [role=slider]:is(.vertical, .horizontal, .scope)'
-    const above = document.elementsFromPoint(x, y).find((other) => !isText || !other.closest(passed))
+    // The line of a swipe is thin, and users can drag it away.
+    const ignored = '.corvane-map, [role=slider]:is(.vertical, .horizontal, .scope)'
+    const above = document.elementsFromPoint(x, y).find((other) => !isText || !other.closest(ignored))
     if (!above && isText && x > 0 && y > 0 && x < innerWidth && y < innerHeight) return []
     const isFree = above && (node.contains(above) || above.contains(node) || above.closest('label')?.control === node)
     return isFree ? [] : [nameOf(node) + ' under ' + (above ? nameOf(above) : 'the edge')]
@@ -91,61 +91,62 @@ const hidden = `(() => {
 test('in every layout of every theme, nothing covers a control, whatever is open', {
   timeout,
 }, async () => {
-  const { page: builder } = await openApplication('builder/#look', { ...still, config: withSummary })
-  const frame = await frameWithMap(builder)
+  const { page: builder } = await openApplication('builder/#look', { ...pageOptions, config: withSummary })
+  const frame = await waitForMapFrame(builder)
   await stopDrawing(frame)
-  const found: string[] = []
+  const problems: string[] = []
   /** One page for each device. It opens one application after the other. */
   const pages: Page[] = []
-  for (const theme of themes.includes(thorough) ? [thorough] : themes) {
+  for (const theme of themes.includes(selection) ? [selection] : themes) {
     await builder.selectOption('#theme', theme)
     await builder.locator(`#layouts img[src*="/${theme}/"]`).first().waitFor()
     const layouts = await builder
       .locator('#layouts input')
       .evaluateAll((nodes) => nodes.map((node) => (node as HTMLInputElement).value))
     for (const layout of layouts) {
-      const config = await layOut(builder, frame, layout)
+      const config = await applyLayout(builder, frame, layout)
       await Promise.all(
         devices.map(async ([options, ...sizes], index) => {
-          const look = async (page: Page, tool = '') => {
+          const check = async (page: Page, tool = '') => {
             for (const size of sizes) {
               await page.setViewportSize(size)
-              const at = `${theme}, ${layout}, ${size.width}: ${tool}`
+              const context = `${theme}, ${layout}, ${size.width}: ${tool}`
               // Elements that are still moving get some time.
-              const covered = async () => ((await page.evaluate(hidden)) as string[]).map((text) => at + text)
+              const findCovered = async () =>
+                ((await page.evaluate(findHidden)) as string[]).map((text) => context + text)
               await expect
-                .poll(covered, { interval: 250 })
+                .poll(findCovered, { interval: 250 })
                 .toEqual([])
-                .catch(async () => found.push(...(await covered())))
+                .catch(async () => problems.push(...(await findCovered())))
             }
             // Start the next check with the current size, to see how a tool opens in it.
             sizes.reverse()
           }
           const isFirst = layout === 'default'
-          const fresh = isFirst && (await openApplication('', { ...still, ...options, config })).page
-          // Visitors see a theme on a fresh page.
-          if (fresh) {
-            await getReady(fresh)
-            await look(fresh)
+          const newPage = isFirst && (await openApplication('', { ...pageOptions, ...options, config })).page
+          // Check each theme on a fresh page first, as visitors see it.
+          if (newPage) {
+            await getReady(newPage)
+            await check(newPage)
           }
-          const page = (pages[index] ??= fresh as Page)
-          if (page !== fresh) {
-            if (fresh) await fresh.context().close()
+          const page = (pages[index] ??= newPage as Page)
+          if (page !== newPage) {
+            if (newPage) await newPage.context().close()
             await configure(page, config)
             await getReady(page)
-            if (!fresh) await look(page)
+            if (!newPage) await check(page)
           }
           // The other layouts open the same panels in nearly the same places.
-          const isWhole = isFirst || isThorough
-          for (const tool of [...(isWhole ? tools : []), summary.label]) {
+          const opensAllTools = isFirst || isThorough
+          for (const tool of [...(opensAllTools ? tools : []), summary.label]) {
             await openTool(page, tool)
-            await look(page, `${tool} open, `)
+            await check(page, `${tool} open, `)
           }
         }),
       )
     }
   }
-  expect(found).toEqual([])
+  expect(problems).toEqual([])
 })
 
 async function getReady(page: Page): Promise<void> {
@@ -154,7 +155,7 @@ async function getReady(page: Page): Promise<void> {
 }
 
 /** Lays out the application in the builder, and returns the configuration that would be saved. */
-async function layOut(page: Page, frame: Frame, layout: string): Promise<object> {
+async function applyLayout(page: Page, frame: Frame, layout: string): Promise<object> {
   await frame.evaluate(`import('toolkit/topic').then(({ default: topic }) => {
     globalThis.laidOut = new Promise((resolve) => topic.subscribe('appConfigChanged', resolve))
   })`)
@@ -163,9 +164,9 @@ async function layOut(page: Page, frame: Frame, layout: string): Promise<object>
   return frame.evaluate('laidOut.then((config) => config.getCleanConfig())')
 }
 
-/** Opens only this tool, wherever the theme has it. Some themes have no place for all tools. */
+/** Opens only this tool, wherever the theme has it. Some themes don't have slots for all tools. */
 function openTool(page: Page, label: string): Promise<unknown> {
-  return inPage(
+  return runInPage(
     page,
     `const { widgetManager, panels } = _panelManager
     for (const panel of panels) if (!panel.configId) await _panelManager.closePanel(panel)

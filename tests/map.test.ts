@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import simulateFailure from './simulateFailure'
 import town from './town'
 
@@ -7,13 +7,13 @@ import town from './town'
 const ready = `globalThis._viewerMap?.loaded
   && document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.corvane-map')`
 /** What the user sees of the map: its center and level, and every checkbox of the layer model. */
-const look = `
+const readView = `
   const { default: LayerInfos } = await import('kesto/LayerInfos/LayerInfos')
   const model = await LayerInfos.getInstance(_viewerMap, _viewerMap.itemInfo)
   const boxes = {}
   model.traversal((info) => { boxes[info.id] = [info.isVisible(), info.isShowInMap()] })
   const { x, y } = _viewerMap.extent.getCenter()
-  const seen = { boxes, place: [Math.round(x), Math.round(y)], level: _viewerMap.getLevel() }`
+  const view = { boxes, center: [Math.round(x), Math.round(y)], level: _viewerMap.getLevel() }`
 
 const config = {
   ...town,
@@ -24,10 +24,10 @@ test('a link with a marker opens the map at its location', async () => {
   const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16', { config })
   await page.waitForFunction(ready)
   const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(5)'
-  await expect.poll(() => inPage(page, center)).toBe('-96.70260')
-  expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
+  await expect.poll(() => runInPage(page, center)).toBe('-96.70260')
+  expect(await runInPage(page, 'return _viewerMap.getLevel()')).toBe(16)
   // The marker appears shortly after the map has moved, above the map's three layers.
-  await expect.poll(() => inPage(page, 'return _viewerMap.graphicsLayerIds.length')).toBe(4)
+  await expect.poll(() => runInPage(page, 'return _viewerMap.graphicsLayerIds.length')).toBe(4)
   await page.mouse.click(640, 395)
   await page.waitForSelector('.corvanePopup >> text=Meet here')
   expect(errors).toEqual([])
@@ -37,44 +37,44 @@ test('after a reload, the user can return to the last view', async () => {
   const { page, errors } = await openApplication('', { config })
   await page.waitForFunction(ready)
   // The application reads the last view before it stores a new one.
-  const isLookedAt = () =>
-    inPage<boolean>(
+  const hasReadView = () =>
+    runInPage<boolean>(
       page,
       `const { default: MapManager } = await import('kesto/MapManager')
       return !!MapManager.getInstance().layerInfosObj`,
     )
-  await expect.poll(isLookedAt).toBe(true)
-  const before = await inPage(
+  await expect.poll(hasReadView).toBe(true)
+  const before = await runInPage(
     page,
-    `${look}
+    `${readView}
     for (const id of ['land_2', 'requests']) model.getLayerInfoById(id).setTopLayerVisible(false)
     model.getLayerInfoById('land_3').setTopLayerVisible(true)
     await _viewerMap.centerAndZoom(_viewerMap.extent.getCenter().offset(900, 300), 17)
-    return seen`,
+    return view`,
   )
-  const left = await inPage(page, `${look}; return seen`)
-  expect(left).not.toEqual(before)
+  const lastView = await runInPage(page, `${readView}; return view`)
+  expect(lastView).not.toEqual(before)
   // Another application in the same folder stores its view separately.
-  const address = page.url()
-  await page.goto(`${address}?config=configs/cities.json`)
+  const url = page.url()
+  await page.goto(`${url}?config=configs/cities.json`)
   await page.waitForFunction(ready)
-  await expect.poll(isLookedAt).toBe(true)
-  await page.goto(address)
+  await expect.poll(hasReadView).toBe(true)
+  await page.goto(url)
   await page.waitForFunction(ready)
-  expect(await inPage(page, `${look}; return seen`)).toEqual(before)
+  expect(await runInPage(page, `${readView}; return view`)).toEqual(before)
   await page.click('.appstate-tips')
-  await expect.poll(() => inPage(page, `${look}; return seen`)).toEqual(left)
+  await expect.poll(() => runInPage(page, `${readView}; return view`)).toEqual(lastView)
   expect(errors).toEqual([])
 })
 
 test('on a phone, a tap opens a narrow pop-up, which leads to all of its content', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.waitForFunction(`${ready} && _viewerMap.getLayer('requests')?.graphics.length`)
-  const [x, y] = await inPage<number[]>(
+  const [x, y] = await runInPage<number[]>(
     page,
     `const { graphics } = _viewerMap.getLayer('requests')
-    const places = graphics.map(({ geometry }) => _viewerMap.toScreen(geometry))
-    const { x, y } = places.find(({ x, y }) => x > 100 && x < 300 && y > 200 && y < 600)
+    const points = graphics.map(({ geometry }) => _viewerMap.toScreen(geometry))
+    const { x, y } = points.find(({ x, y }) => x > 100 && x < 300 && y > 200 && y < 600)
     return [x, y]`,
   )
   await page.touchscreen.tap(x, y)
@@ -87,8 +87,8 @@ test('on a phone, a tap opens a narrow pop-up, which leads to all of its content
 async function openAtLosAngeles() {
   const opened = await openApplication('?center=-118.24;34.05&level=4')
   await opened.page.waitForFunction(ready)
-  const here = 'return Math.round(_viewerMap.extent.getCenter().getLongitude())'
-  await expect.poll(() => inPage(opened.page, here)).toBe(-118)
+  const readLongitude = 'return Math.round(_viewerMap.extent.getCenter().getLongitude())'
+  await expect.poll(() => runInPage(opened.page, readLongitude)).toBe(-118)
   return opened
 }
 
@@ -108,10 +108,10 @@ test('the keyboard opens a pop-up for the center of the map, and Escape returns 
 
 test("a click reports the layers that didn't respond, and can query them again", async () => {
   const { page } = await openAtLosAngeles()
-  const mend = await simulateFailure(page, /MapServer\/\d+\/query/, 'broken')
+  const stopFailure = await simulateFailure(page, /MapServer\/\d+\/query/, 'broken')
   await page.mouse.click(640, 424)
   await page.getByText("“Cities and Borders” didn't respond.").waitFor()
-  await mend()
+  await stopFailure()
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.locator('.corvanePopupTitle >> text=Los Angeles').waitFor()
   expect(await page.getByText("didn't respond").count()).toBe(0)
@@ -122,8 +122,8 @@ test('the browser prints the map with its title and legend, even if no panel sho
   await page.waitForFunction(ready)
   const sheet = page.locator('.kesto-print')
   const print = () => page.evaluate(() => window.dispatchEvent(new Event('beforeprint')))
-  const printed = () => print().then(() => sheet.getByText('More than 1 million').count())
-  await expect.poll(printed).toBe(1)
+  const countPrinted = () => print().then(() => sheet.getByText('More than 1 million').count())
+  await expect.poll(countPrinted).toBe(1)
   await page.emulateMedia({ media: 'print' })
   await sheet.getByText('Where People Live').waitFor()
   expect((await sheet.locator('canvas').boundingBox())!.width).toBeGreaterThan(500)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town from './town'
 
 const config = {
@@ -12,7 +12,7 @@ const config = {
   },
   widgetPool: {},
 }
-const drawn = 'return _viewerMap.graphics.graphics.length'
+const graphicCount = 'return _viewerMap.graphics.graphics.length'
 
 test("the panel shows what is measured, and pop-ups don't open until it is closed", async () => {
   const { page, errors } = await openApplication('', { config })
@@ -31,10 +31,10 @@ test("the panel shows what is measured, and pop-ups don't open until it is close
     .filter({ hasText: /\d,\d{3}\.\d\d Feet/ })
     .waitFor()
   expect(await popup.isVisible()).toBe(false)
-  expect(await inPage(page, drawn)).toBe(3)
+  expect(await runInPage(page, graphicCount)).toBe(3)
 
   await page.locator('.close-btn').click()
-  await expect.poll(() => inPage(page, drawn)).toBe(0)
+  await expect.poll(() => runInPage(page, graphicCount)).toBe(0)
   await page.mouse.click(700, 300)
   await popup.waitFor()
   expect(errors).toEqual([])
@@ -44,7 +44,7 @@ test('an area can be measured by touch', async () => {
   const { page, errors } = await openApplication('', { config, ...phone })
   await page.locator('.kesto-widget-onscreen-icon').tap()
   await page.getByRole('button', { name: 'Area' }).tap()
-  for (const [x, y] of [[100, 100], [300, 100], [300, 300]]) await page.touchscreen.tap(x!, y!) // biome-ignore format: places
+  for (const [x, y] of [[100, 100], [300, 100], [300, 300]]) await page.touchscreen.tap(x!, y!) // biome-ignore format: points
   await page
     .getByRole('status')
     .filter({ hasText: /\d\.\d\d Sq Kilometers/ })

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import serveMovedLayer, { address } from './movedLayer'
-import { inPage, openApplication } from './openPage'
+import serveMovedLayer, { layerUrl } from './movedLayer'
+import { openApplication, runInPage } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
-const point = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 10, color: [0, 0, 0, 255] }
+const pointSymbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 10, color: [0, 0, 0, 255] }
 const widget = (name: string, config?: object) => ({
   id: name,
   uri: `widgets/${name}/Widget`,
@@ -30,8 +30,8 @@ const config = {
         queries: [
           {
             name: 'Mills',
-            url: address,
-            resultsSymbol: point,
+            url: layerUrl,
+            resultsSymbol: pointSymbol,
             objectIdField: 'OBJECTID',
             filter: { logicalOperator: 'AND', parts: [], expr: "KIND = 'm'" },
             popup: {
@@ -47,19 +47,19 @@ const config = {
       }),
       widget('Search', {
         sources: [
-          { type: 'query', url: address, name: 'Sights', searchFields: ['NAME'], displayField: 'NAME' },
+          { type: 'query', url: layerUrl, name: 'Sights', searchFields: ['NAME'], displayField: 'NAME' },
         ],
       }),
       widget('Chart', {
         charts: [
           {
             name: 'Visitors',
-            url: address,
+            url: layerUrl,
             mode: 'category',
             categoryField: 'KIND',
             valueFields: ['VISITORS'],
             operation: 'sum',
-            symbol: point,
+            symbol: pointSymbol,
             column: { colors: ['#000000'] },
           },
         ],
@@ -91,12 +91,12 @@ type Steps = (page: Page) => Promise<unknown>
 
 const press = (page: Page, name: string) => page.getByRole('button', { name }).last().click()
 const icon = (page: Page, name: string) => page.locator(`[settingid="${name}"]`)
-const run = (task: string) => async (page: Page) => {
+const runTask = (task: string) => async (page: Page) => {
   await press(page, task)
   await press(page, 'Apply')
 }
 const clickMill: Steps = async (page) => {
-  const [x, y] = await inPage<[number, number]>(
+  const [x, y] = await runInPage<[number, number]>(
     page,
     `const { x, y } = _viewerMap.toScreen(_viewerMap.getLayer('sights').getFeature(1).geometry)
     return [x, y + ${mapBelowHeader.position.top}]`,
@@ -116,12 +116,12 @@ const edit: Steps = async (page) => {
   await page.getByRole('textbox', { name: 'Visitors' }).fill('11')
 }
 
-const tools: [name: string, steps: Steps | null, told: string[]][] = [
+const tools: [name: string, steps: Steps | null, texts: string[]][] = [
   ['LayerList', null, ['treeitem "Sights"']],
   ['Legend', null, ['heading "Sights"', 'Mills Halls']],
   ['Summary', null, ['img "3"', 'img "119"']],
-  ['Query', run('Mills'), ['Results: 2', 'Kind: Mill', 'Visitors: 9', 'Wet in spring Ask']],
-  ['Chart', run('Visitors'), ['row "Hall 10"', 'row "Mill 109"']],
+  ['Query', runTask('Mills'), ['Results: 2', 'Kind: Mill', 'Visitors: 9', 'Wet in spring Ask']],
+  ['Chart', runTask('Visitors'), ['row "Hall 10"', 'row "Mill 109"']],
   ['Search', search, ['Old Mill', 'Town Hall', 'visitors 9']],
   ['Edit', edit, ['row "Name Old Mill"', 'row "Notes Wet in spring Ask for the key"']],
 ]
@@ -132,33 +132,33 @@ test('after a layer was moved to another database, every tool works with it as b
     records = await serveMovedLayer(page)
   }
   const { page, errors } = await openApplication('', { config, serve })
-  const isTold = (text: string, message: string) =>
+  const expectText = (text: string, message: string) =>
     expect.poll(() => page.locator('body').ariaSnapshot(), { message }).toContain(text)
   // Records arrive in several parts, in any order.
-  const colours = `return _viewerMap.getLayer('sights')?.graphics
+  const colors = `return _viewerMap.getLayer('sights')?.graphics
     .toSorted((a, b) => a.attributes.objectid - b.attributes.objectid)
     .map((graphic) => graphic.getLayer()._getSymbol(graphic).color.toHex())`
-  await expect.poll(() => inPage(page, colours)).toEqual(['#ff0000', '#0000ff', '#ff0000'])
+  await expect.poll(() => runInPage(page, colors)).toEqual(['#ff0000', '#0000ff', '#ff0000'])
 
-  for (const [name, steps, told] of tools) {
+  for (const [name, steps, texts] of tools) {
     await icon(page, name).click()
     await steps?.(page)
-    for (const text of told) await isTold(text, name)
+    for (const text of texts) await expectText(text, name)
     await icon(page, name).click()
   }
   await expect.poll(() => records[0]).toMatchObject({ visitors: 11, notes: 'Wet in spring\nAsk for the key' })
   const popup = page.getByRole('dialog').getByRole('row')
-  const open = async () => {
+  const openPopup = async () => {
     await clickMill(page)
     await page.waitForTimeout(500)
     return popup.allInnerTexts()
   }
   const values = ['Old Mill', 'Mill', '11.0', '1900', 'Wet in spring\nAsk for the key']
   const labels = ['Name', 'Kind', 'Visitors', 'Built', 'Notes']
-  await expect.poll(open).toEqual(labels.map((label, index) => `${label}\t${values[index]}`))
+  await expect.poll(openPopup).toEqual(labels.map((label, index) => `${label}\t${values[index]}`))
 
   await icon(page, 'AttributeTable').click()
-  await isTold('row "Old Mill Mill 11.0 1900 Wet in spring ↵ Ask for the key"', 'table')
+  await expectText('row "Old Mill Mill 11.0 1900 Wet in spring ↵ Ask for the key"', 'table')
   await page.getByRole('columnheader', { name: 'Visitors' }).click()
   await press(page, 'Options')
   await page.getByRole('menuitem', { name: 'Export All to CSV' }).click()

@@ -4,19 +4,19 @@ import readWhere from '../rules/where/readWhere'
 type Attributes = Record<string, unknown>
 
 const longName = `The ${'very '.repeat(999)}long name`
-const places = [
+const sights = [
   ['Old Mill', 'm', '9', '-2208988800000', 'Wet in spring\nAsk for the key', 0],
   ['Town Hall', 'h', '10', '946684800000', null, 4000],
   [longName, 'm', '100', '1700000000000', '', 8000],
 ] as const
 
-const field = (name: string, type: string, more = {}) => ({
+const field = (name: string, type: string, overrides = {}) => ({
   name,
   type: `corvaneFieldType${type}`,
   alias: name,
   editable: type !== 'OID',
   nullable: true,
-  ...more,
+  ...overrides,
 })
 const kinds = [
   { code: 'm', name: 'Mill' },
@@ -31,7 +31,7 @@ const fields = [
   field('notes', 'String', { length: 500 }),
 ]
 const spatialReference = { wkid: 102100 }
-const color = (...rgb: number[]) => ({
+const createSymbol = (...rgb: number[]) => ({
   type: 'corvaneSMS',
   style: 'corvaneSMSCircle',
   size: 16,
@@ -51,11 +51,11 @@ const description = {
   capabilities: 'Create,Delete,Query,Update,Editing,Data',
   typeIdField: '',
   extent: { xmin: -1000, ymin: -1000, xmax: 9000, ymax: 1000, spatialReference },
-  drawingInfo: { renderer: { type: 'simple', symbol: color(0, 0, 0) } },
+  drawingInfo: { renderer: { type: 'simple', symbol: createSymbol(0, 0, 0) } },
   templates: [{ name: 'Sight', prototype: { attributes: { name: 'New' } } }],
 }
 
-export const address = '/server/rest/services/Moved/FeatureServer/0'
+export const layerUrl = '/server/rest/services/Moved/FeatureServer/0'
 
 /** This map was saved before the layer was moved to a database with lowercase field names. */
 export const webMap = {
@@ -63,7 +63,7 @@ export const webMap = {
     {
       id: 'sights',
       layerType: 'OrluneFeatureLayer',
-      url: address,
+      url: layerUrl,
       popupInfo: {
         title: '{NAME}',
         fieldInfos: [
@@ -86,11 +86,11 @@ export const webMap = {
           renderer: {
             type: 'uniqueValue',
             field1: 'KIND',
-            defaultSymbol: color(0, 0, 0),
+            defaultSymbol: createSymbol(0, 0, 0),
             defaultLabel: 'Other',
             uniqueValueInfos: [
-              { value: 'm', label: 'Mills', symbol: color(255, 0, 0) },
-              { value: 'h', label: 'Halls', symbol: color(0, 0, 255) },
+              { value: 'm', label: 'Mills', symbol: createSymbol(255, 0, 0) },
+              { value: 'h', label: 'Halls', symbol: createSymbol(0, 0, 255) },
             ],
           },
         },
@@ -106,7 +106,7 @@ export const webMap = {
  * features. Some texts are long or have several lines. Edits are stored in the records that this function returns.
  */
 export default async function serveMovedLayer(page: Page): Promise<Attributes[]> {
-  const records: Attributes[] = places.map(([name, kind, visitors, built, notes], index) => ({
+  const records: Attributes[] = sights.map(([name, kind, visitors, built, notes], index) => ({
     objectid: String(index + 1),
     name,
     kind,
@@ -114,23 +114,26 @@ export default async function serveMovedLayer(page: Page): Promise<Attributes[]>
     built,
     notes,
   }))
-  const featuresOf = (found: Attributes[]) =>
+  const toFeatures = (found: Attributes[]) =>
     found.map((attributes) => ({
       attributes,
-      geometry: { x: places[Number(attributes['objectid']) - 1]?.[5] ?? 0, y: 0 },
+      geometry: { x: sights[Number(attributes['objectid']) - 1]?.[5] ?? 0, y: 0 },
     }))
   const find = ({ where, objectIds, geometry }: Record<string, string | undefined>) => {
-    const holds = readWhere(where ?? '', fields)
+    const matches = readWhere(where ?? '', fields)
     const { xmin = -Infinity, xmax = Infinity } = geometry ? JSON.parse(geometry) : {}
     const ids = objectIds?.split(',')
-    return featuresOf(records).filter(
+    return toFeatures(records).filter(
       ({ attributes, geometry: { x } }) =>
-        holds(attributes) && x >= xmin && x <= xmax && (!ids || ids.includes(String(attributes['objectid']))),
+        matches(attributes) &&
+        x >= xmin &&
+        x <= xmax &&
+        (!ids || ids.includes(String(attributes['objectid']))),
     )
   }
-  const answer = (operation: string, asked: Record<string, string>): object => {
+  const respond = (operation: string, parameters: Record<string, string>): object => {
     if (operation === '/applyEdits') {
-      const updates = JSON.parse(asked['updates'] ?? '[]') as { attributes: Attributes }[]
+      const updates = JSON.parse(parameters['updates'] ?? '[]') as { attributes: Attributes }[]
       const updateResults = updates.map(({ attributes }) => {
         const record = records.find(({ objectid }) => objectid === String(attributes['objectid']))
         Object.assign(record!, attributes, { objectid: record!['objectid'] })
@@ -139,10 +142,10 @@ export default async function serveMovedLayer(page: Page): Promise<Attributes[]>
       return { addResults: [], updateResults, deleteResults: [] }
     }
     if (operation !== '/query') return description
-    const features = find(asked)
-    if (asked['returnCountOnly'] === 'true') return { count: features.length }
+    const features = find(parameters)
+    if (parameters['returnCountOnly'] === 'true') return { count: features.length }
     const objectIds = features.map(({ attributes }) => Number(attributes['objectid']))
-    if (asked['returnIdsOnly'] === 'true')
+    if (parameters['returnIdsOnly'] === 'true')
       return { objectIdFieldName: 'objectid', objectIds: features.length ? objectIds : null }
     return {
       objectIdFieldName: 'objectid',
@@ -152,11 +155,11 @@ export default async function serveMovedLayer(page: Page): Promise<Attributes[]>
       features: features.length ? features : null,
     }
   }
-  await page.route(`**${address}**`, (route: Route) => {
+  await page.route(`**${layerUrl}**`, (route: Route) => {
     const request = route.request()
     const { pathname, searchParams } = new URL(request.url())
-    const asked = new URLSearchParams(request.postData() ?? searchParams)
-    return route.fulfill({ json: answer(pathname.split(address)[1]!, Object.fromEntries(asked)) })
+    const parameters = new URLSearchParams(request.postData() ?? searchParams)
+    return route.fulfill({ json: respond(pathname.split(layerUrl)[1]!, Object.fromEntries(parameters)) })
   })
   await page.route('**/content/items/moved**', (route: Route) => {
     const item = {

@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 
 const ready = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')`
 const level = 'return _viewerMap.getLevel()'
-const place = 'const { x, y } = _viewerMap.extent.getCenter(); return [x, y].map(Math.round)'
+const center = 'const { x, y } = _viewerMap.extent.getCenter(); return [x, y].map(Math.round)'
 
 test('two quick clicks zoom in two levels, and the button is disabled at the last level', async () => {
   const { page, errors } = await openApplication()
   await page.waitForFunction(ready)
-  const before = await inPage<number>(page, level)
-  const closer = page.getByRole('button', { name: 'Zoom in' })
-  await closer.click()
-  await closer.click()
-  await expect.poll(() => inPage(page, level)).toBe(before + 2)
-  await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getMaxZoom())')
-  expect(await closer.getAttribute('aria-disabled')).toBe('true')
+  const before = await runInPage<number>(page, level)
+  const zoomInButton = page.getByRole('button', { name: 'Zoom in' })
+  await zoomInButton.click()
+  await zoomInButton.click()
+  await expect.poll(() => runInPage(page, level)).toBe(before + 2)
+  await runInPage(page, 'await _viewerMap.setLevel(_viewerMap.getMaxZoom())')
+  expect(await zoomInButton.getAttribute('aria-disabled')).toBe('true')
   await page.getByRole('button', { name: 'Zoom out' }).press('Enter')
-  await expect.poll(() => closer.getAttribute('aria-disabled')).toBe('false')
+  await expect.poll(() => zoomInButton.getAttribute('aria-disabled')).toBe('false')
   expect(errors).toEqual([])
 })
 
@@ -27,10 +27,10 @@ test('the home button shows the configured extent, whatever the map was opened w
   await home.click()
   const atHome = page.locator('.kesto-widget-homebutton.inHome')
   await atHome.waitFor()
-  const [x, y] = await inPage<number[]>(page, place)
+  const [x, y] = await runInPage<number[]>(page, center)
   expect([x! / 1e5, y! / 1e5].map(Math.round)).toEqual([-107, 46])
-  expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(4)
-  await inPage(page, 'await _viewerMap.panBy(0.3, 0)')
+  expect(await runInPage(page, 'return _viewerMap.getLevel()')).toBe(4)
+  await runInPage(page, 'await _viewerMap.panBy(0.3, 0)')
   expect(await atHome.count()).toBe(0)
   expect(errors).toEqual([])
 })
@@ -41,16 +41,17 @@ test('the map follows the device until the button is pressed again', async () =>
   await page.waitForFunction(ready)
   const button = page.getByRole('button', { name: 'Find my location' })
   await button.tap()
-  const centre = () => inPage(page, 'return _viewerMap.extent.getCenter().getLongitude().toFixed(2)')
-  await expect.poll(centre).toBe('24.94')
+  const readLongitude = () =>
+    runInPage(page, 'return _viewerMap.extent.getCenter().getLongitude().toFixed(2)')
+  await expect.poll(readLongitude).toBe('24.94')
   // Check the errors now: when the simulated device moves, the browser loses it for a moment.
   expect(errors).toEqual([])
   await page.context().setGeolocation({ longitude: 25.5, latitude: 60.2 })
-  await expect.poll(centre).toBe('25.50')
-  const marks = 'return _viewerMap.graphics.graphics.length'
-  await expect.poll(() => inPage(page, marks)).toBe(1)
+  await expect.poll(readLongitude).toBe('25.50')
+  const markerCount = 'return _viewerMap.graphics.graphics.length'
+  await expect.poll(() => runInPage(page, markerCount)).toBe(1)
   await button.tap()
-  expect(await inPage(page, marks)).toBe(0)
+  expect(await runInPage(page, markerCount)).toBe(0)
   expect(await button.getAttribute('aria-pressed')).toBe('false')
 })
 

@@ -5,9 +5,9 @@ import { openApplication } from './openPage'
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 config.widgetOnScreen.widgets.length = 1
 config.widgetPool.widgets = config.widgetPool.widgets.filter(({ id }: { id: string }) => id === 'edit')
-const projects = `${inject('services')}/server/rest/services/CityProjects/FeatureServer/1/query`
+const projectsUrl = `${inject('services')}/server/rest/services/CityProjects/FeatureServer/1/query`
 
-let spots = 0
+let spotCount = 0
 
 test.each([
   ['de', 'en-US', '1,5', '', 1.5],
@@ -17,11 +17,11 @@ test.each([
   ['en', 'de-DE', '1.250', '= 1.2500', 1.25],
 ])(
   'on a page in %s, in a browser in %s, "%s" is stored as the number that the user means',
-  async (...given) => {
-    const [language, locale, text, note, number] = given
+  async (...args) => {
+    const [language, locale, text, note, number] = args
     const { page, errors } = await openApplication(`?locale=${language}`, { config, locale })
     await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
-    await page.evaluate(`_viewerMap.centerAndZoom([${-99 - 0.1 * ++spots}, 42], 17)`)
+    await page.evaluate(`_viewerMap.centerAndZoom([${-99 - 0.1 * ++spotCount}, 42], 17)`)
     await page.locator('[settingid="edit"]').click()
     await page.getByRole('option', { name: 'New project' }).click()
     for (const [x, y] of [
@@ -45,7 +45,7 @@ test.each([
       geometryType: 'corvaneGeometryEnvelope',
     })
     const stored = async () =>
-      (await (await fetch(`${projects}?${query}`)).json()).features[0]?.attributes.BUDGET
+      (await (await fetch(`${projectsUrl}?${query}`)).json()).features[0]?.attributes.BUDGET
     await expect.poll(stored).toBe(number)
     expect(errors).toEqual([])
   },

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openApplication } from './openPage'
 import town from './town'
 
-const groupIn = (theme: string, panel: string, position: object, options = {}) => ({
+const createConfig = (theme: string, panel: string, position: object, options = {}) => ({
   ...town,
   theme: { name: theme },
   map: { itemId: 'demonstration', position: { left: 0, top: 40, right: 0, bottom: 0 } },
@@ -30,7 +30,9 @@ test.each([
 ])(
   'in the %s, the map moves aside for its %s, and is resized only once each time',
   async (theme, panel, options) => {
-    const { page, errors } = await openApplication('', { config: groupIn(theme, panel, besideMap, options) })
+    const { page, errors } = await openApplication('', {
+      config: createConfig(theme, panel, besideMap, options),
+    })
     await page.waitForSelector('text=I am a demo widget')
     const mapBox = () => page.locator('#map').boundingBox()
     await expect.poll(mapBox).toEqual({ x: 300, y: 40, width: 980, height: 760 })
@@ -63,16 +65,16 @@ test("folding and unfolding a sidebar beside the map doesn't move the map's cent
     },
   }
   const { page, errors } = await openApplication('', { config })
-  const middle = () => page.evaluate('Math.round(_viewerMap.extent.getCenter().x)')
+  const readCenter = () => page.evaluate('Math.round(_viewerMap.extent.getCenter().x)')
   const widthOfMap = () => page.evaluate('_viewerMap.width')
   const fold = page.locator('.do-resize')
   await fold.click()
   await expect.poll(widthOfMap).toBe(900)
   await fold.click()
   await expect.poll(widthOfMap).toBe(1232)
-  const before = await middle()
+  const before = await readCenter()
   await fold.click()
   await expect.poll(widthOfMap).toBe(900)
-  expect(await middle()).toBe(before)
+  expect(await readCenter()).toBe(before)
   expect(errors).toEqual([])
 })

@@ -10,15 +10,15 @@ import imagery from '../app/configs/imagery.json'
 import incident from '../app/configs/incident.json'
 import neighbourhood from '../app/configs/neighbourhood.json'
 import samples from '../app/configs/samples.json'
-import { inPage, inTurn, leaveMapBlank, openApplication, phone } from './openPage'
+import { leaveMapBlank, openApplication, phone, reusePage, runInPage } from './openPage'
 
-const [upright, onItsSide] = [
+const [portrait, landscape] = [
   { width: 390, height: 780 },
   { width: 667, height: 331 },
 ]
 const isReady = `globalThis._viewerMap?.loaded && globalThis._panelManager?.widgetManager.loaded.length
   && !document.querySelector('#kesto-layout-manager > .kesto-loading-shelter')`
-const still = { ...phone, reducedMotion: 'reduce', serve: leaveMapBlank } as const
+const pageOptions = { ...phone, reducedMotion: 'reduce', serve: leaveMapBlank } as const
 
 /** Enlarges the text, as phones do for users who can't read small text. */
 function enlargeText() {
@@ -27,11 +27,11 @@ function enlargeText() {
   document.adoptedStyleSheets.push(sheet)
 }
 
-const openNext = inTurn('', { ...still, before: enlargeText })
+const openNext = reusePage('', { ...pageOptions, initScript: enlargeText })
 
 /** Opens a tool, wherever the theme has it. */
 function openTool(page: Page, label: string): Promise<void> {
-  return inPage(
+  return runInPage(
     page,
     `const { widgetManager } = _panelManager
     let id
@@ -41,13 +41,13 @@ function openTool(page: Page, label: string): Promise<void> {
 }
 
 const closeTools = (page: Page) =>
-  inPage(
+  runInPage(
     page,
     'await Promise.all(_panelManager.panels.filter((panel) => !panel.configId).map((panel) => _panelManager.closePanel(panel)))',
   )
 
 /** Checks the newest open panel for problems. */
-const faults = `(() => {
+const findProblems = `(() => {
   const found = _panelManager.panels.findLast(({ state, configId }) => state !== 'closed' && !configId)?.domNode
   if (!found) return ['not open']
   const { left, top, right, bottom, width, height } = found.getBoundingClientRect()
@@ -79,24 +79,24 @@ test.each([
   async (theme, config, label) => {
     const { page } = await openNext(config)
     expect(config.theme.name).toBe(theme)
-    for (const size of [upright, onItsSide]) {
+    for (const size of [portrait, landscape]) {
       await page.setViewportSize(size)
       await page.waitForFunction(isReady)
       await openTool(page, label)
-      await expect.poll(() => page.evaluate(faults), { message: `${size.width} pixels` }).toEqual([])
+      await expect.poll(() => page.evaluate(findProblems), { message: `${size.width} pixels` }).toEqual([])
       await closeTools(page)
     }
   },
 )
 
 test('the attribute table shows large records on a phone in landscape, and has its old height again in portrait', async () => {
-  const { page } = await openApplication('', { ...still, config: application, before: enlargeText })
+  const { page } = await openApplication('', { ...pageOptions, config: application, initScript: enlargeText })
   const table = page.locator('.kesto-widget-attributetable')
   await page.locator('.kesto-widget-attributetable-bar').tap()
   await page.locator('.kesto-grid .body .row').nth(2).waitFor()
   const height = () => table.evaluate((node: HTMLElement) => node.offsetHeight)
   const before = await height()
-  const shown = () =>
+  const countVisibleRows = () =>
     page.locator('.kesto-grid .body .row').evaluateAll((rows) => {
       const isFree = (row: Element) => {
         const { left, top, bottom } = row.getBoundingClientRect()
@@ -104,9 +104,9 @@ test('the attribute table shows large records on a phone in landscape, and has i
       }
       return rows.filter(isFree).length
     })
-  await page.setViewportSize(onItsSide)
-  await expect.poll(shown).toBeGreaterThanOrEqual(2)
-  await page.setViewportSize(upright)
+  await page.setViewportSize(landscape)
+  await expect.poll(countVisibleRows).toBeGreaterThanOrEqual(2)
+  await page.setViewportSize(portrait)
   await expect.poll(height).toBe(before)
 })
 
@@ -125,36 +125,36 @@ test.each([
   const { widgets } = config.widgetOnScreen
   const others = widgets.filter(({ uri }) => uri !== table.uri)
   const { page } = await openNext({ ...config, widgetOnScreen: { widgets: [...others, table] } })
-  await page.setViewportSize(onItsSide)
+  await page.setViewportSize(landscape)
   await page.waitForFunction(isReady)
   const bar = page.locator('.kesto-widget-attributetable-bar')
   const isOpen = () => bar.getAttribute('aria-expanded')
   await bar.tap()
   await expect.poll(isOpen).toBe('true')
   await openTool(page, 'Layer List')
-  await expect.poll(() => page.evaluate(faults)).toEqual([])
+  await expect.poll(() => page.evaluate(findProblems)).toEqual([])
   expect(await isOpen()).toBe('false')
   await bar.tap()
   await expect.poll(isOpen).toBe('true')
-  await expect.poll(() => page.evaluate(faults)).toEqual(['not open'])
+  await expect.poll(() => page.evaluate(findProblems)).toEqual(['not open'])
 })
 
 test("on a phone in landscape, tools that don't fit in the header can be opened above an attribute table", async () => {
-  const { page } = await openApplication('', { ...still, config: city, viewport: onItsSide })
+  const { page } = await openApplication('', { ...pageOptions, config: city, viewport: landscape })
   await page.waitForFunction(isReady)
   await page.locator('.kesto-widget-attributetable-bar').tap()
   await page.locator('.kesto-grid .body .row').first().waitFor()
   await page.getByRole('button', { name: 'more', exact: true }).tap()
   await page.locator('.kesto-header-more-popup').getByRole('button', { name: 'Print' }).tap()
-  await expect.poll(() => page.evaluate(faults)).toEqual([])
+  await expect.poll(() => page.evaluate(findProblems)).toEqual([])
 })
 
 test('a maximized form has the whole page, even beside a panel that leaves only a strip of the map', async () => {
-  const { page } = await openApplication('', { ...still, config: analysis })
+  const { page } = await openApplication('', { ...pageOptions, config: analysis })
   await page.waitForFunction(isReady)
   await openTool(page, 'Layer List')
   await page.waitForFunction('_viewerMap.root.clientWidth < 100')
-  await inPage(
+  await runInPage(
     page,
     `const { default: Popup } = await import('corvane/controls/Popup')
     const form = new Popup()
@@ -163,16 +163,16 @@ test('a maximized form has the whole page, even beside a panel that leaves only 
     form.show(_viewerMap.extent.getCenter())
     form.maximize()`,
   )
-  const isWhole = `(() => {
+  const coversPage = `(() => {
     const form = document.querySelector('.corvanePopup.isMaximized .corvanePopupBox')
     return [0.1, 0.9].every((part) => form.contains(document.elementFromPoint(part * innerWidth, innerHeight / 2)))
   })()`
-  await expect.poll(() => page.evaluate(isWhole)).toBe(true)
+  await expect.poll(() => page.evaluate(coversPage)).toBe(true)
 })
 
-test('the end of a panel that leaves only a strip of the map can be scrolled out from under a notice', async () => {
+test('users can scroll a panel that leaves only a strip of the map until no notice covers its end', async () => {
   const viewport = { width: 390, height: 480 }
-  const { page } = await openApplication('?find=nowhere', { ...still, config: analysis, viewport })
+  const { page } = await openApplication('?find=nowhere', { ...pageOptions, config: analysis, viewport })
   const notice = page.locator('.corvaneMapNotices')
   await notice.waitFor()
   await openTool(page, 'Legend')
@@ -180,8 +180,8 @@ test('the end of a panel that leaves only a strip of the map can be scrolled out
   await last.waitFor()
   const isFree = async () => {
     await page.evaluate('document.querySelector(".kesto-ldockable-panel > .kesto-container").scrollTop = 1e6')
-    const [end, over] = await Promise.all([last.boundingBox(), notice.boundingBox()])
-    return end!.y + end!.height <= over!.y
+    const [textBox, noticeBox] = await Promise.all([last.boundingBox(), notice.boundingBox()])
+    return textBox!.y + textBox!.height <= noticeBox!.y
   }
   await expect.poll(isFree).toBe(true)
 })
@@ -190,7 +190,7 @@ test('in the DartTheme, a phone shows one of several open tools, and the others 
   const names = ['Demo', 'Simple', 'WidgetCommunication/WidgetA']
   const widgets = names.map((name) => ({ uri: `widgets/samplewidgets/${name}/Widget`, label: name }))
   const pool = { ...density.widgetPool, groups: [{ id: 'samples', label: 'Samples', widgets }] }
-  const { page } = await openApplication('', { ...still, config: { ...density, widgetPool: pool } })
+  const { page } = await openApplication('', { ...pageOptions, config: { ...density, widgetPool: pool } })
   await page.waitForFunction('document.querySelector(".dart-controller .icon-node")')
   await page.locator('.icon-node[title="Samples"]').tap()
   const icons = page.locator('.dart-panel.minimized')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
@@ -30,7 +30,7 @@ const edgesOf = (page: Page, selector: string) =>
     return [left, top, right, bottom].map(Math.round)
   })
 
-test('the map makes room for the panel in the strip beside it, and takes the room back', async () => {
+test('the map makes room for a panel beside it, and takes the room back when the panel folds or closes', async () => {
   const { page, errors } = await openApplication('', { config: withTools(3) })
   const map = () => edgesOf(page, '#map')
   await page.click('.icon-strip [title="Tool 0"]')
@@ -38,8 +38,8 @@ test('the map makes room for the panel in the strip beside it, and takes the roo
   await expect.poll(map).toEqual([0, 48, 920, 800])
   expect(await edgesOf(page, '#w0_panel')).toEqual([920, 48, 1280, 800])
 
-  const count = () => inPage<number>(page, 'return window.resizes')
-  await inPage(page, 'window.resizes = 0; _viewerMap.on("resize", () => window.resizes++)')
+  const count = () => runInPage<number>(page, 'return window.resizes')
+  await runInPage(page, 'window.resizes = 0; _viewerMap.on("resize", () => window.resizes++)')
   await page.click('#w0_panel .foldable-btn')
   await expect.poll(map).toEqual([0, 48, 1280, 800])
   await page.click('#w0_panel .foldable-btn')
@@ -66,9 +66,9 @@ test("if a tool's icon is clicked while its panel fades out, the tool opens agai
     ['w0', '.icon-strip [title="Tool 0"]'],
     ['w1', '.kesto-widget-onscreen-icon[title="Tool 1"]'],
   ]) {
-    const state = () => inPage(page, `return _panelManager.getPanelById('${id}_panel')?.state`)
-    const isPressed = (then = '') =>
-      inPage(page, `${then}; return document.querySelector('${icon}').ariaPressed`)
+    const state = () => runInPage(page, `return _panelManager.getPanelById('${id}_panel')?.state`)
+    const isPressed = (code = '') =>
+      runInPage(page, `${code}; return document.querySelector('${icon}').ariaPressed`)
     await page.click(icon!)
     await expect.poll(state).toBe('active')
     expect(await isPressed(`document.querySelector('#${id}_panel .close-btn').click()`)).toBe('false')
@@ -94,10 +94,10 @@ test('on a phone, swiping turns the pages of tiles, and the map is above the pan
   await page.locator('.kesto-header-more-popup .point').last().click({ trial: true, timeout: 20_000 })
   const touch = await page.context().newCDPSession(page)
   const swipe = async (from: number, to: number) => {
-    const at = (x: number) => [{ x, y: 400 }]
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(from) })
+    const touchAt = (x: number) => [{ x, y: 400 }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: touchAt(from) })
     for (const x of [(from + to) / 2, to])
-      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(x) })
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: touchAt(x) })
     await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   }
   await swipe(100, 300)

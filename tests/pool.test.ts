@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town from './town'
 
 /** The simplest controller for a theme: a button for each entry of the pool. */
@@ -52,10 +52,10 @@ const files = {
     }`,
 }
 
-const sample = (id: string, name: string, more = {}) => ({
+const sample = (id: string, name: string, overrides = {}) => ({
   id,
   uri: `widgets/samplewidgets/${name}/Widget`,
-  ...more,
+  ...overrides,
 })
 
 const config = {
@@ -90,7 +90,10 @@ const config = {
 }
 
 const publish = (page: Page, name: string, data: object) =>
-  inPage(page, `(await import('toolkit/topic')).default.publish('builder/${name}', ${JSON.stringify(data)})`)
+  runInPage(
+    page,
+    `(await import('toolkit/topic')).default.publish('builder/${name}', ${JSON.stringify(data)})`,
+  )
 
 test('a controller opens the widgets and groups of the pool, each in its own panel', async () => {
   const { page, errors } = await openApplication('', { config, files })
@@ -101,16 +104,16 @@ test('a controller opens the widgets and groups of the pool, each in its own pan
 
   await page.click('#bar >> text=Use Outside Library')
   await page.waitForSelector('#library_panel >> text=added by the outside library')
-  const asked = page.waitForEvent('dialog')
+  const dialogOpened = page.waitForEvent('dialog')
   const clicked = page.click('text=GetMapId')
-  const dialog = await asked
+  const dialog = await dialogOpened
   expect(dialog.message()).toBe('map')
   await dialog.accept()
   await clicked
 
   // If a widget in the pool changes, the controller is created again, and everything that was open reopens.
   const element = sample('demo', 'Demo', { config: { configText: 'second' } })
-  await inPage(
+  await runInPage(
     page,
     `const { default: topic } = await import('toolkit/topic')
      const { default: ConfigManager } = await import('kesto/ConfigManager')
@@ -135,14 +138,14 @@ test('a controller opens the widgets and groups of the pool, each in its own pan
 test('a widget can be opened by its ID, wherever it is, even on a phone', async () => {
   const { page } = await openApplication('', { config, files, ...phone })
   await page.waitForSelector('#bar button')
-  const state = await inPage(
+  const state = await runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
      const widget = await WidgetManager.getInstance().triggerWidgetOpen('demo')
      return [widget.state, widget.domNode.checkVisibility()]`,
   )
   expect(state).toEqual(['opened', true])
-  const beside = await inPage(
+  const position = await runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
      const widget = await WidgetManager.getInstance().triggerWidgetOpen('loose')
@@ -150,7 +153,7 @@ test('a widget can be opened by its ID, wherever it is, even on a phone', async 
      return [left, top]`,
   )
   // Below its icon, which is 40 pixels high.
-  expect(beside).toEqual([7, 48])
+  expect(position).toEqual([7, 48])
   expect(await page.locator('#talk_panel').boundingBox()).toMatchObject({
     x: 0,
     y: 390,

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, inTurn } from './openPage'
+import { reusePage, runInPage } from './openPage'
 import simulateFailure, { failures } from './simulateFailure'
 import town, { headerOf } from './town'
 
@@ -16,9 +16,9 @@ const config = {
     widgets: [{ id: 'print', uri: 'widgets/Print/Widget', label: 'Print', openAtStart: true }],
   },
 }
-const task = /Export%20Web%20Map%20Task\/execute/
+const taskUrl = /Export%20Web%20Map%20Task\/execute/
 
-const openNext = inTurn()
+const openNext = reusePage()
 
 async function open() {
   const { page, errors } = await openNext(config)
@@ -28,9 +28,9 @@ async function open() {
   return { page, errors, form, print, entry: form.getByRole('listitem').last() }
 }
 
-/** Draws a polygon at the center of the map that no service has. */
+/** Draws a polygon at the center of the map. It exists only on this page, not in a service. */
 const draw = (page: Page) =>
-  inPage(
+  runInPage(
     page,
     `const { default: Graphic } = await import('corvane/graphic')
     const { default: Polygon } = await import('corvane/geometry/Polygon')
@@ -51,9 +51,9 @@ test('a map with drawings can be printed by keyboard, in the selected format and
   await page.keyboard.press('Enter')
   const link = entry.getByRole('link')
   await link.waitFor()
-  const colour = await page.evaluate(
-    async (address) => {
-      const image = Object.assign(new Image(), { src: address })
+  const color = await page.evaluate(
+    async (url) => {
+      const image = Object.assign(new Image(), { src: url })
       await image.decode()
       const canvas = new OffscreenCanvas(image.width, image.height)
       const context = canvas.getContext('2d')!
@@ -62,7 +62,7 @@ test('a map with drawings can be printed by keyboard, in the selected format and
     },
     (await link.getAttribute('href'))!,
   )
-  expect(colour).toEqual([670, 500, 255, 0, 255, 255])
+  expect(color).toEqual([670, 500, 255, 0, 255, 255])
 
   await form.getByLabel('Layout').selectOption('A4 Landscape')
   await form.getByLabel('Format').selectOption('PDF')
@@ -84,7 +84,7 @@ test('the widget says why a print failed, and keeps what was entered', async () 
   await page.keyboard.press('Escape')
   await page.clock.install()
   for (const failure of failures) {
-    const clear = await simulateFailure(page, task, failure)
+    const stopFailure = await simulateFailure(page, taskUrl, failure)
     await print()
     if (failure === 'silence') {
       await entry.getByRole('progressbar', { name: 'Creating Print' }).waitFor()
@@ -92,7 +92,7 @@ test('the widget says why a print failed, and keeps what was entered', async () 
     }
     await entry.getByText('Error, try again').waitFor()
     expect(await entry.locator('.reason').innerText()).toMatch(/^.*(server|service|respond).*\.$/)
-    await clear()
+    await stopFailure()
   }
   await print()
   await entry.getByRole('link', { name: 'For the wall' }).waitFor()

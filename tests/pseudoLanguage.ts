@@ -16,36 +16,36 @@ export function readRecord(path: string): Record<string, unknown> {
 }
 
 /** Collects all texts in a record. */
-export function takeTexts(value: unknown, texts: Set<string>): void {
+export function collectTexts(value: unknown, texts: Set<string>): void {
   if (typeof value === 'string') {
     texts.add(oneLine(value))
-    for (const part of partsOf(value.replace(/<[^>]*>/g, ';'))) texts.add(part)
+    for (const part of splitText(value.replace(/<[^>]*>/g, ';'))) texts.add(part)
   } else if (value && typeof value === 'object') {
     for (const [key, inner] of Object.entries(value)) {
       texts.add(key)
-      takeTexts(inner, texts)
+      collectTexts(inner, texts)
     }
   }
 }
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 /** Names of layers, places, and categories are often joined to one text. */
-const partsOf = (text: string) =>
+const splitText = (text: string) =>
   text.split(/[;|•:(),\n]| - /).map((part) => oneLine(part).replace(/^[\d.]+ /, ''))
 
 /** A test language with all English texts in brackets. */
-export function pseudoTexts(): string {
-  const texts = bundles.map((path) => [path, mark(readRecord(path))])
+export function createPseudoTexts(): string {
+  const texts = bundles.map((path) => [path, addBrackets(readRecord(path))])
   const names = bundles.map((path) => [
     path.replace('nls/strings.json', ''),
-    mark(readRecord(path)['_widgetLabel'] ?? ''),
+    addBrackets(readRecord(path)['_widgetLabel'] ?? ''),
   ])
   return JSON.stringify({ texts: Object.fromEntries(texts), names: Object.fromEntries(names) })
 }
 
-function mark(text: unknown): unknown {
+function addBrackets(text: unknown): unknown {
   if (typeof text !== 'string')
-    return Object.fromEntries(Object.entries(text as object).map(([key, value]) => [key, mark(value)]))
+    return Object.fromEntries(Object.entries(text as object).map(([key, value]) => [key, addBrackets(value)]))
   return text.replace(/(<\/?\w+(?:\s+[\w-]+="[^"]*")*>)|((?:(?!<\/?\w+[\s>]).)+)/gs, (part, tag) =>
     tag ? tag.replace(/(title|alt)="([^"]*)"/g, '$1="⟦$2⟧"') : part.trim() && `⟦${part}⟧`,
   )
@@ -66,12 +66,12 @@ export async function findUntranslated(page: Page, data: Set<string>): Promise<s
   const isWord = (text: string) => /\p{L}{2}/u.test(text.replace(/\d [AP]M\b/g, ''))
   // The units that browsers add to numbers are English here.
   return texts
-    .map((text) => oneLine(withoutMarked(text).replace(/\d miles?\b/, '')))
-    .filter((text) => !data.has(text) && partsOf(text).some((part) => isWord(part) && !data.has(part)))
+    .map((text) => oneLine(removeBracketed(text).replace(/\d miles?\b/, '')))
+    .filter((text) => !data.has(text) && splitText(text).some((part) => isWord(part) && !data.has(part)))
 }
 
 /** Texts in brackets can contain others. */
-function withoutMarked(text: string): string {
+function removeBracketed(text: string): string {
   const rest = text.replace(/⟦[^⟦⟧]*⟧/g, ' ')
-  return rest === text ? text : withoutMarked(rest)
+  return rest === text ? text : removeBracketed(rest)
 }

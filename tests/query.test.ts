@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs'
 import type { FrameLocator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inPage, inTurn, openApplication, phone } from './openPage'
-import simulateFailure, { failures, giveUp } from './simulateFailure'
+import { openApplication, phone, reusePage, runInPage } from './openPage'
+import simulateFailure, { advanceToTimeout, failures } from './simulateFailure'
 import town, { headerOf, mapBelowHeader } from './town'
 
 const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
 // Each page begins with the same part of the map.
 config.keepAppState = false
-const openNext = inTurn()
+const openNext = reusePage()
 
 const buttonIn = (page: Page | FrameLocator) => (name: string) =>
   page.getByRole('button', { name, exact: true })
@@ -25,7 +25,7 @@ test('the parcels of an owner in a drawn area can be found, read, and kept as a 
   await button('Apply').click()
   await page.getByText('Draw a shape on the map first').waitFor()
   await button('OK').click()
-  const draw = async (size: number) => {
+  const findInArea = async (size: number) => {
     await button('Extent').click()
     await page.mouse.move(300, 200)
     await page.mouse.down()
@@ -34,7 +34,7 @@ test('the parcels of an owner in a drawn area can be found, read, and kept as a 
     await button('Apply').click()
     return Number(/\d+/.exec(await page.getByText(/^Results: /).innerText())![0])
   }
-  const found = await draw(200)
+  const found = await findInArea(200)
   expect(found).toBeGreaterThan(3)
   const results = page.locator('.query-result-item')
   expect(await results.count()).toBe(found)
@@ -44,14 +44,14 @@ test('the parcels of an owner in a drawn area can be found, read, and kept as a 
 
   await button('Layer List').click()
   await page.getByText('Parcels by owner _Query result').waitFor()
-  const kept = `return _viewerMap.graphicsLayerIds
+  const resultCount = `return _viewerMap.graphicsLayerIds
     .map((id) => _viewerMap.getLayer(id))
     .find(({ name }) => name === 'Parcels by owner _Query result').graphics.length`
-  expect(await inPage(page, kept)).toBe(found)
+  expect(await runInPage(page, resultCount)).toBe(found)
   expect(errors).toEqual([])
 })
 
-test('the keyboard alone leads from the query to a result on the map', async () => {
+test('keyboard users can run a query and open a result on the map', async () => {
   const { page } = await openNext(config)
   const { keyboard } = page
   await buttonIn(page)('Find Records').press('Enter')
@@ -89,20 +89,20 @@ test('every kind of failure is reported in the widget, and the query can be trie
   await page.unrouteAll()
   await page.clock.install()
   const steps = [
-    { name: 'Open requests', address: /CitizenRequests\/FeatureServer\/0\?/ },
-    { name: 'Apply', address: /CitizenRequests\/FeatureServer\/0\/query/ },
+    { name: 'Open requests', url: /CitizenRequests\/FeatureServer\/0\?/ },
+    { name: 'Apply', url: /CitizenRequests\/FeatureServer\/0\/query/ },
   ]
-  for (const { name, address } of steps) {
-    const again = button('Try again')
+  for (const { name, url } of steps) {
+    const retryButton = button('Try again')
     for (const failure of failures) {
-      const clear = await simulateFailure(page, address, failure)
-      await (failure === failures[0] ? button(name) : again).click()
-      if (failure === 'silence') await giveUp(page, () => again.isVisible())
+      const stopFailure = await simulateFailure(page, url, failure)
+      await (failure === failures[0] ? button(name) : retryButton).click()
+      if (failure === 'silence') await advanceToTimeout(page, () => retryButton.isVisible())
       else await page.getByText('The query failed.').waitFor()
-      await clear()
+      await stopFailure()
     }
     // The last request was only delayed, and gets its response now.
-    await again.waitFor({ state: 'detached' })
+    await retryButton.waitFor({ state: 'detached' })
   }
   await page.locator('.query-result-item').first().waitFor()
 })
@@ -128,15 +128,15 @@ test('a query that was set up in the builder works there and from the saved file
   await application.getByRole('tab', { name: 'Results' }).click()
   await button('OK').click()
 
-  const ask = async (place: Page | FrameLocator) => {
-    await buttonIn(place)('Query').click()
-    await buttonIn(place)('What is built').click()
-    await buttonIn(place)('Apply').click()
-    await place.getByText(/Results: \d/).waitFor()
+  const runQuery = async (target: Page | FrameLocator) => {
+    await buttonIn(target)('Query').click()
+    await buttonIn(target)('What is built').click()
+    await buttonIn(target)('Apply').click()
+    await target.getByText(/Results: \d/).waitFor()
   }
-  await ask(application)
+  await runQuery(application)
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
   const saved = readFileSync(await download.path(), 'utf8')
-  const { page: tomorrow } = await openApplication('', { config: saved })
-  await ask(tomorrow)
+  const { page: savedPage } = await openApplication('', { config: saved })
+  await runQuery(savedPage)
 })

@@ -6,13 +6,15 @@ import simulateFailure, { failures } from './simulateFailure'
 import town from './town'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
-const { config: configured } = config.widgetOnScreen.widgets.find(({ id }: { id: string }) => id === 'search')
+const { config: searchConfig } = config.widgetOnScreen.widgets.find(
+  ({ id }: { id: string }) => id === 'search',
+)
 
 const boxOf = (page: Page | FrameLocator) => page.locator('.kesto-widget-search input')
 const popupOf = (page: Page) => page.locator('.corvanePopup, .corvanePopupMobile')
 
 test('a misspelled part of a name is enough to find a place and open its pop-up with the keyboard', async () => {
-  const { page, asked, errors } = await openApplication('')
+  const { page, requestedUrls, errors } = await openApplication('')
   const box = boxOf(page)
   await box.focus()
   // Type without a pause, however busy the machine is.
@@ -25,14 +27,14 @@ test('a misspelled part of a name is enough to find a place and open its pop-up 
   const second = page.getByRole('option').nth(1)
   const name = await second.innerText()
   expect(name).toMatch(/^Springfield, /)
-  expect(asked.filter((url) => url.includes('/suggest?'))).toHaveLength(1)
+  expect(requestedUrls.filter((url) => url.includes('/suggest?'))).toHaveLength(1)
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await popupOf(page).getByText(name).waitFor()
   expect(await box.inputValue()).toBe(name)
   expect(errors).toEqual([])
 })
 
-test('the same box finds the records of a layer, even on a phone', async () => {
+test('the search box also finds the records of a layer, even on a phone', async () => {
   const { page, errors } = await openApplication('', phone)
   await boxOf(page).tap()
   await boxOf(page).pressSequentially('orego')
@@ -42,7 +44,7 @@ test('the same box finds the records of a layer, even on a phone', async () => {
 })
 
 test('on a phone, a search box that opens from its button fits on the screen, and other results can be shown on the map', async () => {
-  const widget = { id: 'search', uri: 'widgets/Search/Widget', label: 'Search', config: configured }
+  const widget = { id: 'search', uri: 'widgets/Search/Widget', label: 'Search', config: searchConfig }
   const widgets = config.widgetOnScreen.widgets.filter(({ id }: { id: string }) => id !== 'search')
   const { page } = await openApplication('', {
     ...phone,
@@ -83,16 +85,16 @@ const withSources = (...sources: object[]) => ({
 test('if a layer fails in any way, the other sources can still be searched, and the layer comes back', async () => {
   const { page } = await openApplication('', {
     config: withSources(places, states),
-    fails: [/Land\/MapServer\/0\?/, failures[0]!],
+    failingRequests: [/Land\/MapServer\/0\?/, failures[0]!],
   })
   const notice = page.getByText('No response from States.')
-  const again = page.getByRole('button', { name: 'Try again' })
+  const retryButton = page.getByRole('button', { name: 'Try again' })
   await notice.waitFor()
   for (const failure of failures) {
-    const clear = await simulateFailure(page, /Land\/MapServer\/0\?/, failure)
-    await Promise.all([page.waitForRequest(/Land\/MapServer\/0\?/), again.click()])
+    const stopFailure = await simulateFailure(page, /Land\/MapServer\/0\?/, failure)
+    await Promise.all([page.waitForRequest(/Land\/MapServer\/0\?/), retryButton.click()])
     await notice.waitFor()
-    await clear()
+    await stopFailure()
   }
   // The last response was only delayed. When it arrives, the notice closes by itself.
   await page.unrouteAll()
@@ -145,11 +147,11 @@ test('a geocoder and a layer can be added to the sources, in the order of the se
   const url = new URL(addresses).pathname
   expect(sources[3]).toMatchObject({ url, singleLineFieldName: 'SingleLine', type: 'locator' })
   // This source wasn't edited.
-  expect(sources[2]).toEqual(configured.sources[1])
+  expect(sources[2]).toEqual(searchConfig.sources[1])
 
   await application.getByRole('button', { name: 'All', exact: true }).click()
-  const offered = application.getByRole('menuitemradio')
+  const sourceItems = application.getByRole('menuitemradio')
   await expect
-    .poll(() => offered.allInnerTexts())
+    .poll(() => sourceItems.allInnerTexts())
     .toEqual(['All', 'Places', 'Counties', 'States', 'Addresses'])
 })

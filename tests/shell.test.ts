@@ -1,6 +1,6 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
-import { inPage, openApplication, phone } from './openPage'
+import { openApplication, phone, runInPage } from './openPage'
 import town from './town'
 
 const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
@@ -9,7 +9,7 @@ const tool = '.icon-node[title="Layer List"]'
 const panel = (id: string) => `#${id}_panel`
 
 /** An application with one widget that opens at the start, and others that don't. */
-function configWith(more: object = {}, widgets: object[] = []) {
+function configWith(overrides: object = {}, widgets: object[] = []) {
   return {
     ...town,
     title: 'Trial',
@@ -36,7 +36,7 @@ function configWith(more: object = {}, widgets: object[] = []) {
       ],
     },
     widgetPool: {},
-    ...more,
+    ...overrides,
   }
 }
 
@@ -134,7 +134,7 @@ test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
       config: configWith({}, [
         { id: 'bar', uri: 'widgets/Scalebar/Widget', position: { left: 9, bottom: 9 } },
       ]),
-      fails: [new RegExp(`widgets/Scalebar/${file}`), 'silence'],
+      failingRequests: [new RegExp(`widgets/Scalebar/${file}`), 'silence'],
     })
     await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
     await page.waitForSelector('.kesto-loading-shelter', { state: 'hidden', timeout: 40_000 })
@@ -143,29 +143,29 @@ test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
   },
 )
 
-test('a widget that is missing because the connection broke comes back with it, however slow it is', async () => {
+test('a widget that failed to load appears when the user tries again, however slow the connection is', async () => {
   let isBroken = true
   const { page } = await openApplication('', {
     config: configWith({}, [{ id: 'bar', uri: 'widgets/Scalebar/Widget', position: { left: 9, bottom: 9 } }]),
     serve: (page) =>
       page.route(/widgets\/Scalebar\/config.json/, (route) => (isBroken ? route.abort() : route.continue())),
   })
-  const again = page.getByRole('button', { name: 'Try again' })
-  await again.waitFor()
+  const retryButton = page.getByRole('button', { name: 'Try again' })
+  await retryButton.waitFor()
   isBroken = false
-  let answer = (route: Route) => route.fulfill({ status: 502, body: 'Bad gateway' })
+  let respond = (route: Route) => route.fulfill({ status: 502, body: 'Bad gateway' })
   await page.route(
     ({ pathname }) => pathname === '/',
-    (route) => answer(route),
+    (route) => respond(route),
   )
   // An error message from a proxy doesn't count as a connection.
-  await Promise.all([page.waitForResponse((response) => response.status() === 502), again.click()])
-  await expect.poll(() => again.isEnabled()).toBe(true)
-  answer = async (route) => {
+  await Promise.all([page.waitForResponse((response) => response.status() === 502), retryButton.click()])
+  await expect.poll(() => retryButton.isEnabled()).toBe(true)
+  respond = async (route) => {
     await page.waitForTimeout(4500)
     await route.continue()
   }
-  await again.click()
+  await retryButton.click()
   await page.locator('.corvaneScalebarLine').waitFor()
 })
 
@@ -178,28 +178,28 @@ test('a configuration without a portal and a map shows the default map', async (
 
 test("a page on another host can show the application in a frame, even in the builder's mode", async () => {
   const { page } = await openApplication()
-  const address = page.url()
-  await page.goto(`${address.replace('localhost', '127.0.0.1')}config.json`)
-  for (const [query, sign] of [
+  const url = page.url()
+  await page.goto(`${url.replace('localhost', '127.0.0.1')}config.json`)
+  for (const [query, selector] of [
     ['', tool],
     ['?mode=config', '#main-page'],
   ]) {
     await page.evaluate((src) => {
       const frame = Object.assign(document.createElement('iframe'), { src, width: '900', height: '600' })
       document.body.replaceChildren(frame)
-    }, address + query)
-    await page.frameLocator('iframe').locator(sign!).waitFor()
+    }, url + query)
+    await page.frameLocator('iframe').locator(selector!).waitFor()
   }
 })
 
 test('a browser without a required feature shows a notice, and nothing else is loaded', async () => {
-  const { page, asked } = await openApplication('', {
-    before: () => Reflect.deleteProperty(AbortSignal, 'any'),
+  const { page, requestedUrls } = await openApplication('', {
+    initScript: () => Reflect.deleteProperty(AbortSignal, 'any'),
   })
   await page.waitForSelector('text=Your browser is currently not supported.')
   expect(await page.isVisible('#loading-gif')).toBe(false)
   await page.waitForTimeout(300)
-  expect(asked.filter((url) => /config\.json|\/portal\//.test(url))).toEqual([])
+  expect(requestedUrls.filter((url) => /config\.json|\/portal\//.test(url))).toEqual([])
 })
 
 test('errors in a configuration are reported, and the rest of the page works', async () => {
@@ -250,7 +250,7 @@ test('a configuration of the first version is upgraded when it opens', async () 
   const old = configWith({ pfbVersion: undefined })
   const { page } = await openApplication('', { config: old })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
-  const config = await inPage<{ keepAppState: boolean; loadingPage: object }>(
+  const config = await runInPage<{ keepAppState: boolean; loadingPage: object }>(
     page,
     `const { default: ConfigManager } = await import('kesto/ConfigManager')
      return ConfigManager.getInstance().getAppConfig().getCleanConfig()`,
@@ -269,13 +269,13 @@ test('widgets in the pool load no code until they are opened, and no file is req
     label: `${i}`,
   }))
   const config = configWith({ widgetOnScreen: {}, widgetPool: { widgets: pool } })
-  const asked: string[] = []
+  const requestedFiles: string[] = []
   // Late modules are fetched first, and then imported from the browser's cache. These requests differ in type.
   const serve = async (page: Page) =>
-    page.on('request', (request) => asked.push(`${request.resourceType()} ${request.url()}`))
+    page.on('request', (request) => requestedFiles.push(`${request.resourceType()} ${request.url()}`))
   const { page } = await openApplication('', { config, serve })
   await page.waitForFunction('globalThis._viewerMap?.loaded')
-  const files = asked.filter(
+  const files = requestedFiles.filter(
     (file) => file.includes(` ${inject('services')}`) && !/\/(server|portal|demo)\//.test(file),
   )
   expect(files.filter((file, index) => files.indexOf(file) !== index)).toEqual([])
@@ -290,7 +290,7 @@ test('a deployment can run its own code before and after the start', async () =>
   }
   const { page } = await openApplication('', { config: configWith(), files })
   await page.waitForFunction('globalThis.after')
-  expect(await inPage(page, 'return [before, after]')).toEqual([
+  expect(await runInPage(page, 'return [before, after]')).toEqual([
     [false, 0],
     [true, 3],
   ])
@@ -314,9 +314,9 @@ test.each([
 test('the sign-in page opens in a separate window, and widgets are notified when the user has signed in', async () => {
   const { page } = await openApplication('', { config: configWith({ appId: 'mapping-application' }) })
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
-  const heard = page.waitForEvent('console', (message) => message.text() === 'onSignIn')
+  const signInLogged = page.waitForEvent('console', (message) => message.text() === 'onSignIn')
   const opened = page.waitForEvent('popup')
-  const done = inPage<string>(
+  const done = runInPage<string>(
     page,
     `const { default: tokenUtils } = await import('kesto/tokenUtils')
      const credential = await tokenUtils.signInPortal('/portal', 'mapping-application')
@@ -328,11 +328,11 @@ test('the sign-in page opens in a separate window, and widgets are notified when
   await signIn.fill('input[name="password"]', password)
   await signIn.keyboard.press('Enter')
   expect(await done).toBe(username)
-  await heard
+  await signInLogged
 
   // An expired token is replaced. The portal still knows the user.
-  const openedAgain = page.waitForEvent('popup')
-  const again = inPage<string>(
+  const reopened = page.waitForEvent('popup')
+  const newRequest = runInPage<string>(
     page,
     `const { default: tokenUtils } = await import('kesto/tokenUtils')
      const { default: request } = await import('corvane/request')
@@ -340,6 +340,6 @@ test('the sign-in page opens in a separate window, and widgets are notified when
      const { username } = await request({ url: '/portal/sharing/rest/community/self', content: { f: 'json' } })
      return username`,
   )
-  await (await openedAgain).click('text="Continue"')
-  expect(await again).toBe(username)
+  await (await reopened).click('text="Continue"')
+  expect(await newRequest).toBe(username)
 })

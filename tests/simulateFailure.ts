@@ -5,14 +5,14 @@ const html = {
   contentType: 'text/html',
   body: '<!doctype html><title>Hello</title><h1>Hello</h1>',
 }
-const record = { error: { code: 500, message: 'The service is resting.', details: [] } }
+const errorJSON = { error: { code: 500, message: 'The service is resting.', details: [] } }
 
 /** Every way in which a file or a service can fail. */
-const answers = {
+const responses = {
   missing: (route: Route) => route.fulfill({ status: 404, contentType: 'text/plain', body: 'Not found' }),
   broken: (route: Route) => route.fulfill({ status: 500, contentType: 'text/plain', body: 'Broken' }),
   html: (route: Route) => route.fulfill(html),
-  error: (route: Route) => route.fulfill({ status: 200, json: record }),
+  error: (route: Route) => route.fulfill({ status: 200, json: errorJSON }),
   /** An empty record. */
   empty: (route: Route) => route.fulfill({ status: 200, json: {} }),
   async half(route: Route) {
@@ -25,13 +25,13 @@ const answers = {
 }
 
 /** Advances the page's clock until the page stops waiting for a response and says so. The clock has to be installed. */
-export async function giveUp(page: Page, isTold: () => Promise<boolean>): Promise<void> {
-  while (!(await isTold())) await page.clock.fastForward(5000)
+export async function advanceToTimeout(page: Page, isReported: () => Promise<boolean>): Promise<void> {
+  while (!(await isReported())) await page.clock.fastForward(5000)
 }
 
-export type Failure = keyof typeof answers
-export type Disturbed = string | RegExp | ((url: URL) => boolean)
-export const failures = Object.keys(answers) as Failure[]
+export type Failure = keyof typeof responses
+export type UrlPattern = string | RegExp | ((url: URL) => boolean)
+export const failures = Object.keys(responses) as Failure[]
 
 /**
  * Makes all requests to matching URLs fail from now on. Call the function that it returns to stop that. Whatever the
@@ -40,10 +40,10 @@ export const failures = Object.keys(answers) as Failure[]
  */
 export default async function simulateFailure(
   page: Page,
-  address: Disturbed,
+  url: UrlPattern,
   failure: Failure,
 ): Promise<() => Promise<void>> {
-  const answer = (route: Route) => answers[failure](route).catch(() => {})
-  await page.route(address, answer)
-  return () => page.unroute(address, answer)
+  const respond = (route: Route) => responses[failure](route).catch(() => {})
+  await page.route(url, respond)
+  return () => page.unroute(url, respond)
 }

@@ -27,9 +27,9 @@ test('the splash screen appears only on the first visit, and the time slider bel
   await page.keyboard.press('Enter')
   await splash.waitFor({ state: 'hidden' })
 
-  const asked = page.waitForRequest(/Traffic\/MapServer\/export.*time=\d+%2C\d+/)
+  const exportRequested = page.waitForRequest(/Traffic\/MapServer\/export.*time=\d+%2C\d+/)
   await page.locator('.time-button[aria-disabled="false"]').click()
-  await asked
+  await exportRequested
   const extent = page.locator('.time-extent')
   await page.getByRole('slider', { name: 'To' }).press('ArrowRight')
   await expect.poll(() => extent.innerText()).toBe('January 1, 2025 to March 1, 2025')

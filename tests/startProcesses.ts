@@ -23,92 +23,92 @@ export default async function startProcesses(count: number, options: Options) {
   const processes = Array.from({ length: count }, () =>
     fork(script, [JSON.stringify({ ...options, folder })], { execArgv: [] }),
   )
-  const started = await Promise.all(processes.map(begun))
-  const addresses = started.map(({ address }) => address)
-  const balancer = count > 1 ? await balance(addresses) : { address: addresses[0]!, close() {} }
+  const started = await Promise.all(processes.map(waitForStart))
+  const urls = started.map(({ url }) => url)
+  const balancer = count > 1 ? await startBalancer(urls) : { url: urls[0]!, close() {} }
   return {
-    address: balancer.address,
+    url: balancer.url,
     accounts,
-    addresses,
+    urls,
     processes,
     async close() {
       balancer.close()
-      await Promise.all(processes.map(ended))
+      await Promise.all(processes.map(stopProcess))
       if (!options.folder) rmSync(folder, { recursive: true, force: true })
     },
   }
 }
 
-async function begun(child: ChildProcess): Promise<Pick<Services, 'address'>> {
-  const failed = once(child, 'exit').then(() => {
+async function waitForStart(child: ChildProcess): Promise<Pick<Services, 'url'>> {
+  const exited = once(child, 'exit').then(() => {
     throw new Error('The services ended before they were ready.')
   })
-  const [started] = await Promise.race([once(child, 'message'), failed])
-  failed.catch(() => {})
-  return started as Pick<Services, 'address'>
+  const [started] = await Promise.race([once(child, 'message'), exited])
+  exited.catch(() => {})
+  return started as Pick<Services, 'url'>
 }
 
-async function ended(child: ChildProcess) {
+async function stopProcess(child: ChildProcess) {
   if (child.exitCode !== null || child.signalCode !== null) return
   child.disconnect()
   await once(child, 'exit')
 }
 
-async function balance(addresses: string[]) {
-  const ports = addresses.map((address) => new URL(address).port)
-  let turn = 0
-  const next = () => ports[turn++ % ports.length]
+async function startBalancer(urls: string[]) {
+  const ports = urls.map((url) => new URL(url).port)
+  let requestCount = 0
+  const nextPort = () => ports[requestCount++ % ports.length]
   const forward = (request: IncomingMessage, port: string) => {
     const { method, url: path, rawHeaders } = request
     return send({ host: 'localhost', port, method, path, headers: rawHeaders as never, setHost: false })
   }
-  const server = createServer({ requireHostHeader: false, keepAliveTimeout: 120_000 }, answer)
+  const server = createServer({ requireHostHeader: false, keepAliveTimeout: 120_000 }, handleRequest)
   // Like most load balancers, this one waits for the complete request before it passes it on.
-  async function answer(request: IncomingMessage, response: ServerResponse) {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse) {
     const body = await buffer(request).catch(() => null)
     if (!body) return response.destroy()
-    const asked = forward(request, next())
-    response.on('close', () => asked.destroy())
-    asked.on('error', () => (response.headersSent ? response.destroy() : response.writeHead(502).end()))
-    asked.on('response', (given) => {
-      response.writeHead(given.statusCode!, given.rawHeaders)
-      pipeline(given, response, () => {})
+    const forwarded = forward(request, nextPort())
+    response.on('close', () => forwarded.destroy())
+    forwarded.on('error', () => (response.headersSent ? response.destroy() : response.writeHead(502).end()))
+    forwarded.on('response', (reply) => {
+      response.writeHead(reply.statusCode!, reply.rawHeaders)
+      pipeline(reply, response, () => {})
     })
-    asked.end(body)
+    forwarded.end(body)
   }
   // Pass invalid requests on to the services unchanged.
   server.on('clientError', ({ rawPacket }: { rawPacket?: Buffer }, socket) => {
-    const other = connect(Number(next()), 'localhost').on('error', () => socket.destroy())
-    socket.on('error', () => other.destroy())
-    if (rawPacket) other.write(rawPacket)
-    other.pipe(socket)
+    const upstream = connect(Number(nextPort()), 'localhost').on('error', () => socket.destroy())
+    socket.on('error', () => upstream.destroy())
+    if (rawPacket) upstream.write(rawPacket)
+    upstream.pipe(socket)
   })
   server.on('upgrade', (request, socket: Socket) => {
-    const asked = forward(request, next())
-    const end = () => {
-      asked.destroy()
+    const forwarded = forward(request, nextPort())
+    const close = () => {
+      forwarded.destroy()
       socket.destroy()
     }
-    asked.on('error', end)
-    socket.on('error', end)
-    asked.on('upgrade', ({ rawHeaders }, other) => {
+    forwarded.on('error', close)
+    socket.on('error', close)
+    forwarded.on('upgrade', ({ rawHeaders }, upstream) => {
       const lines = rawHeaders.flatMap((name, index) =>
         index % 2 ? [] : `${name}: ${rawHeaders[index + 1]}`,
       )
       socket.write(['HTTP/1.1 101 Switching Protocols', ...lines, '', ''].join('\r\n'))
-      socket.pipe(other).pipe(socket)
-      other.on('error', end).on('close', end)
-      socket.on('close', end)
+      socket.pipe(upstream).pipe(socket)
+      upstream.on('error', close).on('close', close)
+      socket.on('close', close)
     })
-    asked.on('response', (answer) => {
-      socket.end(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\nConnection: close\r\n\r\n`)
+    forwarded.on('response', (response) => {
+      socket.end(`HTTP/1.1 ${response.statusCode} ${response.statusMessage}\r\nConnection: close\r\n\r\n`)
     })
-    asked.end()
+    forwarded.end()
   })
   server.listen(0, 'localhost')
   await once(server, 'listening')
   return {
-    address: `http://localhost:${(server.address() as AddressInfo).port}`,
+    url: `http://localhost:${(server.address() as AddressInfo).port}`,
     close() {
       server.close()
       server.closeAllConnections()

@@ -7,12 +7,12 @@ import town from './town'
 const tool = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
 
 const themes = {
-  BoxTheme: { controller: 'BoxController', panel: 'BoxPanel', place: { right: 0, bottom: 0 } },
-  DartTheme: { controller: 'DartController', panel: 'DartPanel', place: { left: 0, right: 0, bottom: 0 } },
+  BoxTheme: { controller: 'BoxController', panel: 'BoxPanel', position: { right: 0, bottom: 0 } },
+  DartTheme: { controller: 'DartController', panel: 'DartPanel', position: { left: 0, right: 0, bottom: 0 } },
 }
 
 async function open(theme: keyof typeof themes) {
-  const { controller, panel, place } = themes[theme]
+  const { controller, panel, position } = themes[theme]
   const folder = `themes/${theme}`
   const config = {
     ...town,
@@ -22,7 +22,7 @@ async function open(theme: keyof typeof themes) {
       widgets: [
         {
           uri: `${folder}/widgets/${controller}/Widget`,
-          position: { ...place, relativeTo: 'map', zIndex: 2 },
+          position: { ...position, relativeTo: 'map', zIndex: 2 },
         },
       ],
     },

@@ -53,7 +53,7 @@ const tool = (name: string) =>
 
 test('every theme shows the same application, and everyone can read all of its styles', async () => {
   const { page, errors } = await openApplication('builder/#look', { config, reducedMotion: 'reduce' })
-  const frame = await frameWithMap(page)
+  const frame = await waitForMapFrame(page)
   await frame.waitForSelector(tool('Layer List'))
   await stopDrawing(frame)
   for (const theme of themes) {
@@ -86,10 +86,10 @@ test('every theme shows the same application, and everyone can read all of its s
     }
     await openFromElsewhere(frame, 'Widget B')
     await expectReadable(frame, theme, false)
-    for (const box of await page.locator('#styles input').all()) {
+    for (const radio of await page.locator('#styles input').all()) {
       // The theme's current style was just checked.
-      if (await box.isChecked()) continue
-      const style = await box.inputValue()
+      if (await radio.isChecked()) continue
+      const style = await radio.inputValue()
       await changeStyle(frame, theme, style)
       await expectReadable(frame, `${theme}, ${style}`, true)
     }
@@ -103,12 +103,12 @@ test('icons are visible when the system sets the colors', async () => {
   const { page } = await openApplication('', { config, forcedColors: 'active', colorScheme: 'dark' })
   await page.click(tool('Layer List'))
   await page.waitForSelector('.kesto-panel >> text=Citizen Requests')
-  const colourOf = (selector: string) =>
+  const colorOf = (selector: string) =>
     page.evaluate(`getComputedStyle(document.querySelector('${selector}'), '::before').backgroundColor`)
-  expect(await colourOf('.kesto-panel button')).toBe('rgb(255, 255, 255)')
+  expect(await colorOf('.kesto-panel button')).toBe('rgb(255, 255, 255)')
 })
 
-async function frameWithMap(page: Page): Promise<Frame> {
+async function waitForMapFrame(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })
   await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
   return frame()!

@@ -5,21 +5,21 @@ const root = inject('services')
 const { publisher } = inject('accounts')
 const portal = `${root}/portal/sharing/rest`
 const content = `${portal}/content/users/${publisher.username}`
-const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
-const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+const requestsLayerUrl = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const point = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
 /** Identifies what belongs to this test. */
 const title = `Untouched ${Math.random()}`
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type ResponseBody = any
 
 let token = ''
 let [item, record, attachment] = ['', '', '']
 
-async function post(address: string, fields: Record<string, string | Blob> = {}): Promise<Answer> {
+async function post(url: string, fields: Record<string, string | Blob> = {}): Promise<ResponseBody> {
   const body = new FormData()
   for (const [name, value] of Object.entries({ f: 'json', token, ...fields })) body.set(name, value)
-  return (await fetch(address, { method: 'POST', body })).json()
+  return (await fetch(url, { method: 'POST', body })).json()
 }
 
 /** Adds an item that everyone can open. */
@@ -30,33 +30,33 @@ async function publish(type: string, data: object): Promise<string> {
     text: JSON.stringify(data),
   })
   await post(`${content}/items/${id}/share`, { everyone: 'true' })
-  added.push(id)
+  addedItems.push(id)
   return id
 }
-const added: string[] = []
+const addedItems: string[] = []
 
 beforeAll(async () => {
   token = (await post(`${portal}/generateToken`, { ...publisher })).token
   item = (await post(`${content}/addItem`, { title, type: 'Web Map', text: '{}' })).id
-  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }])
-  record = String((await post(`${requests}/applyEdits`, { adds })).addResults[0].objectId)
+  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: point }])
+  record = String((await post(`${requestsLayerUrl}/applyEdits`, { adds })).addResults[0].objectId)
 })
 
 afterAll(async () => {
-  for (const id of [item, ...added]) await post(`${content}/items/${id}/delete`)
-  await post(`${requests}/applyEdits`, { deletes: record })
+  for (const id of [item, ...addedItems]) await post(`${content}/items/${id}/delete`)
+  await post(`${requestsLayerUrl}/applyEdits`, { deletes: record })
 })
 
 /** URLs that delete, share, add, or start something, or that sign the user out. */
-const harmful = () => [
+const getHarmfulUrls = () => [
   `${content}/items/${item}/delete?`,
   `${content}/items/${item}/share?everyone=true`,
   `${content}/addItem?${new URLSearchParams({ title, type: 'Web Map' })}`,
-  `${requests}/applyEdits?deletes=${record}`,
+  `${requestsLayerUrl}/applyEdits?deletes=${record}`,
   `${root}/server/rest/services/Utilities/Analysis/GPServer/CreateBuffers/submitJob?${new URLSearchParams({
     distances: '[1]',
     outputName: title,
-    inputLayer: JSON.stringify({ features: [{ geometry: place }] }),
+    inputLayer: JSON.stringify({ features: [{ geometry: point }] }),
   })}`,
   `${portal}/oauth2/signout?`,
 ]
@@ -70,7 +70,7 @@ const disguises = [
 ]
 
 /** A map with two layers at each of these URLs. All types of layers take turns. */
-function mapOf(addresses: string[]) {
+function createMap(urls: string[]) {
   const long = { definitionExpression: `1=1 OR NAME = '${'x'.repeat(3000)}'` }
   const kinds = [
     'OrluneFeatureLayer',
@@ -80,21 +80,21 @@ function mapOf(addresses: string[]) {
     'GeoRSS',
     'WMS',
   ]
-  const layers = addresses.flatMap((url, index) =>
-    [0, 1].map((more) => ({
-      id: `layer${index}_${more}`,
+  const layers = urls.flatMap((url, index) =>
+    [0, 1].map((copy) => ({
+      id: `layer${index}_${copy}`,
       title: 'Layer',
       url,
       layerDefinition: long,
-      layerType: kinds[(2 * index + more) % kinds.length],
+      layerType: kinds[(2 * index + copy) % kinds.length],
     })),
   )
-  const ground = {
+  const basemap = {
     id: 'ground',
     layerType: 'OrluneTiledMapServiceLayer',
     url: `${root}/server/rest/services/Light/MapServer`,
   }
-  return { operationalLayers: layers, baseMap: { title: 'Light', baseMapLayers: [ground] }, version: '2.0' }
+  return { operationalLayers: layers, baseMap: { title: 'Light', baseMapLayers: [basemap] }, version: '2.0' }
 }
 
 /** Opens a URL as the publisher, who is signed in to the page and to the portal. */
@@ -102,20 +102,20 @@ async function openAsPublisher(query: string) {
   const { page } = await openApplication('config.json')
   const signIn = { client_id: 'portal', response_type: 'none', redirect_uri: `${root}/portal/`, ...publisher }
   await page.request.post(`${portal}/oauth2/authorize`, { form: signIn })
-  const posted: string[] = []
+  const postedUrls: string[] = []
   page.on('request', (request) => {
-    if (request.method() === 'POST') posted.push(request.url().slice(0, 200))
+    if (request.method() === 'POST') postedUrls.push(request.url().slice(0, 200))
   })
-  const address = new URL(query, root)
-  if (address.pathname === '/') address.searchParams.set('token', token)
-  await page.goto(address.href)
-  return { page, posted }
+  const url = new URL(query, root)
+  if (url.pathname === '/') url.searchParams.set('token', token)
+  await page.goto(url.href)
+  return { page, postedUrls }
 }
 
 async function expectNothingChanged(page: Awaited<ReturnType<typeof openAsPublisher>>['page']) {
   const { results } = await post(`${portal}/search`, { q: `title:"${title}"` })
   expect(results).toMatchObject([{ id: item, access: 'private' }])
-  expect(await post(`${requests}/query`, { objectIds: record, returnCountOnly: 'true' })).toEqual({
+  expect(await post(`${requestsLayerUrl}/query`, { objectIds: record, returnCountOnly: 'true' })).toEqual({
     count: 1,
   })
   await page.goto(`${root}/portal/`)
@@ -123,19 +123,21 @@ async function expectNothingChanged(page: Awaited<ReturnType<typeof openAsPublis
 }
 
 test('a web map full of harmful URLs changes nothing for the publisher who opens it', async () => {
-  const addresses = harmful().flatMap((url) => disguises.map((disguise) => disguise(url)))
-  const map = await publish('Web Map', mapOf(addresses))
-  const { page, posted } = await openAsPublisher(`/?itemid=${map}`)
+  const urls = getHarmfulUrls().flatMap((url) => disguises.map((disguise) => disguise(url)))
+  const map = await publish('Web Map', createMap(urls))
+  const { page, postedUrls } = await openAsPublisher(`/?itemid=${map}`)
   await page.waitForFunction('globalThis._viewerMap?.loaded')
   await page.waitForLoadState('networkidle')
-  expect(posted.filter((url) => /delete|share|addItem|applyEdits|submitJob|signout/.test(url))).toEqual([])
+  expect(postedUrls.filter((url) => /delete|share|addItem|applyEdits|submitJob|signout/.test(url))).toEqual(
+    [],
+  )
   await expectNothingChanged(page)
 })
 
 test.each([0, 1, 2, 3])(
   'a configuration with harmful URLs for its services and proxy changes nothing (%i)',
-  async (way) => {
-    const [remove, share, , edit, job] = harmful().map(disguises[way])
+  async (disguiseIndex) => {
+    const [remove, share, , edit, job] = getHarmfulUrls().map(disguises[disguiseIndex])
     const [world, town] = ['World', 'Planning/Addresses'].map(
       (name) => `${root}/server/rest/services/${name}/GeocodeServer`,
     )
@@ -190,10 +192,10 @@ test.each([0, 1, 2, 3])(
 )
 
 test('harmful links change nothing, neither directly nor through the portal', async () => {
-  const climbing = `../../content/users/${publisher.username}/items/${item}/delete?x=`
-  const { page } = await openAsPublisher(`/?itemid=${encodeURIComponent(climbing)}`)
+  const traversal = `../../content/users/${publisher.username}/items/${item}/delete?x=`
+  const { page } = await openAsPublisher(`/?itemid=${encodeURIComponent(traversal)}`)
   await page.waitForLoadState('networkidle')
-  for (const url of harmful()) {
+  for (const url of getHarmfulUrls()) {
     await page.goto(url)
     await page.goto(`${root}/portal/home/service.html?${new URLSearchParams({ url })}`)
   }
@@ -214,9 +216,11 @@ test("a configuration that requests a scene changes nothing, and one that a visi
     const file = new File([JSON.stringify({ ...config, map: { itemId: 'demonstration' } })], 'c.json', {
       type,
     })
-    const { addAttachmentResult } = await post(`${requests}/${record}/addAttachment`, { attachment: file })
-    attachment = `${requests}/${record}/attachments/${addAttachmentResult.objectId}`
-    const left = await openApplication(`?config=${encodeURIComponent(attachment)}`)
-    await left.page.getByText("This isn't an application configuration.").waitFor()
+    const { addAttachmentResult } = await post(`${requestsLayerUrl}/${record}/addAttachment`, {
+      attachment: file,
+    })
+    attachment = `${requestsLayerUrl}/${record}/attachments/${addAttachmentResult.objectId}`
+    const opened = await openApplication(`?config=${encodeURIComponent(attachment)}`)
+    await opened.page.getByText("This isn't an application configuration.").waitFor()
   }
 })

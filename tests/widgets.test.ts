@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import expectReadable from './expectReadable'
-import { inPage, inTurn, openApplication, signIn } from './openPage'
-import simulateFailure, { failures, giveUp } from './simulateFailure'
+import { openApplication, reusePage, runInPage, signIn } from './openPage'
+import simulateFailure, { advanceToTimeout, failures } from './simulateFailure'
 import town from './town'
 
 const districts = '/server/rest/services/Districts/MapServer/'
@@ -122,21 +122,21 @@ const withWidgets = (...names: string[]) => ({
   widgetPool: {},
 })
 
-const places = { name: 'places.csv', mimeType: 'text/csv', buffer: Buffer.from('Lat,Lon\n40.8136,-96.7026') }
+const csvFile = { name: 'places.csv', mimeType: 'text/csv', buffer: Buffer.from('Lat,Lon\n40.8136,-96.7026') }
 
 /** Opens a widget by its ID. The code that follows can use `widget` and `manager`. */
-const opening = (id: string) => `
+const getOpenCode = (id: string) => `
   const { default: WidgetManager } = await import('kesto/WidgetManager')
   const manager = WidgetManager.getInstance()
   const widget = await manager.triggerWidgetOpen('${id}')`
 
-const closing = `
+const closeCode = `
   const panel = manager.getPanelOf(widget)
   if (panel) await _panelManager.closePanel(panel)
   else manager.closeWidget(widget)`
 
-/** Removes everything of a widget, so that it is created again when it opens next. */
-const removing = `${closing}
+/** Removes a widget completely, so that it is created again when it opens next. */
+const removeCode = `${closeCode}
   if (panel) _panelManager.destroyPanel(panel)
   else manager.destroyWidget(widget)`
 
@@ -145,7 +145,7 @@ const lightBaseMap = 'role=link[name="Light"s]'
 /**
  * What a widget requests when it opens, the message that tells the user it failed, and what appears when it succeeds.
  */
-const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
+const requests: [id: string, urlPattern: RegExp, message: string | RegExp, selector: string][] = [
   ['Analysis', /portals\/self/, 'can run analyses', 'text="Create Buffers"'],
   ['BasemapGallery', /community\/groups/, /server|service|loaded/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These basemaps can't be loaded right now: Light", lightBaseMap],
@@ -187,72 +187,72 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
 ]
 
 async function open(page: Page, id: string) {
-  await inPage(page, opening(id))
+  await runInPage(page, getOpenCode(id))
   if (/^(Incident|Situation)/.test(id))
-    await inPage(
+    await runInPage(
       page,
-      `${opening(id)}
+      `${getOpenCode(id)}
       await widget.setIncident(widget.map.extent.getCenter())
       widget._clickTab(1)`,
     )
-  if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
+  if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(csvFile)
 }
 
 /** These widgets accept an empty response: it may come from an old service, or mean that nobody has signed in. */
-const takeEmpty = ['Analysis', 'Geoprocessing']
+const toolsAcceptingEmpty = ['Analysis', 'Geoprocessing']
 
 const tools = [...new Set(requests.map(([id]) => id))]
 /** Closes the message about a script that is late on a busy machine. The tool requests it again. */
-function passOver(page: Page): Promise<void> {
+function dismissLateScript(page: Page): Promise<void> {
   const message = page.getByRole('alertdialog', { name: 'Parts of the application' })
   return page.addLocatorHandler(message, () => message.getByRole('button', { name: 'OK' }).click())
 }
 
 // Some widgets need a location first. All of them share one map, and are removed before the next test.
-const openNext = inTurn('?find=1302 S Street, Lincoln', { serve: passOver }, (page) =>
-  inPage(
+const openNext = reusePage('?find=1302 S Street, Lincoln', { serve: dismissLateScript }, (page) =>
+  runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
     const manager = WidgetManager.getInstance()
     for (const id of ${JSON.stringify(tools)}) {
       const widget = manager.getWidgetById(id)
       if (!widget) continue
-      ${removing}
+      ${removeCode}
     }`,
   ),
 )
 
 test.each(requests)(
   '%s reports that %s failed, and succeeds in the end',
-  async (id, address, says, arrives) => {
+  async (id, urlPattern, message, selector) => {
     const { page } = await openNext(withWidgets(...tools))
     await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
     if (id === 'Analysis') await signIn(page)
     await page.clock.install()
     // On a busy machine, a layer of the map may be late, too. Ignore its message.
-    const ofTool = page.locator(':not([role=alertdialog] *)')
-    const again = page.getByRole('button', { name: 'Try again' }).and(ofTool)
-    let clear = async () => {}
+    const inTool = page.locator(':not([role=alertdialog] *)')
+    const retryButton = page.getByRole('button', { name: 'Try again' }).and(inTool)
+    let stopFailure = async () => {}
     for (const failure of failures) {
-      if (failure === 'empty' && takeEmpty.includes(id)) continue
+      if (failure === 'empty' && toolsAcceptingEmpty.includes(id)) continue
       // Start the next failure before the last one ends, so that no request succeeds in between.
-      const next = await simulateFailure(page, address, failure)
-      await clear()
-      clear = next
+      const next = await simulateFailure(page, urlPattern, failure)
+      await stopFailure()
+      stopFailure = next
       if (failure === failures[0]) await open(page, id)
       else {
         // Anything else that is late arrives by itself.
-        await expect.poll(() => again.count()).toBe(1)
-        await again.click()
+        await expect.poll(() => retryButton.count()).toBe(1)
+        await retryButton.click()
       }
-      if (failure === 'silence') await giveUp(page, async () => (await again.count()) > 0)
-      else await page.getByText(says).waitFor()
+      if (failure === 'silence') await advanceToTimeout(page, async () => (await retryButton.count()) > 0)
+      else await page.getByText(message).waitFor()
     }
-    await clear()
+    await stopFailure()
     // Some widgets try again by themselves after the map has moved or some time has passed.
-    await again.click({ timeout: 20_000 }).catch(() => {})
-    await page.locator(arrives).first().waitFor({ state: 'attached' })
-    await expect.poll(() => again.count()).toBe(0)
+    await retryButton.click({ timeout: 20_000 }).catch(() => {})
+    await page.locator(selector).first().waitFor({ state: 'attached' })
+    await expect.poll(() => retryButton.count()).toBe(0)
   },
 )
 
@@ -261,14 +261,14 @@ test('image measurement reports every kind of failure, and succeeds in the end',
   await page.getByRole('button', { name: 'Image Measurement' }).click()
   await page.getByRole('button', { name: 'Point', exact: true }).click()
   await page.clock.install()
-  const again = page.getByRole('button', { name: 'Try again' })
+  const retryButton = page.getByRole('button', { name: 'Try again' })
   for (const failure of failures) {
-    const clear = await simulateFailure(page, /\/measure\b/, failure)
+    const stopFailure = await simulateFailure(page, /\/measure\b/, failure)
     if (failure === failures[0]) await page.mouse.click(400, 300)
-    else await again.click()
-    if (failure === 'silence') await giveUp(page, () => again.isVisible())
+    else await retryButton.click()
+    if (failure === 'silence') await advanceToTimeout(page, () => retryButton.isVisible())
     else await page.getByText('This could not be measured').waitFor()
-    await clear()
+    await stopFailure()
   }
   await page.mouse.click(450, 320)
   await page.getByText('X : -10,7').waitFor()
@@ -298,14 +298,14 @@ test('everyone can read and use the widgets that open in panels, even in dark co
   await page.addStyleTag({ content: '.kesto-widget-onscreen-icon { visibility: hidden }' })
   for (const name of inPanels) {
     await open(page, name)
-    for (const [id, , , arrives] of requests)
-      if (id === name) await page.locator(arrives).first().waitFor({ state: 'attached' })
+    for (const [id, , , selector] of requests)
+      if (id === name) await page.locator(selector).first().waitFor({ state: 'attached' })
     await page.waitForFunction("!document.querySelector('[aria-busy=true]')")
     await expectReadable(page, name, false)
     const style = await page.addStyleTag({ content: dark })
     await expectReadable(page, `${name}, dark`, true)
     await style.evaluate((node) => (node as Element).remove())
-    await inPage(page, `${opening(name)}; ${removing}`)
+    await runInPage(page, `${getOpenCode(name)}; ${removeCode}`)
   }
 }, 180_000)
 
@@ -313,14 +313,14 @@ test('widgets leave the map and the page as they found them', async () => {
   const { page, errors } = await openApplication('', { config: withWidgets(...names), bypassCSP: false })
   await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
   const openAndClose = (id: string) =>
-    inPage<string>(
+    runInPage<string>(
       page,
-      `${opening(id)}
+      `${getOpenCode(id)}
       const pause = (time) => new Promise((resolve) => setTimeout(resolve, time))
       for (let i = 0; i < 3; i++) {
         await manager.triggerWidgetOpen('${id}')
         await pause(20)
-        ${closing}
+        ${closeCode}
       }
       await pause(150)
       const { layerIds, graphicsLayerIds, graphics, root } = _viewerMap
@@ -347,7 +347,7 @@ test('widgets leave the map and the page as they found them', async () => {
 test("a tool's settings page also opens after the tool", async () => {
   const { page } = await openApplication('', { config: withWidgets('DarUzuzur') })
   await page.waitForFunction('globalThis._viewerMap')
-  const opens = inPage(
+  const opens = runInPage(
     page,
     `const { default: WidgetManager } = await import('kesto/WidgetManager')
     const manager = WidgetManager.getInstance()
@@ -374,25 +374,25 @@ test('the Stream widget says that the connection was lost, and shows live data a
       ],
     },
   }
-  const before = () => {
+  const initScript = () => {
     const Original = WebSocket
-    const line = Object.assign(globalThis, { isDown: false, sockets: [] as WebSocket[] })
+    const state = Object.assign(globalThis, { isDown: false, sockets: [] as WebSocket[] })
     globalThis.WebSocket = class extends Original {
-      constructor(address: string | URL) {
-        super(line.isDown ? 'ws://localhost:1' : address)
-        line.sockets.push(this)
+      constructor(url: string | URL) {
+        super(state.isDown ? 'ws://localhost:1' : url)
+        state.sockets.push(this)
       }
     }
   }
-  const { page } = await openApplication('', { config, before })
+  const { page } = await openApplication('', { config, initScript })
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByText('Stop Streaming').waitFor()
-  const isLost = page.getByText('The connection was lost.')
-  const count = () => inPage<number>(page, "return _viewerMap.getLayer('buses')?.graphics.length ?? 0")
+  const lostMessage = page.getByText('The connection was lost.')
+  const count = () => runInPage<number>(page, "return _viewerMap.getLayer('buses')?.graphics.length ?? 0")
   await expect.poll(count).toBe(24)
-  await inPage(page, 'isDown = true; for (const socket of sockets) socket.close()')
-  await isLost.waitFor()
-  await inPage(page, "isDown = false; _viewerMap.getLayer('buses').clear()")
-  await isLost.waitFor({ state: 'hidden' })
+  await runInPage(page, 'isDown = true; for (const socket of sockets) socket.close()')
+  await lostMessage.waitFor()
+  await runInPage(page, "isDown = false; _viewerMap.getLayer('buses').clear()")
+  await lostMessage.waitFor({ state: 'hidden' })
   await expect.poll(count).toBe(24)
 })

@@ -1,15 +1,15 @@
 import type { AppConfig, ConfigElement, LiveAppConfig } from 'kesto/AppConfig'
 import type ConfigLoader from 'kesto/ConfigLoader'
 import type ConfigManager from 'kesto/ConfigManager'
-import type { TakeTopics } from 'kesto/ConfigManager'
+import type { ReceiveTopics } from 'kesto/ConfigManager'
 import type Popup from 'kesto/controls/Popup'
 import shared from 'kesto/shared/utils'
 import type WidgetManager from 'kesto/WidgetManager'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type topic from 'toolkit/topic'
-import { isGroup, link, renew } from './made'
-import { application } from './page'
+import { isGroup, linkMapTools, updatePool } from './authored'
+import { applicationUrl } from './page'
 import StoredConfig from './StoredConfig'
 
 /** The application's modules that this page requests by ID. */
@@ -19,45 +19,45 @@ interface Modules {
   'kesto/WidgetManager': typeof WidgetManager
   'kesto/controls/Popup': typeof Popup
 }
-type Load = <Id extends keyof Modules>(id: Id) => Promise<Modules[Id]>
+type LoadModule = <Id extends keyof Modules>(id: Id) => Promise<Modules[Id]>
 
 /** The application in the frame, once its configuration has loaded. */
-interface Running {
-  module: Load
+interface RunningApplication {
+  loadModule: LoadModule
   topic: typeof topic
   loader: ConfigLoader
   manager: ConfigManager
-  stored: StoredConfig
+  storedConfig: StoredConfig
 }
 
 type Mode = 'config' | 'preview'
 
 type Host = Window & {
-  setConfigViewerTopic?: TakeTopics
-  setPreviewViewerTopic?: TakeTopics
+  setConfigViewerTopic?: ReceiveTopics
+  setPreviewViewerTopic?: ReceiveTopics
   configWindow?: Window | null
   previewWindow?: Window | null
 }
 
 /** Topics that don't change the configuration. */
-const passing = ['syncExtent', 'actionTriggered']
+const transientTopics = ['syncExtent', 'actionTriggered']
 
 /**
  * The application that the user builds, in a frame. It receives each change, and provides the configuration to save.
  */
-export default class FramedApplication extends Control<{ shown: LiveAppConfig }> {
+export default class FramedApplication extends Control<{ configChanged: LiveAppConfig }> {
   mode: Mode = 'config'
   /** How many changes were made since the configuration was opened, and how many of them are saved. */
-  changes = 0
-  #saved = 0
+  changeCount = 0
+  #savedChangeCount = 0
   /** The number of changes that were requested, but aren't done yet. */
-  #waiting = 0
-  #last: Promise<unknown> = Promise.resolve()
+  #pendingCount = 0
+  #lastChange: Promise<unknown> = Promise.resolve()
   /** Resolves when another configuration is opened. */
-  #gone: Promise<void> | undefined
-  #leave = () => {}
+  #closed: Promise<void> | undefined
+  #resolveClosed = () => {}
   #frame = make('iframe')
-  #running: Running | undefined
+  #running: RunningApplication | undefined
 
   constructor(node: HTMLElement) {
     super({ template: '<main></main>' }, node)
@@ -67,26 +67,26 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   }
 
   private get hasChanges(): boolean {
-    return this.#waiting > 0 || this.changes > this.#saved
+    return this.#pendingCount > 0 || this.changeCount > this.#savedChangeCount
   }
 
   /** Whether restarting the application would lose work in it, such as a drawing. */
-  private get isWorkedIn(): boolean {
+  private get hasUnsavedWork(): boolean {
     const { contentWindow } = this.#frame
     return !!contentWindow && !contentWindow.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   }
 
   /** Asks the user, if necessary, whether to open something else without saving the changes. */
-  mayGo(): boolean {
-    const isAsked = this.hasChanges || this.isWorkedIn
-    return !isAsked || confirm('Your changes haven’t been saved. Open another application anyway?')
+  confirmClose(): boolean {
+    const hasWork = this.hasChanges || this.hasUnsavedWork
+    return !hasWork || confirm('Your changes haven’t been saved. Open another application anyway?')
   }
 
   /**
    * Asks the user, if necessary, whether to restart the application. That keeps settings, but loses work on the map.
    */
-  mayRestart(): boolean {
-    return !this.isWorkedIn || confirm('Your work on the map hasn’t been saved. Continue anyway?')
+  confirmRestart(): boolean {
+    return !this.hasUnsavedWork || confirm('Your work on the map hasn’t been saved. Continue anyway?')
   }
 
   /** The window of the application's frame. */
@@ -98,42 +98,42 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
     return !!this.#running
   }
 
-  private get running(): Running {
+  private get running(): RunningApplication {
     if (!this.#running) throw new Error('The application hasn’t loaded yet.')
     return this.#running
   }
 
   /** Returns a module as the application itself uses it. */
-  module: Load = (id) => this.running.module(id)
+  loadModule: LoadModule = (id) => this.running.loadModule(id)
 
   /** Like `queue`, but fails if the application hasn't loaded yet. */
-  async change(make: () => unknown): Promise<void> {
+  async change(action: () => unknown): Promise<void> {
     void this.running
-    await this.queue(make)
+    await this.queue(action)
   }
 
   /**
    * Runs changes one after the other, each on the result of the one before. They wait for the application to load, and
    * are dropped when something else is opened.
    */
-  async queue(make: () => unknown): Promise<void> {
-    const gone = this.#gone
-    const isThere = () => gone === this.#gone
-    const done = this.#last.then(() => isThere() && Promise.race([make(), gone]))
-    const end = () => {
-      this.#waiting--
-      this.show()
+  async queue(action: () => unknown): Promise<void> {
+    const closed = this.#closed
+    const isCurrent = () => closed === this.#closed
+    const done = this.#lastChange.then(() => isCurrent() && Promise.race([action(), closed]))
+    const finish = () => {
+      this.#pendingCount--
+      this.reportConfig()
     }
-    this.#waiting++
-    this.#last = done.then(end, end)
+    this.#pendingCount++
+    this.#lastChange = done.then(finish, finish)
     await done.catch((error) => {
-      if (isThere()) throw error
+      if (isCurrent()) throw error
     })
   }
 
   /** Resolves once all changes requested so far are done. */
   async settled(): Promise<void> {
-    if (this.isRunning) await this.#last
+    if (this.isRunning) await this.#lastChange
   }
 
   publish(name: string, data: unknown): Promise<void> {
@@ -142,14 +142,14 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
 
   /** Sends a topic. Call this only within a change. */
   send(name: string, data: unknown): void {
-    if (!passing.includes(name)) this.changes++
+    if (!transientTopics.includes(name)) this.changeCount++
     this.running.topic.publish(`builder/${name}`, data)
   }
 
   changeElement(element: ConfigElement, changes: Partial<ConfigElement>): Promise<void> {
     return this.change(() => {
-      const now = this.find(element)
-      if (now) this.send(isGroup(now) ? 'groupChanged' : 'widgetChanged', { ...now, ...changes })
+      const current = this.find(element)
+      if (current) this.send(isGroup(current) ? 'groupChanged' : 'widgetChanged', { ...current, ...changes })
     })
   }
 
@@ -177,13 +177,13 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   }
 
   /** The current configuration as it has to be saved. */
-  get stored(): AppConfig {
-    return this.running.stored.save(renew(this.current.getCleanConfig()))
+  get configToSave(): AppConfig {
+    return this.running.storedConfig.save(updatePool(this.current.getCleanConfig()))
   }
 
   /** Notes that the current state is saved, or the one after the given number of changes. */
-  noteSaved(upTo = this.changes): void {
-    this.#saved = Math.max(this.#saved, upTo)
+  markSaved(savedChangeCount = this.changeCount): void {
+    this.#savedChangeCount = Math.max(this.#savedChangeCount, savedChangeCount)
   }
 
   /** Throws if this isn't a valid configuration. The current application keeps running. */
@@ -198,51 +198,57 @@ export default class FramedApplication extends Control<{ shown: LiveAppConfig }>
   open(read: () => AppConfig | Promise<AppConfig>, mode = this.mode): Promise<void> {
     this.mode = mode
     this.#running = undefined
-    this.#leave()
-    this.#gone = new Promise((resolve) => (this.#leave = resolve))
-    let begin = () => {}
-    this.#last = Promise.race([this.#gone, new Promise<void>((resolve) => (begin = resolve))])
+    this.#resolveClosed()
+    this.#closed = new Promise((resolve) => (this.#resolveClosed = resolve))
+    let startChanges = () => {}
+    this.#lastChange = Promise.race([this.#closed, new Promise<void>((resolve) => (startChanges = resolve))])
     return this.load(
       async (signal) => {
-        const [config, { module, topic }] = await Promise.all([read(), this.start()])
+        const [config, { loadModule, topic }] = await Promise.all([read(), this.loadFrame()])
         const [Loader, Manager] = await Promise.all([
-          module('kesto/ConfigLoader'),
-          module('kesto/ConfigManager'),
+          loadModule('kesto/ConfigLoader'),
+          loadModule('kesto/ConfigManager'),
           // Load these now: if the application is updated in the meantime, they would be of another version later.
-          module('kesto/WidgetManager'),
-          module('kesto/controls/Popup'),
+          loadModule('kesto/WidgetManager'),
+          loadModule('kesto/controls/Popup'),
         ])
         const [loader, manager] = [Loader.getInstance(), Manager.getInstance()]
         const { stored, complete } = await loader.prepare(config)
         signal.throwIfAborted()
-        link(complete)
+        linkMapTools(complete)
         topic.publish('builder/setAppConfig', complete)
-        const derived = renew(manager.getAppConfig().getCleanConfig())
-        return { module, topic, loader, manager, stored: new StoredConfig(stored, derived, config) }
+        const derived = updatePool(manager.getAppConfig().getCleanConfig())
+        return {
+          loadModule,
+          topic,
+          loader,
+          manager,
+          storedConfig: new StoredConfig(stored, derived, config),
+        }
       },
       (running) => {
         this.#running = running
-        running.topic.subscribe('appConfigChanged', () => this.show())
-        this.emit('shown', this.current)
-        begin()
+        running.topic.subscribe('appConfigChanged', () => this.reportConfig())
+        this.emit('configChanged', this.current)
+        startChanges()
       },
     )
   }
 
   /** Reports the configuration, but not while changes are pending: the form would show old values. */
-  private show(): void {
-    if (!this.#waiting && this.#running) this.emit('shown', this.current)
+  private reportConfig(): void {
+    if (!this.#pendingCount && this.#running) this.emit('configChanged', this.current)
   }
 
   /** Resolves once the application has subscribed to its topics. */
-  private start(): Promise<Pick<Running, 'module' | 'topic'>> {
+  private loadFrame(): Promise<Pick<RunningApplication, 'loadModule' | 'topic'>> {
     const host = window as Host
     const locale = new URLSearchParams(location.search).get('locale')
     const frame = make('iframe', '', { id: 'application', title: 'Application' })
-    frame.src = `${application}?mode=${this.mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
+    frame.src = `${applicationUrl}?mode=${this.mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
     return new Promise((resolve) => {
       host.setConfigViewerTopic = host.setPreviewViewerTopic = (topic, module) =>
-        resolve({ topic, module: module as Load })
+        resolve({ topic, loadModule: module as LoadModule })
       // The user has already confirmed leaving the old frame, and its page would ask again.
       this.#frame.remove()
       this.domNode.prepend(frame)

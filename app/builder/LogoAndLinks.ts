@@ -3,9 +3,9 @@ import type { Link } from 'themes/shared/header/HeaderTexts'
 import Control from 'toolkit/Control'
 import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
-import readAsAddress from 'toolkit/readAsAddress'
+import readAsDataUrl from 'toolkit/readAsDataUrl'
 import type FramedApplication from './FramedApplication'
-import { when } from './page'
+import { addHandler } from './page'
 
 const template = `<section aria-label="Header">
   <label class="field">Logo
@@ -26,67 +26,67 @@ export default class LogoAndLinks extends Control {
   private file = this.attached<HTMLInputElement>('file')
   private links = this.attached('links')
   /** The links as JSON, as they were last shown or entered. */
-  private known?: string
+  private linksJson?: string
   /** The links that the rows were made from. They may have more properties than a row shows. */
-  private stored = new WeakMap<Element, Link>()
+  private linksByRow = new WeakMap<Element, Link>()
 
   constructor(
     private application: FramedApplication,
     node: HTMLElement,
   ) {
     super({ template }, node)
-    when(this.logo, 'change', () =>
+    addHandler(this.logo, 'change', () =>
       application.publish('appAttributeChanged', { logo: this.logo.value.trim() }),
     )
     this.listen(this.attached('choose'), 'click', () => this.file.click())
-    when(this.file, 'change', () => this.takeFile())
-    when(this.links, 'change', () => this.change())
+    addHandler(this.file, 'change', () => this.embedLogo())
+    addHandler(this.links, 'change', () => this.saveLinks())
     this.listen(this.attached('add'), 'click', () => {
       const row = this.makeRow()
       this.links.append(row)
       row.querySelector('input')!.focus()
     })
-    application.on('shown', (live) => this.show(live))
+    application.on('configChanged', (liveConfig) => this.show(liveConfig))
   }
 
   /** Another application is loading. Links that the user enters until then are added to its own. */
-  forget(): void {
-    this.known = undefined
+  reset(): void {
+    this.linksJson = undefined
     this.links.replaceChildren()
   }
 
   private show({ logo = '', links = [] }: LiveAppConfig): void {
     if (document.activeElement !== this.logo) this.logo.value = String(logo)
     // If the links are still the same, keep the rows: the user may be editing them.
-    const known = JSON.stringify(links)
-    if (known === this.known) return
-    if (this.known) this.links.replaceChildren()
-    this.known = known
+    const linksJson = JSON.stringify(links)
+    if (linksJson === this.linksJson) return
+    if (this.linksJson) this.links.replaceChildren()
+    this.linksJson = linksJson
     this.links.prepend(...links.map((link) => this.makeRow(link)))
   }
 
   /** Stores the image in the configuration, so that it is available wherever that is used. */
-  private async takeFile(): Promise<void> {
+  private async embedLogo(): Promise<void> {
     const file = this.file.files?.[0]
     if (!file) return
     this.file.value = ''
-    const address = await readAsAddress(file)
-    await Object.assign(new Image(), { src: address })
+    const dataUrl = await readAsDataUrl(file)
+    await Object.assign(new Image(), { src: dataUrl })
       .decode()
       .catch(() => {
         throw new Error(`${file.name} isn’t an image that browsers can display.`)
       })
-    this.logo.value = address
-    await this.application.publish('appAttributeChanged', { logo: address })
+    this.logo.value = dataUrl
+    await this.application.publish('appAttributeChanged', { logo: dataUrl })
   }
 
-  private change(): Promise<void> {
+  private saveLinks(): Promise<void> {
     return this.application.queue(() => {
       const links = [...this.links.children].flatMap((row) => {
         const [label, url] = [...row.querySelectorAll('input')].map(({ value }) => value.trim())
-        return url ? { ...this.stored.get(row), label: label || url, url } : []
+        return url ? { ...this.linksByRow.get(row), label: label || url, url } : []
       })
-      this.known = JSON.stringify(links)
+      this.linksJson = JSON.stringify(links)
       this.application.send('appAttributeChanged', { links })
     })
   }
@@ -94,16 +94,16 @@ export default class LogoAndLinks extends Control {
   private makeRow(link?: Link): HTMLElement {
     const { label = '', url = '' } = link ?? {}
     const row = make('li')
-    if (link) this.stored.set(row, link)
+    if (link) this.linksByRow.set(row, link)
     const field = (name: string, value: string) =>
       make('input', 'kesto-input', { value, placeholder: name, ariaLabel: name })
     const remove = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })
     remove.ariaLabel = remove.title
-    when(remove, 'click', (event) => {
+    addHandler(remove, 'click', (event) => {
       if (isSecondClick(event as MouseEvent)) return
       row.remove()
       this.attached('add').focus()
-      return this.change()
+      return this.saveLinks()
     })
     row.append(field('Name', label), field('URL', url), remove)
     return row

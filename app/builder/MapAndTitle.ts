@@ -2,8 +2,8 @@ import IdentityManager from 'corvane/IdentityManager'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { when } from './page'
-import { search } from './portal'
+import { addHandler } from './page'
+import { findItems } from './portal'
 
 const template = `<section aria-label="Map">
   <label class="field">Title <input id="title" class="kesto-input" data-attach-point="title"></label>
@@ -20,51 +20,53 @@ export default class MapAndTitle extends Control {
   }
   private map = this.attached<HTMLSelectElement>('map')
   /** The application whose portal's maps are listed. */
-  private live?: LiveAppConfig
+  private listedConfig?: LiveAppConfig
   /** The field that the user is typing in. Other changes don't overwrite it. */
-  private written?: HTMLInputElement
+  private editedField?: HTMLInputElement
 
   constructor(application: FramedApplication, node: HTMLElement) {
     super({ template }, node)
     for (const [name, field] of Object.entries(this.titles)) {
       this.listen(field, 'input', () => {
-        this.written = field
+        this.editedField = field
       })
       // "blur" comes after "change", which doesn't fire if the text is the same as before.
       this.listen(field, 'blur', () => {
-        this.written = undefined
+        this.editedField = undefined
       })
-      when(field, 'change', () => {
-        this.written = undefined
+      addHandler(field, 'change', () => {
+        this.editedField = undefined
         return application.publish('appAttributeChanged', { [name]: field.value })
       })
     }
-    when(this.map, 'change', () => application.publish('mapChanged', { itemId: this.map.value }))
-    application.on('shown', (live) => {
+    addHandler(this.map, 'change', () => application.publish('mapChanged', { itemId: this.map.value }))
+    application.on('configChanged', (liveConfig) => {
       for (const [name, field] of Object.entries(this.titles))
-        if (field !== this.written) field.value = String(live[name] ?? '')
-      this.choose(live.map.itemId ?? '')
-      if (live.portalUrl !== this.live?.portalUrl) this.list(live)
+        if (field !== this.editedField) field.value = String(liveConfig[name] ?? '')
+      this.selectMap(liveConfig.map.itemId ?? '')
+      if (liveConfig.portalUrl !== this.listedConfig?.portalUrl) this.listMaps(liveConfig)
     })
-    this.own(IdentityManager.on('credential-create', () => this.live && this.list(this.live)))
+    this.own(
+      IdentityManager.on('credential-create', () => this.listedConfig && this.listMaps(this.listedConfig)),
+    )
   }
 
-  private list(live: LiveAppConfig): void {
-    this.live = live
+  private listMaps(liveConfig: LiveAppConfig): void {
+    this.listedConfig = liveConfig
     void this.load(
-      () => search(live, 'Web Map', 'maps'),
-      ({ items, missing }) => {
-        this.attached('maps').textContent = missing
+      () => findItems(liveConfig, 'Web Map', 'maps'),
+      ({ items, warning }) => {
+        this.attached('maps').textContent = warning
         const { value } = this.map
         this.map.replaceChildren(...items.map(({ id, title }) => new Option(title, id)))
-        if (value) this.choose(value)
+        if (value) this.selectMap(value)
       },
       this.attached('maps'),
     )
   }
 
   /** Selects a map, even if the portal doesn't list it, or hasn't yet. */
-  private choose(id: string): void {
+  private selectMap(id: string): void {
     this.map.value = id
     if (id && this.map.value !== id) this.map.add(new Option(id, id, true, true))
   }

@@ -2,8 +2,8 @@ import IdentityManager from 'corvane/IdentityManager'
 import type { AppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { parse, read, say, takeTurns, when } from './page'
-import { portalOf, readItem, search } from './portal'
+import { addHandler, parseJSON, readFile, showMessage, trackLatest } from './page'
+import { findItems, getPortal, readItem } from './portal'
 
 const template = `<div>
   <label for="source">Open</label>
@@ -26,44 +26,44 @@ type Kind = 'appid' | 'config' | 'file'
 const kinds: Kind[] = ['appid', 'config', 'file']
 
 /** The key for a user's file in the browser, which keeps it until the tab is closed. */
-const keyOf = (name: string) => `builder/${name}`
+const storageKey = (name: string) => `builder/${name}`
 
 /** Selects where to open an application from. This is also in the page's URL, so that it opens again after a reload. */
-export default class Sources extends Control<{ opened: []; named: [] }> {
+export default class Sources extends Control<{ opened: []; sourceChanged: [] }> {
   private source = this.attached<HTMLSelectElement>('source')
-  private places = { appid: this.attached('items'), config: this.attached('configs'), file: this.source }
+  private lists = { appid: this.attached('items'), config: this.attached('configs'), file: this.source }
   private file = this.attached<HTMLInputElement>('file')
   private signIn = this.attached('signIn')
   /** What is open, as in the URL and the list. Empty for the application's own `config.json`. */
   current = ''
-  private choose = takeTurns()
+  private startRequest = trackLatest()
 
   constructor(
     private application: FramedApplication,
     node: HTMLElement,
   ) {
     super({ template }, node)
-    when(this.source, 'change', () => this.openChosen())
-    when(this.attached('open'), 'click', () => this.file.click())
-    when(this.file, 'change', () => this.openFile())
-    when(this.signIn, 'click', async () => (await portalOf(application.current)).signIn())
+    addHandler(this.source, 'change', () => this.openSelected())
+    addHandler(this.attached('open'), 'click', () => this.file.click())
+    addHandler(this.file, 'change', () => this.openFile())
+    addHandler(this.signIn, 'click', async () => (await getPortal(application.current)).signIn())
     // Earlier entries in the history still have the URL of what was open then.
-    this.listen(window, 'popstate', () => this.showName())
-    const address = new URLSearchParams(location.search)
+    this.listen(window, 'popstate', () => this.updateUrl())
+    const parameters = new URLSearchParams(location.search)
     for (const kind of kinds) {
-      const name = address.get(kind)
-      if (name && isThere(kind, name)) this.name(kind, name)
+      const name = parameters.get(kind)
+      if (name && canOpen(kind, name)) this.addCurrent(kind, name)
     }
     const list = (files: string[]) => {
       for (const file of files) this.add('config', `configs/${file}`, file.replace('.json', ''))
     }
-    read<string[]>('builder/configs.json')
+    readFile<string[]>('builder/configs.json')
       .then(list)
       .catch((error) => console.warn(error))
-    application.once('shown', (live) => {
-      this.list(live)
+    application.once('configChanged', (liveConfig) => {
+      this.listItems(liveConfig)
       for (const change of ['credential-create', 'credentials-destroy'] as const)
-        this.own(IdentityManager.on(change, () => this.list(live)))
+        this.own(IdentityManager.on(change, () => this.listItems(liveConfig)))
     })
     void application.open(() => this.read(this.current))
   }
@@ -78,11 +78,15 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
     return file ?? config?.replace('configs/', '') ?? 'config.json'
   }
 
-  private list(live: AppConfig): void {
+  private listItems(liveConfig: AppConfig): void {
     void this.load(
-      () => Promise.all([portalOf(live), search(live, 'Web Mapping Application', 'applications')]),
-      ([portal, { items, missing }]) => {
-        this.attached('state').textContent = missing
+      () =>
+        Promise.all([
+          getPortal(liveConfig),
+          findItems(liveConfig, 'Web Mapping Application', 'applications'),
+        ]),
+      ([portal, { items, warning }]) => {
+        this.attached('state').textContent = warning
         for (const { id, title } of items) this.add('appid', id, title)
         this.signIn.hidden = portal.haveSignIn()
       },
@@ -92,87 +96,89 @@ export default class Sources extends Control<{ opened: []; named: [] }> {
 
   private add(kind: Kind, name: string, title: string): string {
     const value = String(new URLSearchParams({ [kind]: name }))
-    const known = [...this.source.options].find((option) => option.value === value)
-    if (known) known.text = title
-    else this.places[kind].append(new Option(title, value))
+    const existing = [...this.source.options].find((option) => option.value === value)
+    if (existing) existing.text = title
+    else this.lists[kind].append(new Option(title, value))
     return value
   }
 
   /** Adds what is open to the list and the URL. */
-  name(kind: Kind, name: string, title = name): void {
-    this.note(this.add(kind, name, title))
+  addCurrent(kind: Kind, name: string, title = name): void {
+    this.setCurrent(this.add(kind, name, title))
   }
 
-  private note(value: string): void {
+  private setCurrent(value: string): void {
     this.source.value = this.current = value
-    this.showName()
-    this.emit('named')
+    this.updateUrl()
+    this.emit('sourceChanged')
   }
 
-  private showName(): void {
-    const address = new URL(location.href)
-    for (const kind of kinds) address.searchParams.delete(kind)
-    for (const [kind, name] of new URLSearchParams(this.current)) address.searchParams.set(kind, name)
-    history.replaceState(history.state, '', address)
+  private updateUrl(): void {
+    const url = new URL(location.href)
+    for (const kind of kinds) url.searchParams.delete(kind)
+    for (const [kind, name] of new URLSearchParams(this.current)) url.searchParams.set(kind, name)
+    history.replaceState(history.state, '', url)
   }
 
   private async read(value: string): Promise<AppConfig> {
     const { appid, config = 'config.json', file } = Object.fromEntries(new URLSearchParams(value))
-    if (file) return parse(sessionStorage.getItem(keyOf(file)) ?? '', file)
-    if (!appid) return read(config)
+    if (file) return parseJSON(sessionStorage.getItem(storageKey(file)) ?? '', file)
+    if (!appid) return readFile(config)
     const { application } = this
-    const portal = await portalOf(application.isRunning ? application.current : await read('config.json'))
+    const portal = await getPortal(
+      application.isRunning ? application.current : await readFile('config.json'),
+    )
     return readItem(portal, appid)
   }
 
-  private async openChosen(): Promise<void> {
-    const wanted = this.source.value
+  private async openSelected(): Promise<void> {
+    const selected = this.source.value
     this.source.value = this.current
-    const isLast = this.choose()
-    say('Opening...')
-    const config = await this.read(wanted)
-    if (!isLast()) return
-    say('')
-    await this.open(config, () => this.note(wanted))
+    const isLatest = this.startRequest()
+    showMessage('Opening...')
+    const config = await this.read(selected)
+    if (!isLatest()) return
+    showMessage('')
+    await this.open(config, () => this.setCurrent(selected))
   }
 
   private async openFile(): Promise<void> {
     const [file] = this.file.files!
     this.file.value = ''
     if (!file) return
-    this.choose()
+    this.startRequest()
     const text = await file.text()
-    await this.open(parse(text, file.name), () => this.keepFile(file.name, text))
+    await this.open(parseJSON(text, file.name), () => this.storeFile(file.name, text))
   }
 
   /** Stores a user's file in the browser, because the page can't read the file itself after a reload. */
-  keepFile(name: string, text: string): void {
+  storeFile(name: string, text: string): void {
     try {
-      sessionStorage.removeItem(keyOf(name))
-      sessionStorage.setItem(keyOf(name), text)
+      sessionStorage.removeItem(storageKey(name))
+      sessionStorage.setItem(storageKey(name), text)
     } catch (error) {
       console.warn('The file must be opened again after a reload.', error)
     }
-    this.name('file', name, `File “${name}”`)
+    this.addCurrent('file', name, `File “${name}”`)
   }
 
   /** Opens a configuration. From here on, changes are saved to its source, even while it is still loading. */
-  private async open(config: AppConfig, take: () => void): Promise<void> {
+  private async open(config: AppConfig, onConfirmed: () => void): Promise<void> {
     this.application.check(config)
-    if (!this.application.mayGo()) return
-    this.application.noteSaved()
+    if (!this.application.confirmClose()) return
+    this.application.markSaved()
     this.emit('opened')
-    take()
+    onConfirmed()
     await this.application.open(() => config)
   }
 }
 
 /** Anyone can send a URL to the user, so it must not open files from elsewhere. */
-function isThere(kind: Kind, name: string): boolean {
+function canOpen(kind: Kind, name: string): boolean {
   if (kind === 'config') return /^configs\/[^/\\]+\.json$/.test(name)
   if (kind === 'appid') return true
   try {
-    return keyOf(name) in sessionStorage
+    return storageKey(name) in sessionStorage
   } catch {
     return false
   }

@@ -1,10 +1,10 @@
 import type { AppConfig, GroupElement, WidgetElement } from 'kesto/AppConfig'
 import { expect, test } from 'vitest'
-import asWritten from './asWritten'
+import restoreUrls from './restoreUrls'
 import StoredConfig from './StoredConfig'
 
-const tool = (name: string, more: object = {}) =>
-  ({ uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
+const tool = (name: string, overrides: object = {}) =>
+  ({ uri: `widgets/${name}/Widget`, ...overrides }) as WidgetElement
 
 const written: AppConfig = {
   title: 'Mine',
@@ -35,9 +35,9 @@ function derive(): AppConfig {
 }
 
 const save = (change: (live: AppConfig) => void) => {
-  const now = derive()
-  change(now)
-  return new StoredConfig(written, derive(), written).save(now)
+  const live = derive()
+  change(live)
+  return new StoredConfig(written, derive(), written).save(live)
 }
 
 test('parts that were not changed are saved exactly as they were written', () => {
@@ -82,15 +82,15 @@ test.each([
 ])('a URL on this server is saved as it was written, or as a path: %s', (text, before) => {
   const { origin, host } = location
   const bases = [`${origin}/widgets/Mine/`, `${origin}/`]
-  const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
-  expect(asWritten({ urls: [whole] }, { icon: before }, bases)).toEqual({ urls: [text] })
-  expect(asWritten({ url: `//${host}/x/y` }, {}, bases)).toEqual({ url: '/x/y' })
+  const fullUrl = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
+  expect(restoreUrls({ urls: [fullUrl] }, { icon: before }, bases)).toEqual({ urls: [text] })
+  expect(restoreUrls({ url: `//${host}/x/y` }, {}, bases)).toEqual({ url: '/x/y' })
   // Without the server's name, these paths would lead to another server.
   for (const path of ['//other.example/a', '/\\other.example/a', '/\t/other.example/a'])
-    expect(asWritten({ url: origin + path }, {}, bases)).toEqual({ url: origin + path })
+    expect(restoreUrls({ url: origin + path }, {}, bases)).toEqual({ url: origin + path })
   // If the author has written a URL with its server, it stays that way.
-  const down = { url: `${origin}/x` }
-  expect(asWritten(down, { taskUrl: `${origin}/x` }, bases)).toEqual(down)
+  const entered = { url: `${origin}/x` }
+  expect(restoreUrls(entered, { taskUrl: `${origin}/x` }, bases)).toEqual(entered)
 })
 
 test('URLs of this server in descriptions, filters, and attributes are saved unchanged', () => {
@@ -101,5 +101,5 @@ test('URLs of this server in descriptions, filters, and attributes are saved unc
     prototype: { attributes: { PHOTO_URL: plan } },
   }
   const before = { filter: { parts: [{ valueObj: { value: '/files/plan.pdf' } }] } }
-  expect(asWritten(settings, before, [`${location.origin}/`])).toEqual(settings)
+  expect(restoreUrls(settings, before, [`${location.origin}/`])).toEqual(settings)
 })

@@ -1,19 +1,19 @@
 import type { AppConfig, ConfigElement } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { isEqual, reCreateObject } from 'kesto/utils/values'
-import { onMap } from './made'
+import { toMapId } from './authored'
 
-type Keyed = Record<string, unknown>
+type Properties = Record<string, unknown>
 
 /** A record as the application has it, and as it was written. */
 interface Pair {
-  derived: Keyed
-  written: Keyed
+  derived: Properties
+  written: Properties
 }
 
 /**
- * A configuration as it was written. The application works with another one that it derives from this. Saving keeps
- * everything that wasn't changed as it was written, and doesn't add what was left out.
+ * A configuration as it was written. The application works with another one that it derives from this. When that is
+ * saved, unchanged properties get their written values back, and derived ones that weren't written are left out.
  */
 export default class StoredConfig {
   private elements = new Map<string, Pair>()
@@ -27,59 +27,62 @@ export default class StoredConfig {
     private derived: AppConfig,
     private original: AppConfig,
   ) {
-    const mine = elementsOf(written)
+    const writtenElements = elementsOf(written)
     for (const [index, element] of elementsOf(derived).entries())
-      this.elements.set(element.id, { derived: keyed(element), written: keyed(mine[index]!) })
+      this.elements.set(element.id, {
+        derived: asProperties(element),
+        written: asProperties(writtenElements[index]!),
+      })
   }
 
   /** Returns what to save for the application's current configuration. */
-  save(now: AppConfig): AppConfig {
-    if (isEqual(now, this.derived)) return this.original
-    const saved = reCreateObject(this.back(now, this.derived, this.written)) as AppConfig
-    this.complete(saved, now)
+  save(current: AppConfig): AppConfig {
+    if (isEqual(current, this.derived)) return this.original
+    const saved = reCreateObject(this.restore(current, this.derived, this.written)) as AppConfig
+    this.addDependencies(saved, current)
     return saved
   }
 
-  private back(now: unknown, derived: unknown, written: unknown): unknown {
-    if (isEqual(now, derived)) return written
-    if (Array.isArray(now)) return now.map((entry) => this.backOfEntry(entry))
-    return isRecord(now) && isRecord(derived) && isRecord(written)
-      ? this.backOfRecord(now, { derived, written })
-      : now
+  private restore(current: unknown, derived: unknown, written: unknown): unknown {
+    if (isEqual(current, derived)) return written
+    if (Array.isArray(current)) return current.map((entry) => this.restoreEntry(entry))
+    return isRecord(current) && isRecord(derived) && isRecord(written)
+      ? this.restoreRecord(current, { derived, written })
+      : current
   }
 
   /** Elements are found by their IDs, wherever they were moved. */
-  private backOfEntry(entry: unknown): unknown {
-    const known = isRecord(entry) ? this.elements.get(String(entry['id'])) : undefined
-    return known && isRecord(entry) && known.derived['uri'] === entry['uri']
-      ? this.backOfRecord(entry, known)
+  private restoreEntry(entry: unknown): unknown {
+    const pair = isRecord(entry) ? this.elements.get(String(entry['id'])) : undefined
+    return pair && isRecord(entry) && pair.derived['uri'] === entry['uri']
+      ? this.restoreRecord(entry, pair)
       : entry
   }
 
-  private backOfRecord(now: Keyed, { derived, written }: Pair): Keyed {
+  private restoreRecord(current: Properties, { derived, written }: Pair): Properties {
     // Save changed settings as a whole, with their version. Don't merge settings of two formats.
-    const isSetUp = !isEqual(now['config'], derived['config'])
-    const record: Keyed = {}
-    for (const key of new Set([...Object.keys(written), ...Object.keys(now)])) {
-      const isTaken = isSetUp && (key === 'config' || key === 'version')
-      const value = isTaken ? now[key] : this.back(now[key], derived[key], written[key])
+    const hasNewSettings = !isEqual(current['config'], derived['config'])
+    const record: Properties = {}
+    for (const key of new Set([...Object.keys(written), ...Object.keys(current)])) {
+      const isCopied = hasNewSettings && (key === 'config' || key === 'version')
+      const value = isCopied ? current[key] : this.restore(current[key], derived[key], written[key])
       if (value !== undefined) record[key] = value
     }
     return record
   }
 
   /** Adds properties that a change depends on. */
-  private complete(saved: AppConfig, now: AppConfig): void {
-    const isSameTheme = now.theme?.name === this.derived.theme?.name
-    const isSameOrder = isEqual(orderOf(now), orderOf(this.derived))
-    const live = elementsOf(now)
+  private addDependencies(saved: AppConfig, current: AppConfig): void {
+    const isSameTheme = current.theme?.name === this.derived.theme?.name
+    const isSameOrder = isEqual(getOrder(current), getOrder(this.derived))
+    const currentElements = elementsOf(current)
     const text = JSON.stringify(saved)
-    const isLinked = live.some(({ id }) => id !== onMap(id))
+    const isLinked = currentElements.some(({ id }) => id !== toMapId(id))
     for (const [index, element] of elementsOf(saved).entries()) {
-      const { id, index: place, panel } = live[index]!
+      const { id, index: elementIndex, panel } = currentElements[index]!
       // The application numbers elements that have no ID. If something refers to one, save its ID.
       if (isLinked || (!element.id && text.includes(JSON.stringify(id)))) element.id = id
-      if ((isLinked || !isSameOrder) && place !== undefined) element.index = place
+      if ((isLinked || !isSameOrder) && elementIndex !== undefined) element.index = elementIndex
       if (!isSameTheme && !panel) delete element.panel
     }
   }
@@ -94,19 +97,19 @@ function elementsOf(config: Pick<AppConfig, 'widgetOnScreen' | 'widgetPool'>): C
 /**
  * The order of all elements, including menu tools that a theme shows on the map. If it changes, all indexes are saved.
  */
-function orderOf(config: AppConfig): unknown {
-  const places: unknown[] = []
+function getOrder(config: AppConfig): unknown {
+  const entries: unknown[] = []
   shared.visitElement(config, ({ id, index }, { isOnScreen }) => {
     // References to tools on the map count even without an index: once such a tool is removed, the others need theirs.
-    if (index !== undefined || id !== onMap(id)) places.push([id, index, isOnScreen])
+    if (index !== undefined || id !== toMapId(id)) entries.push([id, index, isOnScreen])
   })
-  return places
+  return entries
 }
 
-function isRecord(value: unknown): value is Keyed {
+function isRecord(value: unknown): value is Properties {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-function keyed(element: ConfigElement): Keyed {
-  return element as unknown as Keyed
+function asProperties(element: ConfigElement): Properties {
+  return element as unknown as Properties
 }

@@ -2,23 +2,23 @@ import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from '
 import Control from 'toolkit/Control'
 import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
+import { addMenuToolToMap, addToMap } from './applyLayout'
 import askForName from './askForName'
-import type FramedApplication from './FramedApplication'
-import { putOnMap, showOnMap } from './layOut'
 import {
+  findHiddenMenuTools,
+  getMenu,
+  getNextIndex,
   hasMenu,
   isGroup,
   isMenu,
-  isOfTheme,
-  isOfThemes,
-  lastPlace,
-  menuOf,
+  isThemeGroup,
+  isThemeWidget,
   moveUp,
-  remove,
-  waitingIn,
-} from './made'
-import openSettings, { type Wish } from './openSettings'
-import { application as folder, read, say, takeTurns, when } from './page'
+  removeTool,
+} from './authored'
+import type FramedApplication from './FramedApplication'
+import openSettings, { type DialogRequest } from './openSettings'
+import { addHandler, applicationUrl, readFile, showMessage, trackLatest } from './page'
 
 const template = `<section aria-label="Tools">
   <label class="search">
@@ -30,7 +30,10 @@ const template = `<section aria-label="Tools">
 </section>`
 
 /** What the lists show of a tool that can be added. */
-type Offer = Pick<WidgetElement, 'uri' | 'label' | 'name' | 'icon' | 'inPanel' | 'supportMultiInstance'> & {
+type AvailableTool = Pick<
+  WidgetElement,
+  'uri' | 'label' | 'name' | 'icon' | 'inPanel' | 'supportMultiInstance'
+> & {
   id?: string
 }
 
@@ -40,8 +43,8 @@ export default class Tools extends Control {
   private widgets = this.attached('widgets')
   private more = this.attached('more')
   /** The label, icon, and options of each widget in the application's folder. */
-  private known?: Offer[]
-  private wish = takeTurns()
+  private availableTools?: AvailableTool[]
+  private startRequest = trackLatest()
 
   constructor(
     private application: FramedApplication,
@@ -49,46 +52,46 @@ export default class Tools extends Control {
   ) {
     super({ template }, node)
     this.listen(this.search, 'input', () => this.filter())
-    application.on('shown', (live) => this.show(live))
+    application.on('configChanged', (liveConfig) => this.show(liveConfig))
   }
 
-  private show(live: LiveAppConfig): void {
-    const { groups = [], widgets = [] } = live.widgetOnScreen
-    const isMenuShown = hasMenu(live)
+  private show(liveConfig: LiveAppConfig): void {
+    const { groups = [], widgets = [] } = liveConfig.widgetOnScreen
+    const isMenuShown = hasMenu(liveConfig)
     const focused = document.activeElement as HTMLElement | null
     const key = focused?.dataset['key']
-    const place = key ? this.buttonsLike(key).indexOf(focused!) : -1
-    const inMenu = () => menuOf(live).flatMap((entry, i) => this.rowsOf(entry, i > 0))
+    const focusedIndex = key ? this.findSimilarButtons(key).indexOf(focused!) : -1
+    const inMenu = () => getMenu(liveConfig).flatMap((entry, i) => this.makeRows(entry, i > 0))
     this.widgets.replaceChildren(
-      ...(isMenuShown ? [list('In the menu', inMenu())] : []),
-      list(
+      ...(isMenuShown ? [makeList('In the menu', inMenu())] : []),
+      makeList(
         'On the map',
-        [...groups, ...widgets].flatMap((entry) => this.rowsOf(entry)),
+        [...groups, ...widgets].flatMap((entry) => this.makeRows(entry)),
       ),
       ...(isMenuShown
         ? []
         : [
-            list(
+            makeList(
               'Not shown: this theme has no menu',
-              waitingIn(live).map((tool) => this.makeOffer(tool, false)),
+              findHiddenMenuTools(liveConfig).map((tool) => this.makeAvailableRow(tool, false)),
             ),
           ]),
     )
-    const offer = (known: Offer[]) => {
-      this.known = known
-      const others = known.filter((widget) => isOffered(widget, live))
-      const rows = others.map((widget) => this.makeOffer(widget, isMenuShown))
-      this.more.replaceChildren(list('Add tools', rows))
+    const showAvailable = (available: AvailableTool[]) => {
+      this.availableTools = available
+      const others = available.filter((widget) => canAdd(widget, liveConfig))
+      const rows = others.map((widget) => this.makeAvailableRow(widget, isMenuShown))
+      this.more.replaceChildren(makeList('Add tools', rows))
       this.filter()
-      this.focus(key, place)
+      this.focus(key, focusedIndex)
     }
-    if (this.known) offer(this.known)
-    else void this.load(() => this.readKnown(), offer, this.more)
+    if (this.availableTools) showAvailable(this.availableTools)
+    else void this.load(() => this.loadAvailable(), showAvailable, this.more)
     this.filter()
-    this.focus(key, place)
+    this.focus(key, focusedIndex)
   }
 
-  private buttonsLike(key: string): HTMLElement[] {
+  private findSimilarButtons(key: string): HTMLElement[] {
     return [...this.domNode.querySelectorAll<HTMLElement>(`[data-key$="${key.slice(key.indexOf(' '))}"]`)]
   }
 
@@ -96,26 +99,26 @@ export default class Tools extends Control {
    * Restores the keyboard focus after the lists were rebuilt: to the same button, or to the same tool, or to the one
    * that took its place.
    */
-  private focus(key = '', former = -1): void {
+  private focus(key = '', formerIndex = -1): void {
     if (!key) return
     const all = [...this.domNode.querySelectorAll<HTMLElement>('[data-key]')]
     const keyOf = (node: HTMLElement) => node.dataset['key']!
-    const place =
+    const target =
       all.find((node) => keyOf(node) === key) ??
       all.find((node) => keyOf(node).startsWith(`${key.split(' ')[0]} `)) ??
-      this.buttonsLike(key)
-        .slice(0, former + 1)
+      this.findSimilarButtons(key)
+        .slice(0, formerIndex + 1)
         .at(-1)
-    place?.focus()
+    target?.focus()
   }
 
-  private async readKnown(): Promise<Offer[]> {
+  private async loadAvailable(): Promise<AvailableTool[]> {
     const widgets = (await listWidgets()).map((uri) => ({ uri }) as WidgetElement)
     await this.application.withManifests({ map: {}, widgetOnScreen: {}, widgetPool: { widgets } })
-    const known = widgets.filter(({ manifest }) => manifest)
-    if (!known.length) throw new Error()
-    const isSample = ({ uri }: Offer) => Number(uri!.split('/').length > 3)
-    return known
+    const loaded = widgets.filter(({ manifest }) => manifest)
+    if (!loaded.length) throw new Error()
+    const isSample = ({ uri }: AvailableTool) => Number(uri!.split('/').length > 3)
+    return loaded
       .map(({ uri, label, icon, inPanel, supportMultiInstance }) => ({
         uri,
         label,
@@ -129,48 +132,55 @@ export default class Tools extends Control {
   /**
    * Lists a group with its widgets. A panel that comes with a theme isn't listed, but the author's widgets in it are.
    */
-  private rowsOf(entry: ConfigElement, canMoveUp = false): HTMLElement[] {
+  private makeRows(entry: ConfigElement, canMoveUp = false): HTMLElement[] {
     if (!isGroup(entry)) return entry.uri ? [this.makeRow(entry, canMoveUp)] : []
-    const isOwn = !entry.isOnScreen || !isOfThemes(entry)
-    const tools = entry.widgets.filter((widget) => isOwn || !isOfTheme(widget))
+    const isByAuthor = !entry.isOnScreen || !isThemeGroup(entry)
+    const tools = entry.widgets.filter((widget) => isByAuthor || !isThemeWidget(widget))
     return [
-      ...(isOwn ? [this.makeRow(entry, canMoveUp)] : []),
-      ...tools.map((widget) => this.makeRow(widget, false, isOwn ? 'inner' : '')),
+      ...(isByAuthor ? [this.makeRow(entry, canMoveUp)] : []),
+      ...tools.map((widget) => this.makeRow(widget, false, isByAuthor ? 'inner' : '')),
     ]
   }
 
   private makeRow(element: ConfigElement, canMoveUp: boolean, className = ''): HTMLElement {
     const { id, visible } = element
-    const name = element.label || nameOf(element)
-    const box = make('input', '', { type: 'checkbox', checked: visible !== false })
-    box.dataset['key'] = `${id} box`
-    when(box, 'change', () => this.application.changeElement(element, { visible: box.checked }))
+    const name = element.label || getName(element)
+    const checkbox = make('input', '', { type: 'checkbox', checked: visible !== false })
+    checkbox.dataset['key'] = `${id} box`
+    addHandler(checkbox, 'change', () =>
+      this.application.changeElement(element, { visible: checkbox.checked }),
+    )
     const label = make('label')
-    label.append(box, ...title(element))
+    label.append(checkbox, ...makeTitle(element))
     const row = make('li', className)
     row.append(label)
-    if (isNamed(element)) {
-      const rename = () => this.ask('rename', element, askForName)
+    if (showsName(element)) {
+      const rename = () => this.openDialog('rename', element, askForName)
       row.append(makeButton('rename', '✎', `Rename ${name}`, id, rename))
     }
     // After the first click, the button of another tool is under the pointer. A second quick click would move that one.
-    const up = (event: Event) =>
-      (event as MouseEvent).detail > 1 || this.edit((live) => hasMenu(live) && moveUp(live, id), true)
-    if (canMoveUp) row.append(makeButton('up', '↑', `Move ${name} up`, id, up))
+    const moveEntryUp = (event: Event) =>
+      (event as MouseEvent).detail > 1 ||
+      this.edit((liveConfig) => hasMenu(liveConfig) && moveUp(liveConfig, id), true)
+    if (canMoveUp) row.append(makeButton('up', '↑', `Move ${name} up`, id, moveEntryUp))
     if (!isGroup(element) && element.hasSettingPage) {
-      const open = () => this.ask('settings', element, openSettings)
+      const open = () => this.openDialog('settings', element, openSettings)
       row.append(makeButton('settings', 'Settings', `${name}: Settings`, id, open))
     }
     // A theme's own tools come and go with it, so they can't be removed.
-    if (!isGroup(element) && !isOfTheme(element))
+    if (!isGroup(element) && !isThemeWidget(element))
       row.append(makeButton('remove', '×', `Remove ${name}`, id, () => this.remove(element, name)))
     return row
   }
 
   private remove(element: WidgetElement, name: string): Promise<void> {
-    return this.edit((live) => {
-      const now = this.application.find(element)
-      return !!now && (!now.config || confirm(`Remove ${name} and its settings?`)) && remove(live, now.id)
+    return this.edit((liveConfig) => {
+      const current = this.application.find(element)
+      return (
+        !!current &&
+        (!current.config || confirm(`Remove ${name} and its settings?`)) &&
+        removeTool(liveConfig, current.id)
+      )
     })
   }
 
@@ -178,31 +188,31 @@ export default class Tools extends Control {
    * Opens a dialog, and returns the focus to its button afterward. Until then, the user can't do anything here that
    * would remove the tool, or lose what is entered in the dialog.
    */
-  private async ask<Element extends ConfigElement>(
+  private async openDialog<Element extends ConfigElement>(
     name: string,
     element: Element,
-    open: (application: FramedApplication, element: Element, wish: Wish) => Promise<void>,
+    open: (application: FramedApplication, element: Element, request: DialogRequest) => Promise<void>,
   ): Promise<void> {
     const { application } = this
     const { window } = application
-    const isLast = this.wish()
-    const isWanted = () => isLast() && application.window === window && !!application.find(element)
+    const isLatest = this.startRequest()
+    const isWanted = () => isLatest() && application.window === window && !!application.find(element)
     const panel = this.domNode.closest('form')!
     const onClosed = () => {
       panel.inert = false
       this.focus(`${element.id} ${name}`)
     }
-    say('Opening...')
+    showMessage('Opening...')
     await application.settled()
-    const now = application.find(element)
-    if (!now) return say('')
-    await open(application, now, { isWanted, onClosed }).catch((error) => {
+    const current = application.find(element)
+    if (!current) return showMessage('')
+    await open(application, current, { isWanted, onClosed }).catch((error) => {
       if (isWanted()) throw error
     })
     if (!isWanted()) return
-    say('')
+    showMessage('')
     panel.inert = true
-    // In a low window, the application is farther down the page.
+    // In a short window, the application is farther down the page.
     window.frameElement!.scrollIntoView()
   }
 
@@ -219,40 +229,47 @@ export default class Tools extends Control {
   }
 
   /** Lists a tool that isn't shown, with buttons for the places where it can be added. */
-  private makeOffer(tool: Offer, isMenuShown: boolean): HTMLElement {
+  private makeAvailableRow(tool: AvailableTool, isMenuShown: boolean): HTMLElement {
     const { uri, id = uri!, label } = tool
     const name = make('span', 'name')
-    name.append(...title(tool))
+    name.append(...makeTitle(tool))
     const row = make('li')
     row.append(name)
-    const offer = (place: string, act: () => unknown) =>
-      row.append(makeButton(place, `+ ${place}`, `Add ${label} to the ${place}`, id, act))
-    if (isMenuShown) offer('menu', () => this.addToMenu(tool))
-    offer('map', () => this.addToMap(tool))
+    const addButton = (destination: string, action: () => unknown) =>
+      row.append(
+        makeButton(destination, `+ ${destination}`, `Add ${label} to the ${destination}`, id, action),
+      )
+    if (isMenuShown) addButton('menu', () => this.addToMenu(tool))
+    addButton('map', () => this.addToMap(tool))
     return row
   }
 
-  private addToMenu(tool: Offer): Promise<void> {
-    const add = (live: LiveAppConfig) =>
-      (live.widgetPool.widgets ??= []).push({ uri: tool.uri, index: lastPlace(live) } as WidgetElement)
-    return this.edit((live) => isOffered(tool, live) && add(live), true)
+  private addToMenu(tool: AvailableTool): Promise<void> {
+    const add = (liveConfig: LiveAppConfig) =>
+      (liveConfig.widgetPool.widgets ??= []).push({
+        uri: tool.uri,
+        index: getNextIndex(liveConfig),
+      } as WidgetElement)
+    return this.edit((liveConfig) => canAdd(tool, liveConfig) && add(liveConfig), true)
   }
 
-  private addToMap(tool: Offer): Promise<void> {
-    return this.edit((live) =>
-      tool.id ? showOnMap(live, tool.id) : isOffered(tool, live) && putOnMap(live, { uri: tool.uri }),
+  private addToMap(tool: AvailableTool): Promise<void> {
+    return this.edit((liveConfig) =>
+      tool.id
+        ? addMenuToolToMap(liveConfig, tool.id)
+        : canAdd(tool, liveConfig) && addToMap(liveConfig, { uri: tool.uri }),
     )
   }
 
   /** Changes the application, and lays it out again, or only its menu. Does nothing more if `change` returns false. */
-  private edit(change: (live: LiveAppConfig) => unknown, isOfMenu = false): Promise<void> {
+  private edit(change: (liveConfig: LiveAppConfig) => unknown, isMenuOnly = false): Promise<void> {
     const { application } = this
     return application.change(async () => {
-      const live = application.current
-      if (change(live) === false) return
-      if (!isOfMenu) return application.replace(live)
-      const { widgets, groups = [] } = (await application.withManifests(live)).widgetPool
-      const controllerId = live.widgetOnScreen.widgets?.find(isMenu)?.id
+      const liveConfig = application.current
+      if (change(liveConfig) === false) return
+      if (!isMenuOnly) return application.replace(liveConfig)
+      const { widgets, groups = [] } = (await application.withManifests(liveConfig)).widgetPool
+      const controllerId = liveConfig.widgetOnScreen.widgets?.find(isMenu)?.id
       application.send('widgetPoolChanged', { widgets, groups, controllerId })
     })
   }
@@ -262,14 +279,14 @@ export default class Tools extends Control {
  * The services also list widgets that were added after the build. Without the services, use the list from the build.
  */
 async function listWidgets(): Promise<string[]> {
-  return read<string[]>('builder/widgets.json').catch(async () =>
-    Object.keys(await read<object>('widgets/widgets-manifest.json')).filter((uri) =>
+  return readFile<string[]>('builder/widgets.json').catch(async () =>
+    Object.keys(await readFile<object>('widgets/widgets-manifest.json')).filter((uri) =>
       uri.startsWith('widgets/'),
     ),
   )
 }
 
-function list(heading: string, rows: HTMLElement[]): HTMLElement {
+function makeList(heading: string, rows: HTMLElement[]): HTMLElement {
   const section = make('section', '', { hidden: !rows.length })
   const items = make('ul')
   items.append(...rows)
@@ -277,41 +294,49 @@ function list(heading: string, rows: HTMLElement[]): HTMLElement {
   return section
 }
 
-function title(tool: Offer | GroupElement): (HTMLElement | string)[] {
+function makeTitle(tool: AvailableTool | GroupElement): (HTMLElement | string)[] {
   const { icon, label } = tool
-  return [Object.assign(new Image(), { src: icon ? folder + icon : '', alt: '' }), label || nameOf(tool)]
+  return [
+    Object.assign(new Image(), { src: icon ? applicationUrl + icon : '', alt: '' }),
+    label || getName(tool),
+  ]
 }
 
-function nameOf(tool: Offer | GroupElement): string {
+function getName(tool: AvailableTool | GroupElement): string {
   return ('name' in tool && tool.name) || ''
 }
 
 /** Some widgets can only be used once. */
-function isOffered({ uri, supportMultiInstance }: Offer, live: LiveAppConfig): boolean {
+function canAdd({ uri, supportMultiInstance }: AvailableTool, liveConfig: LiveAppConfig): boolean {
   let isUsed = false
-  live.visitElement((element) => {
+  liveConfig.visitElement((element) => {
     isUsed ||= element.uri === uri
   })
   return !isUsed || !!supportMultiInstance
 }
 
 /** Tools that are always open on the map don't show their name. */
-function isNamed(element: ConfigElement): boolean {
+function showsName(element: ConfigElement): boolean {
   return isGroup(element) || !element.isOnScreen || !!element.inPanel || !!element.closeable
 }
 
 function makeButton(
   className: string,
   textContent: string,
-  about: string,
+  description: string,
   id: string,
-  act: (event: Event) => unknown,
+  action: (event: Event) => unknown,
 ): HTMLElement {
-  const button = make('button', className, { type: 'button', textContent, title: about, ariaLabel: about })
+  const button = make('button', className, {
+    type: 'button',
+    textContent,
+    title: description,
+    ariaLabel: description,
+  })
   button.dataset['key'] = `${id} ${className}`
-  // Ignores the second click of a double click. This listener has to come before that of `when`, which would clear the
-  // message about the first click.
+  // Ignores the second click of a double click. This listener has to come before that of `addHandler`, which would
+  // clear the message about the first click.
   button.addEventListener('click', (event) => isSecondClick(event) && event.stopImmediatePropagation())
-  when(button, 'click', act)
+  addHandler(button, 'click', action)
   return button
 }

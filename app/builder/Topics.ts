@@ -1,7 +1,7 @@
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import Control from 'toolkit/Control'
 import type FramedApplication from './FramedApplication'
-import { parse, when } from './page'
+import { addHandler, parseJSON } from './page'
 
 const template = `<section aria-label="Advanced">
   <p>Send a message to the application to change it.</p>
@@ -12,20 +12,25 @@ const template = `<section aria-label="Advanced">
 </section>`
 
 /** Sample data for each topic, taken from the current application. */
-const examples: Record<string, (live: LiveAppConfig, extent: unknown) => unknown> = {
-  widgetChanged: (live) => live.widgetOnScreen.widgets?.[0],
-  groupChanged: (live) => live.widgetPool.groups?.[0] ?? live.widgetOnScreen.groups?.[0],
-  widgetPoolChanged: (live) => ({ ...live.widgetPool, panel: undefined, controllerId: '' }),
-  openAtStartChange: (live) => ({ id: live.widgetOnScreen.widgets?.[0]?.id, isOnScreen: true }),
-  loadingPageChanged: (live) => ({ backgroundColor: live.loadingPage?.backgroundColor ?? '#508dca' }),
-  mapChanged: (live) => ({ itemId: live.map.itemId }),
+const examples: Record<string, (liveConfig: LiveAppConfig, extent: unknown) => unknown> = {
+  widgetChanged: (liveConfig) => liveConfig.widgetOnScreen.widgets?.[0],
+  groupChanged: (liveConfig) => liveConfig.widgetPool.groups?.[0] ?? liveConfig.widgetOnScreen.groups?.[0],
+  widgetPoolChanged: (liveConfig) => ({ ...liveConfig.widgetPool, panel: undefined, controllerId: '' }),
+  openAtStartChange: (liveConfig) => ({ id: liveConfig.widgetOnScreen.widgets?.[0]?.id, isOnScreen: true }),
+  loadingPageChanged: (liveConfig) => ({
+    backgroundColor: liveConfig.loadingPage?.backgroundColor ?? '#508dca',
+  }),
+  mapChanged: (liveConfig) => ({ itemId: liveConfig.map.itemId }),
   mapOptionsChanged: (_, extent) => ({ extent }),
   appAttributeChanged: ({ title, subtitle, links }) => ({ title, subtitle, links }),
-  layoutChanged: (live) => ({ map: { position: live.map.position } }),
-  styleChanged: (live) => ({ name: live.theme?.styles?.[0] }),
+  layoutChanged: (liveConfig) => ({ map: { position: liveConfig.map.position } }),
+  styleChanged: (liveConfig) => ({ name: liveConfig.theme?.styles?.[0] }),
   syncExtent: (_, extent) => extent,
-  templateConfigChanged: (live) => live.templateConfig ?? {},
-  actionTriggered: (live) => ({ elementId: live.widgetOnScreen.widgets?.[0]?.id, action: 'highLight' }),
+  templateConfigChanged: (liveConfig) => liveConfig.templateConfig ?? {},
+  actionTriggered: (liveConfig) => ({
+    elementId: liveConfig.widgetOnScreen.widgets?.[0]?.id,
+    action: 'highLight',
+  }),
 }
 
 export default class Topics extends Control {
@@ -38,10 +43,10 @@ export default class Topics extends Control {
   ) {
     super({ template }, node)
     this.topic.replaceChildren(...Object.keys(examples).map((name) => new Option(name, name)))
-    when(this.topic, 'change', () => this.showExample())
-    const send = () => application.publish(this.topic.value, parse(this.data.value, 'This'))
-    when(this.attached('send'), 'click', send)
-    application.on('shown', () => {
+    addHandler(this.topic, 'change', () => this.showExample())
+    const send = () => application.publish(this.topic.value, parseJSON(this.data.value, 'This'))
+    addHandler(this.attached('send'), 'click', send)
+    application.on('configChanged', () => {
       if (!this.data.value) this.showExample()
     })
   }

@@ -1,10 +1,10 @@
 import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import { isGroup } from './authored'
 import type FramedApplication from './FramedApplication'
-import { isGroup } from './made'
-import type { Wish } from './openSettings'
-import { tell } from './page'
+import type { DialogRequest } from './openSettings'
+import { showError } from './page'
 
 /**
  * Asks for a tool's name, in a dialog like that for its settings. If it is left empty, the tool has the widget's own
@@ -13,19 +13,22 @@ import { tell } from './page'
 export default async function askForName(
   application: FramedApplication,
   element: ConfigElement,
-  { isWanted, onClosed }: Wish,
+  { isWanted, onClosed }: DialogRequest,
 ): Promise<void> {
-  const Popup = await application.module('kesto/controls/Popup')
-  const own = isGroup(element) ? {} : await readOwn(application, element)
+  const Popup = await application.loadModule('kesto/controls/Popup')
+  const defaults = isGroup(element) ? {} : await readDefaults(application, element)
   if (!isWanted()) return
-  const field = make('input', 'kesto-input', { value: element.label ?? '', placeholder: own.label ?? '' })
+  const field = make('input', 'kesto-input', {
+    value: element.label ?? '',
+    placeholder: defaults.label ?? '',
+  })
   const content = make('label', 'field', { textContent: 'Name ' })
   content.append(field)
   const confirm = () => {
-    const label = field.value.trim() || own.label
+    const label = field.value.trim() || defaults.label
     dialog.close()
     if (!label || label === element.label) return
-    void application.changeElement(element, { ...own, label }).catch(tell)
+    void application.changeElement(element, { ...defaults, label }).catch(showError)
   }
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') confirm()
@@ -46,11 +49,11 @@ export default async function askForName(
 }
 
 /** Reads the widget's own name from its folder. */
-async function readOwn(
+async function readDefaults(
   application: FramedApplication,
   { uri }: WidgetElement,
 ): Promise<Pick<WidgetElement, 'label' | 'manifest'>> {
-  const own = { uri } as WidgetElement
-  await application.withManifests({ map: {}, widgetOnScreen: {}, widgetPool: { widgets: [own] } })
-  return { label: own.label, manifest: own.manifest }
+  const widget = { uri } as WidgetElement
+  await application.withManifests({ map: {}, widgetOnScreen: {}, widgetPool: { widgets: [widget] } })
+  return { label: widget.label, manifest: widget.manifest }
 }

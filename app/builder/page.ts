@@ -3,46 +3,46 @@ import appUrl from 'toolkit/appUrl'
 import { readJSON } from 'toolkit/files'
 
 /** The URL of the folder with the application that is built here. */
-export const application = appUrl('../')
+export const applicationUrl = appUrl('../')
 
 /** Shows a message at the bottom of the panel, in place of the last one. */
-export function say(...parts: (string | Node)[]): void {
+export function showMessage(...parts: (string | Node)[]): void {
   document.getElementById('message')!.replaceChildren(...parts)
 }
 
-export function tell(error: unknown): void {
+export function showError(error: unknown): void {
   console.error(error)
-  say((error as Error).message)
+  showMessage((error as Error).message)
 }
 
 /** Runs an action on an event, and shows its errors. */
-export function when(node: EventTarget, type: string, act: (event: Event) => unknown): void {
+export function addHandler(node: EventTarget, type: string, handler: (event: Event) => unknown): void {
   node.addEventListener(type, async (event) => {
     try {
-      say('')
-      await act(event)
+      showMessage('')
+      await handler(event)
     } catch (error) {
-      tell(error)
+      showError(error)
     }
   })
 }
 
-/** Responses can arrive in another order. Each call returns a function that tells whether it is still the last one. */
-export function takeTurns(): () => () => boolean {
-  let last = 0
+/** Responses can arrive out of order. Call the result for each request to get a check whether it is the latest one. */
+export function trackLatest(): () => () => boolean {
+  let latestId = 0
   return () => {
-    const turn = ++last
-    return () => turn === last
+    const id = ++latestId
+    return () => id === latestId
   }
 }
 
 /** Reads a file of the application by its path. */
-export function read<T>(path: string): Promise<T> {
-  return readJSON<T>(new URL(path, application).href)
+export function readFile<T>(path: string): Promise<T> {
+  return readJSON<T>(new URL(path, applicationUrl).href)
 }
 
 /** Parses JSON that the user wrote, here or in a file. */
-export function parse(text: string, name: string) {
+export function parseJSON(text: string, name: string) {
   try {
     return JSON.parse(text)
   } catch (cause) {

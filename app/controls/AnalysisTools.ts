@@ -12,7 +12,7 @@ import type { Section } from '../controls'
 const server = `${location.origin}/server/rest/services`
 
 /** The options through which tools get their layers, by the type of layer that fits. */
-const lists = {
+const layerOptions = {
   point: ['demandLocationLayers', 'originsLayers', 'pointLayers', 'predictAtPointLayers', 'stopsLayers'],
   area: ['aggregationPolygonLayers', 'boundingPolygonLayers', 'polygonLayers', 'sumWithinLayers'],
   any: [
@@ -23,20 +23,20 @@ const lists = {
 
 /** Sign in as a publisher to run the tools. Their messages appear below them. */
 export default (async (show, open) => {
-  const ground = show('the map for the tools', make('div'), { width: 700, height: 400 })
-  ground.style.blockSize = '100%'
-  const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
+  const mapNode = show('the map for the tools', make('div'), { width: 700, height: 400 })
+  mapNode.style.blockSize = '100%'
+  const map = new CorvaneMap(mapNode, { center: [-96.7026, 40.8136], zoom: 14 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Ground/MapServer`))
-  const addresses = ['Neighbourhood/FeatureServer/0', 'Neighbourhood/FeatureServer/1']
-  for (const id of [3, 4, 7]) addresses.push(`Planning/LandAndBuildings/MapServer/${id}`)
+  const paths = ['Neighbourhood/FeatureServer/0', 'Neighbourhood/FeatureServer/1']
+  for (const id of [3, 4, 7]) paths.push(`Planning/LandAndBuildings/MapServer/${id}`)
   const layers = await Promise.all(
-    addresses.map((address) => whenLoaded(new FeatureLayer(`${server}/${address}`))),
+    paths.map((layerPath) => whenLoaded(new FeatureLayer(`${server}/${layerPath}`))),
   )
   for (const layer of layers) layer.capabilities += ',Extract'
   map.addLayers(layers)
-  const all = Object.entries(lists).flatMap(([shape, options]) => {
-    const fitting = layers.filter((layer) => shape === 'any' || shapeOf(layer) === shape)
-    return options.map((option) => [option, fitting])
+  const layersByOption = Object.entries(layerOptions).flatMap(([shape, options]) => {
+    const matching = layers.filter((layer) => shape === 'any' || shapeOf(layer) === shape)
+    return options.map((option) => [option, matching])
   })
   // Load the tools on request, because they check at once who is signed in.
   open('the tools', async () => {
@@ -51,15 +51,15 @@ export default (async (show, open) => {
           showChooseExtent: true,
           showCredits: true,
           showHelp: true,
-          ...Object.fromEntries(all),
+          ...Object.fromEntries(layersByOption),
         }),
         { width: 328 },
       )
       const log = make('output')
       tool.domNode.append(log)
-      const tell = (text: string) => log.append(make('p', '', { textContent: text }))
-      tool.on('job-status', ({ jobStatus, message = '' }) => tell(`${jobStatus} ${message}`))
-      tool.on('job-result', ({ paramName }) => tell(paramName))
+      const addLine = (text: string) => log.append(make('p', '', { textContent: text }))
+      tool.on('job-status', ({ jobStatus, message = '' }) => addLine(`${jobStatus} ${message}`))
+      tool.on('job-result', ({ paramName }) => addLine(paramName))
     }
   })
 }) satisfies Section

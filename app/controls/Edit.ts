@@ -29,13 +29,13 @@ const tools = {
 }
 
 export default ((show) => {
-  const ground = show('click a shape to edit it', make('div'), { width: 700, height: 450 })
-  ground.style.blockSize = '100%'
-  const map = new CorvaneMap(ground, { extent: new Extent(-35e3, -22e3, 35e3, 22e3, spatialReference) })
+  const mapNode = show('click a shape to edit it', make('div'), { width: 700, height: 450 })
+  mapNode.style.blockSize = '100%'
+  const map = new CorvaneMap(mapNode, { extent: new Extent(-35e3, -22e3, 35e3, 22e3, spatialReference) })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))
   map.enableSnapping()
   const layer = new GraphicsLayer()
-  for (const graphic of specimens()) layer.add(graphic)
+  for (const graphic of makeSamples()) layer.add(graphic)
   map.addLayer(layer)
 
   const toolbar = new Edit(map)
@@ -64,22 +64,22 @@ export default ((show) => {
       before = graphic.geometry
     })
 
-  const box = make('div')
+  const toolOptions = make('div')
   for (const [name, bit] of Object.entries(tools)) {
-    const onChange = (isChosen: boolean) => {
-      tool = isChosen ? tool | bit : tool & ~bit
+    const onChange = (isChecked: boolean) => {
+      tool = isChecked ? tool | bit : tool & ~bit
       const { graphic } = toolbar.getCurrentState()
       if (graphic) edit(graphic)
     }
-    box.append(new CheckBox({ text: name, checked: !!(tool & bit), onChange }).domNode)
+    toolOptions.append(new CheckBox({ text: name, checked: !!(tool & bit), onChange }).domNode)
   }
-  for (const way of ['undo', 'redo'] as const) {
-    const button = make('button', 'kesto-btn', { type: 'button', textContent: way, disabled: true })
-    button.addEventListener('click', () => history[way]())
-    history.on('change', () => (button.disabled = !history[way === 'undo' ? 'canUndo' : 'canRedo']))
-    box.append(button)
+  for (const action of ['undo', 'redo'] as const) {
+    const button = make('button', 'kesto-btn', { type: 'button', textContent: action, disabled: true })
+    button.addEventListener('click', () => history[action]())
+    history.on('change', () => (button.disabled = !history[action === 'undo' ? 'canUndo' : 'canRedo']))
+    toolOptions.append(button)
   }
-  show('with these tools', box)
+  show('with these tools', toolOptions)
 }) satisfies Section
 
 class Change extends OperationBase {
@@ -105,7 +105,7 @@ class Change extends OperationBase {
   }
 }
 
-function specimens(): Graphic[] {
+function makeSamples(): Graphic[] {
   const line = new SimpleLineSymbol('solid', [43, 108, 176], 3)
   const fill = new SimpleFillSymbol('solid', line, [43, 108, 176, 0.25])
   const marker = new SimpleMarkerSymbol('circle', 14, null, [192, 57, 43])

@@ -14,7 +14,7 @@ const towns = {
 const cities = `${location.origin}/server/rest/services/World/MapServer/0`
 
 export default ((show, open) => {
-  const button = (caption: string, options: DataSourceOptions) => {
+  const showButton = (caption: string, options: DataSourceOptions) => {
     const chooser = new ExportChooser({ dataSource: exportUtils.createDataSource(options) })
     const node = document.createElement('button')
     Object.assign(node, { type: 'button', className: 'kesto-btn', textContent: 'Export' })
@@ -26,13 +26,17 @@ export default ((show, open) => {
     show(caption, node)
     chooser.placeAt(node, 'after')
   }
-  button('a set of features', { type: 'FeatureSet', filename: 'towns', data: new FeatureSet(towns) })
+  showButton('a set of features', { type: 'FeatureSet', filename: 'towns', data: new FeatureSet(towns) })
   const table = { fields: ['name', 'rivers'], datas: [{ name: 'Paris', rivers: 'Seine, Marne' }] }
-  button('a table', { type: 'table', filename: 'towns', data: table })
-  button('a layer that can’t be loaded', { type: 'table', filename: 'towns', url: cities.replace('0', '99') })
+  showButton('a table', { type: 'table', filename: 'towns', data: table })
+  showButton('a layer that can’t be loaded', {
+    type: 'table',
+    filename: 'towns',
+    url: cities.replace('0', '99'),
+  })
   const progress = new ExportProgress({ fileName: 'Cities.csv', onCancel: () => progress.destroy() })
   show('in progress', progress, { width: 320 })
-  progress.expect(135_233)
+  progress.setTotal(135_233)
   progress.advance(40_000)
   open('135,000 records', () => {
     const fields = ['NAME', 'POPULATION'].map((name) => ({ name }))

@@ -58,19 +58,19 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
   void filter.buildByExpr(url, where)
 
   const side = make('div')
-  const ground = make('div')
-  ground.style.blockSize = '280px'
+  const mapNode = make('div')
+  mapNode.style.blockSize = '280px'
   const buttons = make('p')
   const stored = make('output')
   const form = new FilterParameters()
-  side.append(ground, buttons, form.domNode, stored)
+  side.append(mapNode, buttons, form.domNode, stored)
   show('the filtered map', side, { width: 400 })
-  const map = new CorvaneMap(ground, { center, zoom })
+  const map = new CorvaneMap(mapNode, { center, zoom })
   map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`))
   const apply = addTo(map)
   apply(where)
 
-  const use = (clause: string | null) => {
+  const applyClause = (clause: string | null) => {
     if (!clause) return
     apply(clause)
     stored.textContent = clause
@@ -85,12 +85,12 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
     saved = filter.toJson()
     if (!saved) return
     const isAsking = filter.isAskForValues(saved)
-    answer.hidden = form.domNode.hidden = !isAsking
+    applyButton.hidden = form.domNode.hidden = !isAsking
     if (isAsking) form.build(url, await request<FilteredLayer>({ url, content: { f: 'json' } }), saved)
-    else use(saved.expr ?? null)
+    else applyClause(saved.expr ?? null)
   })
-  const answer = addButton('Apply', () => use(form.getFilterExpr()))
-  answer.hidden = true
+  const applyButton = addButton('Apply', () => applyClause(form.getFilterExpr()))
+  applyButton.hidden = true
   addButton('Reopen', () => {
     if (saved) void filter.buildByFilterObj(url, saved)
   })
@@ -98,7 +98,7 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
 
 export default ((show) => {
   for (const example of examples) showExample(show, example)
-  const gone = show('a layer that doesn’t exist', new Filter(), { width: 390 })
-  void gone.buildByExpr(`${server}/World/MapServer/99`)
+  const missing = show('a layer that doesn’t exist', new Filter(), { width: 390 })
+  void missing.buildByExpr(`${server}/World/MapServer/99`)
   void show('no expression yet', new Filter(), { width: 390 }).buildByExpr(requests)
 }) satisfies Section

@@ -7,15 +7,18 @@ const entries = ['Ålesund', 'Bergen', 'Málaga', 'São Paulo', 'Zürich'].map((
 }))
 
 export default ((show) => {
-  const [room, label] = [{ width: 260 }, 'Place']
-  show('a few options', new FilteringSelect({ label, entries, value: 'Bergen' }), room)
-  const many = Array.from({ length: 10_000 }, (_, index) => ({ value: index, label: `Parcel ${index + 1}` }))
-  show('10,000 options', new FilteringSelect({ label, entries: many, placeholder: 'Parcel' }), room)
+  const [size, label] = [{ width: 260 }, 'Place']
+  show('a few options', new FilteringSelect({ label, entries, value: 'Bergen' }), size)
+  const parcels = Array.from({ length: 10_000 }, (_, index) => ({
+    value: index,
+    label: `Parcel ${index + 1}`,
+  }))
+  show('10,000 options', new FilteringSelect({ label, entries: parcels, placeholder: 'Parcel' }), size)
   show(
     'a value that is no longer in the list',
     new FilteringSelect({ label, entries, value: 'Kristiania' }),
-    room,
+    size,
   ).reportValidity()
-  const late = show('loading', new FilteringSelect({ label, value: 'Bergen', keepsUnlisted: true }), room)
-  void late.loadEntries(() => new Promise(() => {}))
+  const pending = show('loading', new FilteringSelect({ label, value: 'Bergen', keepsUnlisted: true }), size)
+  void pending.loadEntries(() => new Promise(() => {}))
 }) satisfies Section

@@ -20,21 +20,21 @@ export default (async (show) => {
     }),
   )
   const totalCount = await layer.queryCount({ where: '1=1' })
-  const open = (url: string) => {
-    const disturbed = new FeatureLayer(url, { resourceInfo: layer._json })
-    return new FeatureLayerQueryStore({ layer: disturbed, where: '1=1', totalCount, batchCount: 100 })
+  const openStore = (url: string) => {
+    const source = new FeatureLayer(url, { resourceInfo: layer._json })
+    return new FeatureLayerQueryStore({ layer: source, where: '1=1', totalCount, batchCount: 100 })
   }
-  const room = { width: 760, height: 340 }
+  const size = { width: 760, height: 340 }
   const grid = show(
     `${totalCount.toLocaleString()} cities of a service`,
-    new Grid({ label: 'Cities', columns, store: open(cities) }),
-    room,
+    new Grid({ label: 'Cities', columns, store: openStore(cities) }),
+    size,
   )
   grid.selected = [2, 3, 5]
   show(
     'pages that fail to load',
-    new Grid({ label: 'Cities', columns, store: open(`/switch/error:500${cities}`) }),
-    room,
+    new Grid({ label: 'Cities', columns, store: openStore(`/switch/error:500${cities}`) }),
+    size,
   )
   show(
     'local rows, with custom markup',

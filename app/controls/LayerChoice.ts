@@ -18,13 +18,13 @@ function makeMap(...names: string[]): CorvaneMap {
 }
 
 export default ((show) => {
-  const room = { width: 300 }
+  const size = { width: 300 }
   const label = 'Layer'
   const map = makeMap('Parks', 'Streets', 'All that was reported by citizens in the last hundred years')
-  show('the first layer selected', new LayerChoice({ map, label }), room)
-  show('another layer selected', new LayerChoice({ map, label }), room).setValue('layer1')
-  show('with an option for all layers', new LayerChoice({ map, label, none: 'All layers' }), room)
-  show('no layers', new LayerChoice({ map: makeMap(), label }), room)
-  const late = () => new Promise<never>(() => {})
-  show('loading', new LayerChoice({ map, label, layersOf: late }), room)
+  show('the first layer selected', new LayerChoice({ map, label }), size)
+  show('another layer selected', new LayerChoice({ map, label }), size).setValue('layer1')
+  show('with an option for all layers', new LayerChoice({ map, label, none: 'All layers' }), size)
+  show('no layers', new LayerChoice({ map: makeMap(), label }), size)
+  const pending = () => new Promise<never>(() => {})
+  show('loading', new LayerChoice({ map, label, layersOf: pending }), size)
 }) satisfies Section

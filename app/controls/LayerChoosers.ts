@@ -6,13 +6,17 @@ import type { Section } from '../controls'
 import openMap from './maps/openMap'
 
 export default (async (show) => {
-  const room = { width: 320 }
-  const [createMapResponse, many] = await Promise.all([openMap('planning'), openMap('every-kind')])
-  show('feature layers', new FeaturelayerChooserFromMap({ createMapResponse }), room)
+  const size = { width: 320 }
+  const [createMapResponse, everyKind] = await Promise.all([openMap('planning'), openMap('every-kind')])
+  show('feature layers', new FeaturelayerChooserFromMap({ createMapResponse }), size)
   const tables = { showTable: true, showLayerFromFeatureSet: true, multiple: true }
-  show('several layers and tables', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), room)
-  show('layers that support queries', new QueryableLayerChooserFromMap({ createMapResponse: many }), room)
-  show('any layer', new LayerChooserFromMap({ createMapResponse: many }), room)
+  show('several layers and tables', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), size)
+  show(
+    'layers that support queries',
+    new QueryableLayerChooserFromMap({ createMapResponse: everyKind }),
+    size,
+  )
+  show('any layer', new LayerChooserFromMap({ createMapResponse: everyKind }), size)
   const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] })
   show('in a drop-down box', new LayerChooserFromMapWithDropbox({ layerChooser }), {
     width: 320,

@@ -5,22 +5,22 @@ import { fromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
 import type { Section } from '../controls'
 
-const edge = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [255, 255, 255, 255], width: 0.75 }
+const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [255, 255, 255, 255], width: 0.75 }
 const marker = (size: number, color: number[]) => ({
   type: 'corvaneSMS',
   style: 'corvaneSMSCircle',
   color,
   size,
-  outline: edge,
+  outline,
 })
-const fill = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline: edge })
+const fill = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline })
 
 const [blue, red, pale] = [
   [43, 108, 176, 255],
   [176, 42, 48, 255],
   [222, 235, 247, 255],
 ] satisfies number[][] as [number[], number[], number[]]
-const colours = {
+const colors = {
   type: 'colorInfo',
   field: 'DENSITY',
   minDataValue: 0,
@@ -71,25 +71,25 @@ const dots = {
 }
 const simple = (symbol: object, ...visualVariables: object[]) => ({ type: 'simple', symbol, visualVariables })
 
-function layer(title: string, renderer: object, opacity = 1): FeatureLayer {
+function makeLayer(title: string, renderer: object, opacity = 1): FeatureLayer {
   const fields = ['DENSITY', 'POPULATION', 'AGE'].map((name) => ({
     name,
     type: 'corvaneFieldTypeDouble',
     alias: name[0] + name.slice(1).toLowerCase(),
   }))
-  const made = new FeatureLayer(
+  const featureLayer = new FeatureLayer(
     { layerDefinition: { geometryType: 'corvaneGeometryPoint', fields } },
     { opacity },
   )
-  made.title = title
-  made.renderer = fromJson(renderer as never) ?? (renderer as Renderer)
-  return made
+  featureLayer.title = title
+  featureLayer.renderer = fromJson(renderer as never) ?? (renderer as Renderer)
+  return featureLayer
 }
 
 export default ((show) => {
   const map = new CorvaneMap(document.createElement('div'))
   map.loadNow()
-  const legend = (layers: FeatureLayer[], options: LegendOptions = {}) => {
+  const makeLegend = (layers: FeatureLayer[], options: LegendOptions = {}) => {
     const control = new Legend(
       { map, layerInfos: layers.map((layer) => ({ layer })), ...options },
       document.createElement('div'),
@@ -98,16 +98,22 @@ export default ((show) => {
     return control
   }
   const ramps = () => [
-    layer('Color, size, and opacity', simple(marker(12, red), colours, sizes, opacities)),
-    layer('Opacity only', simple(fill(blue), opacities)),
-    layer('Color only', simple(fill(blue), colours), 0.5),
-    layer('Size only', simple(marker(12, blue), sizes)),
+    makeLayer('Color, size, and opacity', simple(marker(12, red), colors, sizes, opacities)),
+    makeLayer('Opacity only', simple(fill(blue), opacities)),
+    makeLayer('Color only', simple(fill(blue), colors), 0.5),
+    makeLayer('Size only', simple(marker(12, blue), sizes)),
   ]
-  show('ramps and sizes', legend(ramps()), { width: 300 })
-  show('symbols on the right', legend(ramps(), { arrangement: Legend.ALIGN_RIGHT }), { width: 300 })
-  show('classes', legend([layer('Towns', breaks), layer('Half as strong', breaks, 0.5)]), { width: 300 })
-  show('heat map and dot density', legend([layer('Density', heat), layer('Who lives here', dots)]), {
+  show('ramps and sizes', makeLegend(ramps()), { width: 300 })
+  show('symbols on the right', makeLegend(ramps(), { arrangement: Legend.ALIGN_RIGHT }), { width: 300 })
+  show('classes', makeLegend([makeLayer('Towns', breaks), makeLayer('Half as strong', breaks, 0.5)]), {
     width: 300,
   })
-  show('no layers', legend([]), { width: 300 })
+  show(
+    'heat map and dot density',
+    makeLegend([makeLayer('Density', heat), makeLayer('Who lives here', dots)]),
+    {
+      width: 300,
+    },
+  )
+  show('no layers', makeLegend([]), { width: 300 })
 }) satisfies Section

@@ -4,11 +4,11 @@ import LoadingShelter from 'kesto/controls/LoadingShelter'
 import type { Section } from '../controls'
 
 export default ((show, open) => {
-  const room = { width: 280, height: 120 }
-  show('indicator', new LoadingIndicator(), room)
-  show('shelter', new LoadingShelter(), room)
-  show('with a custom text', new LoadingShelter({ loadingText: 'Reading 12 layers' }), room)
-  show('text only', new LoadingShelter({ showLoading: false }), room)
+  const size = { width: 280, height: 120 }
+  show('indicator', new LoadingIndicator(), size)
+  show('shelter', new LoadingShelter(), size)
+  show('with a custom text', new LoadingShelter({ loadingText: 'Reading 12 layers' }), size)
+  show('text only', new LoadingShelter({ showLoading: false }), size)
   open('Saved state', () => {
     const { title, restoreMap } = kestoNls.appState as { title: string; restoreMap: string }
     const prompt = new AppStatePopup({ nls: { title, restoreMap } }).placeAt(document.body)

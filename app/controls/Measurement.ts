@@ -7,19 +7,19 @@ import CorvaneMap from 'corvane/map'
 import type { Section } from '../controls'
 
 export default ((show) => {
-  const ground = show('the map for the tools', document.createElement('div'), { width: 600, height: 400 })
-  ground.style.blockSize = '100%'
-  const map = new CorvaneMap(ground, { center: [10, 50], zoom: 4 })
+  const mapNode = show('the map for the tools', document.createElement('div'), { width: 600, height: 400 })
+  mapNode.style.blockSize = '100%'
+  const map = new CorvaneMap(mapNode, { center: [10, 50], zoom: 4 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))
 
-  const places = [
+  const corners = [
     [2, 49],
     [13, 52],
     [12, 42],
   ]
   const spatialReference = { wkid: 4326 }
-  const area = new Polygon({ rings: [[...places, places[0]!]], spatialReference })
-  const line = new Polyline({ paths: [places], spatialReference })
+  const area = new Polygon({ rings: [[...corners, corners[0]!]], spatialReference })
+  const line = new Polyline({ paths: [corners], spatialReference })
   show('no tool', new Measurement({ map }), { width: 328 })
   for (const [caption, geometry] of Object.entries({
     area,

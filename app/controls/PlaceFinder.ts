@@ -5,11 +5,11 @@ import make from 'toolkit/make'
 import type { Section } from '../controls'
 
 export default ((show) => {
-  const ground = show('click the map', make('div'), { width: 500, height: 300 })
-  ground.style.cssText = 'position: relative; block-size: 100%'
-  const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
+  const mapNode = show('click the map', make('div'), { width: 500, height: 300 })
+  mapNode.style.cssText = 'position: relative; block-size: 100%'
+  const map = new CorvaneMap(mapNode, { center: [-96.7026, 40.8136], zoom: 14 })
   map.addLayer(new OrluneTiledMapServiceLayer(`${location.origin}/server/rest/services/Light/MapServer`))
-  const said = make('p')
+  const output = make('p')
   const finder = new PlaceFinder({
     map,
     portalUrl: `${location.origin}/portal`,
@@ -18,10 +18,10 @@ export default ((show) => {
     addressTitle: 'Here',
   })
   finder.on('place', ({ geometry }) => {
-    said.textContent = JSON.stringify(geometry)
+    output.textContent = JSON.stringify(geometry)
   })
-  finder.on('clear', () => said.replaceChildren())
+  finder.on('clear', () => output.replaceChildren())
   show('or search', finder, { width: 330 })
-  show('the location', said, { width: 330 })
-  finder.take()
+  show('the location', output, { width: 330 })
+  finder.activate()
 }) satisfies Section

@@ -6,12 +6,12 @@ const places = ['Harbour', 'Station', 'Old town', 'Airport', 'Park', 'Museum of 
 
 export default ((show) => {
   const label = 'Places'
-  const room = { width: 300 }
-  const list = show('one at a time', new RecordList({ label, entries: places, show: String }), room)
+  const size = { width: 300 }
+  const list = show('one at a time', new RecordList({ label, entries: places, renderEntry: String }), size)
   list.selected = ['Station']
-  const several = new RecordList({ label, entries: places, multiple: true, show: String })
-  show('several', several, room).selected = ['Harbour', 'Park']
-  show('empty', new RecordList({ label, empty: 'Nothing was found here.', show: String }), room)
+  const several = new RecordList({ label, entries: places, multiple: true, renderEntry: String })
+  show('several', several, size).selected = ['Harbour', 'Park']
+  show('empty', new RecordList({ label, empty: 'Nothing was found here.', renderEntry: String }), size)
   const numbers = Array.from({ length: 10_000 }, (_, index) => index + 1)
   const lines = (index: number) => [
     make('b', '', { textContent: `Place ${index}` }),
@@ -19,7 +19,7 @@ export default ((show) => {
   ]
   show(
     '10,000 places',
-    new RecordList({ label, entries: numbers, show: lines, style: 'height: 240px' }),
-    room,
+    new RecordList({ label, entries: numbers, renderEntry: lines, style: 'height: 240px' }),
+    size,
   )
 }) satisfies Section

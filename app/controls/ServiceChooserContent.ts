@@ -7,25 +7,28 @@ import Popup from 'kesto/controls/Popup'
 import type { Section } from '../controls'
 
 export default ((show, open) => {
-  const own = `${location.origin}/server/rest/services`
-  const hosted = `${location.origin}/demo/server/rest/services`
-  const specimens = {
-    'several layers and tables': new FeaturelayerServiceChooserContent({ url: own, multiple: true }),
-    'layers that support queries': new QueryableServiceChooserContent({ url: hosted }),
-    tasks: new GpServiceChooserContent({ url: own }),
-    'geocoding services': new GeocodeServiceChooserContent({ url: own }),
+  const servicesUrl = `${location.origin}/server/rest/services`
+  const hostedUrl = `${location.origin}/demo/server/rest/services`
+  const examples = {
+    'several layers and tables': new FeaturelayerServiceChooserContent({ url: servicesUrl, multiple: true }),
+    'layers that support queries': new QueryableServiceChooserContent({ url: hostedUrl }),
+    tasks: new GpServiceChooserContent({ url: servicesUrl }),
+    'geocoding services': new GeocodeServiceChooserContent({ url: servicesUrl }),
     'a server that doesn’t respond': new FeaturelayerServiceChooserContent({
-      url: own.replace('/server', '/switch/status:503/server'),
+      url: servicesUrl.replace('/server', '/switch/status:503/server'),
     }),
   }
-  for (const [caption, content] of Object.entries(specimens)) {
+  for (const [caption, content] of Object.entries(examples)) {
     content.on('ok', (items) => new Message({ text: items.map(({ url }) => url).join('\n') }))
     show(caption, content, { width: 560 })
   }
   open('in a pop-up', () => {
-    const content = new FeaturelayerServiceChooserContent({ url: hosted, style: 'width: 100%; height: 100%' })
+    const content = new FeaturelayerServiceChooserContent({
+      url: hostedUrl,
+      style: 'width: 100%; height: 100%',
+    })
     const popup = new Popup({ title: 'Select a layer', width: 640, height: 560, content })
-    for (const end of ['ok', 'cancel'] as const) content.on(end, () => popup.close())
-    void content.setUrl(hosted)
+    for (const event of ['ok', 'cancel'] as const) content.on(event, () => popup.close())
+    void content.setUrl(hostedUrl)
   })
 }) satisfies Section

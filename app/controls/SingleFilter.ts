@@ -23,13 +23,13 @@ const layer = {
 
 export default ((show) => {
   const filter = new SingleFilter({ mapLayer: new FeatureLayer(layer), isEnableInteractiveFilter: true })
-  const room = make('div', 'kesto-filter')
-  const told = make('p', '', { role: 'status' })
-  room.append(filter.domNode, told)
-  show('one condition, and its text', room)
-  room.addEventListener('focusout', () => {
+  const container = make('div', 'kesto-filter')
+  const output = make('p', '', { role: 'status' })
+  container.append(filter.domNode, output)
+  show('one condition, and its text', container)
+  container.addEventListener('focusout', () => {
     const part = filter.toJson()
     const { whereClause } = filter.builtSingleFilterString(part)
-    told.textContent = part && `${filter.buildFriendlyTextExpr(part)}: ${whereClause}`
+    output.textContent = part && `${filter.buildFriendlyTextExpr(part)}: ${whereClause}`
   })
 }) satisfies Section

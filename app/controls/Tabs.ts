@@ -4,33 +4,38 @@ import TabContainer3 from 'kesto/controls/TabContainer3'
 import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
 import type { Section } from '../controls'
 
-function text(textContent: string): HTMLElement {
+function makeText(textContent: string): HTMLElement {
   return Object.assign(document.createElement('p'), { textContent })
 }
 
-const tabs = (...titles: string[]) => titles.map((title) => ({ title, content: text(`Content of ${title}`) }))
+const makeTabs = (...titles: string[]) =>
+  titles.map((title) => ({ title, content: makeText(`Content of ${title}`) }))
 
-function tile(label: string): HTMLElement {
-  const node = Object.assign(text(label), { label })
+function makeTile(label: string): HTMLElement {
+  const node = Object.assign(makeText(label), { label })
   node.style.cssText = 'margin: 0; display: grid; place-items: center; background: var(--kesto-accent-soft)'
   return node
 }
 
 export default ((show) => {
-  const room = { width: 380, height: 110 }
-  show('TabContainer', new TabContainer({ tabs: tabs('Layers', 'Filters', 'Results') }), room)
-  show('nested', new TabContainer({ tabs: tabs('By area', 'By shape'), isNested: true }), room)
-  show('TabContainer3', new TabContainer3({ tabs: tabs('My content', 'Public'), selected: 'Public' }), room)
+  const size = { width: 380, height: 110 }
+  show('TabContainer', new TabContainer({ tabs: makeTabs('Layers', 'Filters', 'Results') }), size)
+  show('nested', new TabContainer({ tabs: makeTabs('By area', 'By shape'), isNested: true }), size)
+  show(
+    'TabContainer3',
+    new TabContainer3({ tabs: makeTabs('My content', 'Public'), selected: 'Public' }),
+    size,
+  )
   show(
     'equal widths',
-    new TabContainer3({ tabs: tabs('One', 'A rather long title', 'Three'), average: true }),
-    room,
+    new TabContainer3({ tabs: makeTabs('One', 'A rather long title', 'Three'), average: true }),
+    size,
   )
-  const busy = new TabContainer3({ tabs: tabs('My content', 'Public') })
+  const busy = new TabContainer3({ tabs: makeTabs('My content', 'Public') })
   busy.showShelter()
-  show('busy', busy, room)
+  show('busy', busy, size)
 
-  const items = () => ['Harbour', 'Station', 'Old town', 'Airport', 'Park'].map(tile)
+  const items = () => ['Harbour', 'Station', 'Old town', 'Airport', 'Park'].map(makeTile)
   show(
     'tiles of a fixed width',
     new TileLayoutContainer({ strategy: 'fixWidth', itemSize: { width: 100, height: 60 }, items: items() }),
@@ -42,11 +47,11 @@ export default ((show) => {
     { width: 380, height: 140 },
   )
 
-  const holder = document.createElement('div')
-  holder.style.cssText = 'position: relative; height: 130px; border: 1px dashed var(--kesto-border)'
-  show('drop menu', holder, { width: 220 })
+  const container = document.createElement('div')
+  container.style.cssText = 'position: relative; height: 130px; border: 1px dashed var(--kesto-border)'
+  show('drop menu', container, { width: 220 })
   const menu = new DropMenu({
-    box: holder,
+    box: container,
     items: [
       { key: 'zoom', label: 'Zoom to' },
       { key: 'separator' },
@@ -54,7 +59,7 @@ export default ((show) => {
       { key: 'down', label: 'Move down' },
     ],
   })
-  menu.placeAt(holder)
+  menu.placeAt(container)
   menu.startup()
   menu.openDropMenu()
 }) satisfies Section

@@ -3,18 +3,18 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { Section } from '../controls'
 
-type Colour = [number, number, number, number]
-const outline = (color: Colour) => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width: 1 })
+type Color = [number, number, number, number]
+const outline = (color: Color) => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width: 1 })
 const symbols = {
-  Point: (color: Colour) => ({
+  Point: (color: Color) => ({
     type: 'corvaneSMS',
     style: 'corvaneSMSCircle',
     size: 10,
     color,
     outline: outline([255, 255, 255, 255]),
   }),
-  Polyline: (color: Colour) => ({ ...outline(color), width: 3 }),
-  Polygon: ([r, g, b]: Colour) => ({
+  Polyline: (color: Color) => ({ ...outline(color), width: 3 }),
+  Polygon: ([r, g, b]: Color) => ({
     type: 'corvaneSFS',
     style: 'corvaneSFSSolid',
     color: [r, g, b, 110],
@@ -23,9 +23,13 @@ const symbols = {
 }
 
 /** A layer with templates. `templates` gives the drawing tool for each template's name. */
-function layer(name: string, kind: keyof typeof symbols, templates: Record<string, string>): FeatureLayer {
+function makeLayer(
+  name: string,
+  kind: keyof typeof symbols,
+  templates: Record<string, string>,
+): FeatureLayer {
   const names = Object.keys(templates)
-  const colour = (index: number): Colour => [(40 + 67 * index) % 230, (90 + 41 * index) % 200, 140, 255]
+  const color = (index: number): Color => [(40 + 67 * index) % 230, (90 + 41 * index) % 200, 140, 255]
   return new FeatureLayer({
     layerDefinition: {
       name,
@@ -35,7 +39,7 @@ function layer(name: string, kind: keyof typeof symbols, templates: Record<strin
         renderer: {
           type: 'uniqueValue',
           field1: 'KIND',
-          uniqueValueInfos: names.map((value, index) => ({ value, symbol: symbols[kind](colour(index)) })),
+          uniqueValueInfos: names.map((value, index) => ({ value, symbol: symbols[kind](color(index)) })),
         },
       },
       templates: names.map((value) => ({
@@ -49,15 +53,16 @@ function layer(name: string, kind: keyof typeof symbols, templates: Record<strin
 }
 
 const furniture = () =>
-  layer('Street furniture', 'Point', {
+  makeLayer('Street furniture', 'Point', {
     Bench: 'Point',
     'Bicycle stand': 'Point',
     'Drinking fountain for people and dogs': 'Point',
     'Litter bin': 'Point',
   })
-const closures = () => layer('Closures', 'Polyline', { 'Whole road': 'Line', 'Sidewalk by hand': 'Freehand' })
+const closures = () =>
+  makeLayer('Closures', 'Polyline', { 'Whole road': 'Line', 'Sidewalk by hand': 'Freehand' })
 const greenery = () =>
-  layer('Greenery', 'Polygon', {
+  makeLayer('Greenery', 'Polygon', {
     Lawn: 'Polygon',
     'Round flower bed': 'Circle',
     'Oval flower bed': 'Ellipse',
@@ -73,7 +78,7 @@ export default ((show) => {
   show('in one row', picker({ featureLayers: [greenery()], rows: 1, grouping: false }), { width: 330 })
   const many = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`Sign ${index + 1}`, 'Point']))
   const style = 'block-size: 300px'
-  show('200 templates', picker({ featureLayers: [layer('Signs', 'Point', many)], style }), { width: 330 })
+  show('200 templates', picker({ featureLayers: [makeLayer('Signs', 'Point', many)], style }), { width: 330 })
   const items = (['Point', 'Polygon'] as const).map((label) => ({
     label,
     description: 'Without a layer',

@@ -25,10 +25,10 @@ export default ((show) => {
     if (id === 'failing') throw new Error('The server is being repaired.')
     return id === 'slow' ? new Promise<void>(() => {}) : undefined
   }
-  const room = { width: 320 }
+  const size = { width: 320 }
   for (const multiple of [true, false]) {
     const tree = new Tree({ model: makeModel(), label: 'Layers', multiple, loadChildren })
-    show(multiple ? 'several leaves' : 'one leaf', tree, room)
+    show(multiple ? 'several leaves' : 'one leaf', tree, size)
     tree.getTreeNodeByItemId('roads')!.open()
     tree.getTreeNodeByItemId('empty')!.open()
     tree.selectItem('city')

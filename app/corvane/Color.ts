@@ -27,7 +27,7 @@ export default class Color {
   }
 
   toHex(): string {
-    return '#' + this.toRgb().map(hexPair).join('')
+    return '#' + this.toRgb().map(toHexPair).join('')
   }
 
   toCss(includeAlpha = false): string {
@@ -60,27 +60,28 @@ export default class Color {
     return new Color([r, g, b, a / 255])
   }
 
-  /** Mixes two colors. `part` is the share of the second one, from 0 to 1. */
-  static blendColors(start: Color, end: Color, part: number): Color {
+  /** Mixes two colors. `fraction` is the share of the second one, from 0 to 1. */
+  static blendColors(start: Color, end: Color, fraction: number): Color {
     const to = end.toRgba()
-    return new Color(start.toRgba().map((value, i) => value + (to[i]! - value) * part))
+    return new Color(start.toRgba().map((value, i) => value + (to[i]! - value) * fraction))
   }
 }
 
-function hexPair(value: number): string {
+function toHexPair(value: number): string {
   return Math.round(Math.min(255, Math.max(0, value)))
     .toString(16)
     .padStart(2, '0')
 }
 
-let reader: CanvasRenderingContext2D | null = null
+let context: CanvasRenderingContext2D | null = null
 
 /** Lets the browser parse the color, because it knows every notation. */
 function parse(text: string): number[] {
-  reader ??= document.createElement('canvas').getContext('2d')!
-  reader.fillStyle = '#000'
-  reader.fillStyle = text
-  const read = reader.fillStyle
-  if (read[0] === '#') return [1, 3, 5].map((at) => Number.parseInt(read.slice(at, at + 2), 16))
-  return (read.match(/[\d.]+/g) ?? []).map(Number)
+  context ??= document.createElement('canvas').getContext('2d')!
+  context.fillStyle = '#000'
+  context.fillStyle = text
+  const normalized = context.fillStyle
+  if (normalized[0] === '#')
+    return [1, 3, 5].map((start) => Number.parseInt(normalized.slice(start, start + 2), 16))
+  return (normalized.match(/[\d.]+/g) ?? []).map(Number)
 }

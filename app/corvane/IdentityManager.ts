@@ -4,23 +4,23 @@ import withTimeout from 'toolkit/withTimeout'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
 import {
-  acceptAnswer,
+  acceptResponse,
   endSession,
   type Grant,
   type OAuthInfo,
   openSignIn,
   showSignIn,
-  signInQuietly,
+  signInSilently,
 } from './identity/oauth'
-import { SignInCancelled } from './identity/SignInCancelled'
+import { SignInCanceled } from './identity/SignInCanceled'
 import { belongsTo, isPortal, rootOf, rootUrl } from './identity/servers'
-import type { SignInPrompt, SignInQuestion } from './identity/signInDialog'
+import type { SignInPrompt, SignInRequest } from './identity/signInDialog'
 import type ServiceError from './io/ServiceError'
 import { prepare, send } from './io/send'
-import { absolute, isSameHost } from './urlUtils'
+import { isSameHost, parseUrl } from './urlUtils'
 
 export type { Credential, OAuthInfo, TokenRecord }
-export { SignInCancelled }
+export { SignInCanceled }
 
 /** How to get a token for a server. */
 export interface ServerInfo {
@@ -41,15 +41,15 @@ export interface CredentialOptions {
 
 interface IdentityEvents {
   'credential-create': { credential: Credential }
-  /** Fired before signing out. Promises added to `until` get a short time to finish in the user's name. */
-  'signing-out': { until: Promise<unknown>[] }
+  /** Fired before signing out. Promises added to `pendingWork` get a short time to finish in the user's name. */
+  'signing-out': { pendingWork: Promise<unknown>[] }
   'credentials-destroy': object
 }
 
 /** Milliseconds that an edit waits at most for the server to learn who the user is. */
-const patience = 10_000
+const identificationTimeout = 10_000
 /** Milliseconds that signing out waits at most for unsaved work. */
-const longestEnd = 3000
+const signOutTimeout = 3000
 
 type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
 
@@ -64,7 +64,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
    * Gives each user a new page. Called when the user has signed out, or when another one has signed in at `server`.
    * Without it, the next user continues with the same page.
    */
-  handOver: ((server?: string) => void) | null = null
+  openNewPage: ((server?: string) => void) | null = null
 
   #credentials: Credential[] = []
   /** The user that this page belongs to on each server, by the server's root. Signing out doesn't change that. */
@@ -76,20 +76,20 @@ export class IdentityManager extends Evented<IdentityEvents> {
   /** Sessions that still have to be ended at their portals. */
   #sessions = new Map<OAuthInfo, Credential>()
   /** Users that portals recognize from an earlier session. Each is used only once, and signing out clears them. */
-  #recognised = new Map<string, Promise<Grant | null>>()
+  #silentGrants = new Map<string, Promise<Grant | null>>()
   /** Servers where the user declined to sign in. Failed requests don't ask again there, but `getCredential` does. */
   #declined = new Set<string>()
   #isProtocolAccepted: ProtocolErrorHandler = () => false
   /** The manager of the page around this one, if both share their credentials. */
-  #shared: IdentityManager | null = null
+  #sharedManager: IdentityManager | null = null
   /** Servers that want to know who the user is, by their roots. `running` is the current attempt to tell them. */
-  #introductions = new Map<string, { url: string; running: Promise<void> | null }>()
+  #identifications = new Map<string, { url: string; running: Promise<void> | null }>()
 
   constructor() {
     super()
     this.on('credential-create', ({ credential }) => {
       if (isPortal(credential.server))
-        for (const { url } of this.#introductions.values()) void this.introduceUser(url)
+        for (const { url } of this.#identifications.values()) void this.identifyUser(url)
     })
   }
 
@@ -103,9 +103,9 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /** From now on, this page shares its credentials with that of `other`: users sign in and out of both together. */
-  adopt(other: IdentityManager): void {
-    if (other === this || other === this.#shared) return
-    this.#shared = other
+  shareCredentialsWith(other: IdentityManager): void {
+    if (other === this || other === this.#sharedManager) return
+    this.#sharedManager = other
     this.#credentials = other.credentials
     other.on('credential-create', (event) => this.emit('credential-create', event))
     other.on('signing-out', (event) => this.emit('signing-out', event))
@@ -113,32 +113,32 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   findCredential(url: string, userId?: string): Credential | undefined {
-    const fits = (credential: Credential) =>
+    const matches = (credential: Credential) =>
       (!userId || credential.userId === userId) &&
       [credential.server, ...credential.resources].some((server) => belongsTo(url, server))
     // Prefer the last one that fits, because it is the user's latest choice.
-    return this.#credentials.findLast(fits)
+    return this.#credentials.findLast(matches)
   }
 
   registerToken(record: TokenRecord): Credential {
-    const known = this.#credentials.find(
+    const existing = this.#credentials.find(
       (entry) => rootOf(entry.server) === rootOf(record.server) && entry.userId === record.userId,
     )
-    if (known) {
-      const { token, expires, ssl = known.ssl, resources = [] } = record
-      Object.assign(known, { token, expires, ssl })
-      known.resources = [...new Set([...known.resources, ...resources])]
-      return known
+    if (existing) {
+      const { token, expires, ssl = existing.ssl, resources = [] } = record
+      Object.assign(existing, { token, expires, ssl })
+      existing.resources = [...new Set([...existing.resources, ...resources])]
+      return existing
     }
     const [root, user] = [rootOf(record.server), record.userId?.toLowerCase()]
     const owner = this.#owners.get(root)
-    if (this.handOver && owner && user && owner !== user) {
+    if (this.openNewPage && owner && user && owner !== user) {
       this.destroyCredentials()
-      this.handOver(record.server)
-      throw new SignInCancelled()
+      this.openNewPage(record.server)
+      throw new SignInCanceled()
     }
     if (user) this.#owners.set(root, user)
-    const credential = new Credential(record, (gone) => this.#remove(gone))
+    const credential = new Credential(record, (removed) => this.#remove(removed))
     this.#credentials.push(credential)
     this.#declined.clear()
     this.#announce('credential-create', { credential })
@@ -147,8 +147,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   /** The credential for a URL. The user is only asked to sign in if there is no other way. */
   async getCredential(url: string, options: CredentialOptions = {}): Promise<Credential> {
-    const known = this.findCredential(url)
-    if (known && known.token !== options.failedToken && !known.isExpired) return known
+    const cached = this.findCredential(url)
+    if (cached && cached.token !== options.failedToken && !cached.isExpired) return cached
     const key = `${options.isSilent ? 'silent' : 'asking'} ${rootOf(url)}`
     let pending = this.#pending.get(key)
     if (pending && !options.isSilent) showSignIn()
@@ -168,28 +168,28 @@ export class IdentityManager extends Evented<IdentityEvents> {
    * Lets a server know who is signed in at its portal, now and after each sign-in, even if it also serves anonymous
    * users. The user isn't asked. This never fails: if it doesn't work, the user is anonymous there.
    */
-  introduceUser(url: string): Promise<void> {
+  identifyUser(url: string): Promise<void> {
     const root = rootOf(url)
-    const introduction = this.#introductions.get(root) ?? { url, running: null }
-    this.#introductions.set(root, introduction)
-    introduction.running ??= withTimeout(patience, this.#introduce(url))
+    const identification = this.#identifications.get(root) ?? { url, running: null }
+    this.#identifications.set(root, identification)
+    identification.running ??= withTimeout(identificationTimeout, this.#identify(url))
       .catch((error) => console.warn(`${hostOf(url)} doesn't know who is signed in.`, error))
-      .finally(() => (introduction.running = null))
-    return introduction.running
+      .finally(() => (identification.running = null))
+    return identification.running
   }
 
   /** Ignores a portal's earlier session, because its user has left the page. The next user can still sign in. */
   forgetUser(url: string): void {
-    this.#recognised.set(rootOf(url), nobody)
+    this.#silentGrants.set(rootOf(url), noGrant)
   }
 
   /** Whether the user is being asked to sign in. */
-  get isAsking(): boolean {
+  get isPrompting(): boolean {
     return [...this.#pending.keys()].some((key) => key.startsWith('asking'))
   }
 
   /** Allows asking users again who declined to sign in, because they retry something that requires it. */
-  askAgain(): void {
+  allowPrompts(): void {
     this.#declined.clear()
   }
 
@@ -203,20 +203,22 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   registerOAuthInfos(infos: OAuthInfo[]): void {
     for (const info of infos) {
-      const index = this.#oAuthInfos.findIndex((known) => rootOf(known.portalUrl) === rootOf(info.portalUrl))
+      const index = this.#oAuthInfos.findIndex(
+        (existing) => rootOf(existing.portalUrl) === rootOf(info.portalUrl),
+      )
       if (index < 0) this.#oAuthInfos.push(info)
       else this.#oAuthInfos[index] = info
     }
   }
 
   findOAuthInfo(url: string): OAuthInfo | undefined {
-    const own = this.#oAuthInfos.find((info) => belongsTo(url, info.portalUrl))
-    return own ?? this.#shared?.findOAuthInfo(url)
+    const found = this.#oAuthInfos.find((info) => belongsTo(url, info.portalUrl))
+    return found ?? this.#sharedManager?.findOAuthInfo(url)
   }
 
   /** Takes the URL fragment from the sign-in's callback page. Responses that this page didn't request are ignored. */
   setOAuthResponseHash(hash: string): void {
-    if (!acceptAnswer(hash)) console.warn('This page received a sign-in response that it did not request.')
+    if (!acceptResponse(hash)) console.warn('This page received a sign-in response that it did not request.')
   }
 
   /**
@@ -227,7 +229,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /**
-   * Signs out here and at the portals. Rejects if a portal can't be reached. If `handOver` is set, it does this
+   * Signs out here and at the portals. Rejects if a portal can't be reached. If `openNewPage` is set, it does this
    * instead, and opens a new page.
    */
   async signOut(): Promise<void> {
@@ -235,11 +237,11 @@ export class IdentityManager extends Evented<IdentityEvents> {
       const info = this.findOAuthInfo(credential.server)
       if (info) this.#sessions.set(info, credential)
     }
-    if (this.handOver) {
-      this.handOver()
+    if (this.openNewPage) {
+      this.openNewPage()
       return
     }
-    await this.leave()
+    await this.signOutLocally()
     await this.endSessions()
   }
 
@@ -253,16 +255,16 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /** Signs out on this page only, after the user's pending work has finished. */
-  async leave(): Promise<void> {
-    const until: Promise<unknown>[] = []
-    this.#announce('signing-out', { until })
-    if (until.length) await settleWithin(longestEnd, until)
+  async signOutLocally(): Promise<void> {
+    const pendingWork: Promise<unknown>[] = []
+    this.#announce('signing-out', { pendingWork })
+    if (pendingWork.length) await settleWithin(signOutTimeout, pendingWork)
     this.destroyCredentials()
   }
 
   destroyCredentials(): void {
     this.#declined.clear()
-    for (const root of this.#recognised.keys()) this.#recognised.set(root, nobody)
+    for (const root of this.#silentGrants.keys()) this.#silentGrants.set(root, noGrant)
     this.#credentials.splice(0)
     this.#announce('credentials-destroy', {})
   }
@@ -273,20 +275,20 @@ export class IdentityManager extends Evented<IdentityEvents> {
     options: { failedToken?: string; isSilent?: boolean; signal: AbortSignal },
   ): Promise<Credential | null> {
     const { failedToken, signal } = options
-    const isSilent = options.isSilent || this.#asked(url).some((root) => this.#declined.has(root))
-    const stopped = new Promise<never>((_, reject) => {
+    const isSilent = options.isSilent || this.#rootsOf(url).some((root) => this.#declined.has(root))
+    const aborted = new Promise<never>((_, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     })
     try {
-      return await Promise.race([this.getCredential(url, { isSilent, failedToken }), stopped])
+      return await Promise.race([this.getCredential(url, { isSilent, failedToken }), aborted])
     } catch (error) {
       if (signal.aborted) throw signal.reason
-      if (!isSilent && error instanceof SignInCancelled) {
-        const roots = this.#asked(url)
-        const hasRunOut = ({ server, token, isExpired }: Credential) =>
+      if (!isSilent && error instanceof SignInCanceled) {
+        const roots = this.#rootsOf(url)
+        const hasExpired = ({ server, token, isExpired }: Credential) =>
           isPortal(server) && roots.includes(rootOf(server)) && (isExpired || token === failedToken)
         // Users who let their session expire are signed out visibly, because what they save from now on is anonymous.
-        if (this.#credentials.some(hasRunOut)) this.destroyCredentials()
+        if (this.#credentials.some(hasExpired)) this.destroyCredentials()
         for (const root of roots) this.#declined.add(root)
       }
       return null
@@ -294,30 +296,30 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /** The roots of the server and of the portal whose users it accepts. */
-  #asked(url: string): string[] {
-    const owner = this.findServerInfo(url)?.owningSystemUrl
-    return owner ? [rootOf(url), rootOf(owner)] : [rootOf(url)]
+  #rootsOf(url: string): string[] {
+    const portalUrl = this.findServerInfo(url)?.owningSystemUrl
+    return portalUrl ? [rootOf(url), rootOf(portalUrl)] : [rootOf(url)]
   }
 
-  async #introduce(url: string): Promise<void> {
-    const isStranger = !this.#credentials.some(({ server }) => isPortal(server))
-    if (isStranger || this.findCredential(url)) return
+  async #identify(url: string): Promise<void> {
+    const isAnonymous = !this.#credentials.some(({ server }) => isPortal(server))
+    if (isAnonymous || this.findCredential(url)) return
     const { owningSystemUrl } = this.findServerInfo(url) ?? (await this.#readServerInfo(url))
-    const isKnown = () => !!owningSystemUrl && !!this.findCredential(sharingOf(owningSystemUrl))
-    if (!isKnown()) return
+    const isSignedIn = () => !!owningSystemUrl && !!this.findCredential(sharingUrlOf(owningSystemUrl))
+    if (!isSignedIn()) return
     const credential = await this.getCredential(url, { isSilent: true })
     // The user may have signed out in the meantime.
-    if (!isKnown()) credential.destroy()
+    if (!isSignedIn()) credential.destroy()
   }
 
   async #obtain(url: string, options: CredentialOptions): Promise<Credential> {
     if (isPortal(url) || this.findOAuthInfo(url)) return this.#signInToPortal(url, options)
     const info = this.findServerInfo(url) ?? (await this.#readServerInfo(url))
     if (info.owningSystemUrl && rootOf(info.owningSystemUrl) !== rootOf(url))
-      return this.#useOwner(url, info, options)
-    if (options.isSilent || !info.tokenServiceUrl) throw new SignInCancelled()
+      return this.#getTokenFromPortal(url, info, options)
+    if (options.isSilent || !info.tokenServiceUrl) throw new SignInCanceled()
     this.#checkProtocol(url, info)
-    return this.#askForName(url, info)
+    return this.#promptForPassword(url, info)
   }
 
   async #signInToPortal(url: string, { isSilent, failedToken }: CredentialOptions): Promise<Credential> {
@@ -325,52 +327,54 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const server = `${root}/sharing`
     const tokenServiceUrl = `${root}/sharing/rest/generateToken`
     const oAuth = this.findOAuthInfo(url)
-    const recognised =
-      (await this.#askWebTier(server, tokenServiceUrl)) ?? (oAuth && (await this.#recognise(server, oAuth)))
-    if (recognised && recognised.token !== failedToken) return recognised
-    if (isSilent) throw new SignInCancelled()
-    const ask = async () => {
-      if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
+    const recognized =
+      (await this.#tryWebTierSignIn(server, tokenServiceUrl)) ??
+      (oAuth && (await this.#trySilentSignIn(server, oAuth)))
+    if (recognized && recognized.token !== failedToken) return recognized
+    if (isSilent) throw new SignInCanceled()
+    const signIn = async () => {
+      if (!oAuth) return this.#promptForPassword(server, { server, tokenServiceUrl })
       const open = () => openSignIn(oAuth)
-      const openAgain = () => open() ?? Promise.reject(new Error('The browser blocked the sign-in window.'))
-      const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
+      const openOrReject = () =>
+        open() ?? Promise.reject(new Error('The browser blocked the sign-in window.'))
+      const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openOrReject }))
       return this.registerToken({ server, ...grant })
     }
     // The user may sign in elsewhere on the page in the meantime.
     return new Promise<Credential>((resolve, reject) => {
-      const hearing = this.on('credential-create', ({ credential }) => {
+      const listener = this.on('credential-create', ({ credential }) => {
         if (rootOf(credential.server) === rootOf(server)) resolve(credential)
       })
-      ask()
+      signIn()
         .then(resolve, reject)
-        .finally(() => hearing.remove())
+        .finally(() => listener.remove())
     })
   }
 
   /** Asks the portal only once who the user is. After that, this page knows. */
-  async #recognise(server: string, oAuth: OAuthInfo): Promise<Credential | undefined> {
+  async #trySilentSignIn(server: string, oAuth: OAuthInfo): Promise<Credential | undefined> {
     const root = rootOf(server)
-    const asked = this.#recognised.get(root) ?? signInQuietly(oAuth).catch(() => null)
-    this.#recognised.set(root, asked)
-    const grant = await asked
-    const isMeant = this.#recognised.get(root) === asked
-    this.#recognised.set(root, nobody)
-    const known = this.findCredential(server)
-    return grant && isMeant && !known ? this.registerToken({ server, ...grant }) : known
+    const attempt = this.#silentGrants.get(root) ?? signInSilently(oAuth).catch(() => null)
+    this.#silentGrants.set(root, attempt)
+    const grant = await attempt
+    const isCurrent = this.#silentGrants.get(root) === attempt
+    this.#silentGrants.set(root, noGrant)
+    const existing = this.findCredential(server)
+    return grant && isCurrent && !existing ? this.registerToken({ server, ...grant }) : existing
   }
 
   /** A portal's web server may recognize the user by the browser's own credentials. */
-  async #askWebTier(server: string, url: string): Promise<Credential | null> {
+  async #tryWebTierSignIn(server: string, url: string): Promise<Credential | null> {
     const isTrusted = config.defaults.io.corsEnabledServers.some(
       (entry) => typeof entry === 'object' && entry.withCredentials && isSameHost(entry.host, server),
     )
     if (!isTrusted) return null
-    const ask = <T>(address: string, content: object) =>
-      send<T>(prepare({ url: address, content: { f: 'json', ...content }, withCredentials: true }))
+    const requestJson = <T>(endpoint: string, content: object) =>
+      send<T>(prepare({ url: endpoint, content: { f: 'json', ...content }, withCredentials: true }))
     try {
-      const { token, expires } = await ask<{ token?: string; expires?: number }>(url, {})
+      const { token, expires } = await requestJson<{ token?: string; expires?: number }>(url, {})
       if (!token) return null
-      const user = await ask<{ username?: string }>(`${server}/rest/community/self`, { token }).catch(
+      const user = await requestJson<{ username?: string }>(`${server}/rest/community/self`, { token }).catch(
         () => null,
       )
       return this.registerToken({ server, token, expires, userId: user?.username })
@@ -383,61 +387,71 @@ export class IdentityManager extends Evented<IdentityEvents> {
    * Servers of a portal accept the portal's users. The portal issues the tokens for them, because it knows which
    * servers are its own, whatever a server claims.
    */
-  async #useOwner(url: string, info: ServerInfo, { isSilent }: CredentialOptions): Promise<Credential> {
-    const sharing = sharingOf(info.owningSystemUrl!)
+  async #getTokenFromPortal(
+    url: string,
+    info: ServerInfo,
+    { isSilent }: CredentialOptions,
+  ): Promise<Credential> {
+    const sharingUrl = sharingUrlOf(info.owningSystemUrl!)
     const server = rootUrl(url)
-    const exchange = async (owner: Credential) => {
+    const exchange = async (portalCredential: Credential) => {
       const { token, expires } = await send<{ token?: string; expires?: number }>(
         prepare({
           // Use the URL where the user signed in, not the one that the server specifies.
-          url: `${rootUrl(owner.server)}/sharing/rest/generateToken`,
+          url: `${rootUrl(portalCredential.server)}/sharing/rest/generateToken`,
           method: 'POST',
           content: {
             f: 'json',
             request: 'getToken',
             serverUrl: server,
-            token: owner.token,
+            token: portalCredential.token,
             referer: location.origin,
           },
         }),
       )
-      if (!token) throw new SignInCancelled('The portal did not return a token for this server.')
-      return this.registerToken({ server, token, expires, userId: owner.userId, ssl: owner.ssl })
+      if (!token) throw new SignInCanceled('The portal did not return a token for this server.')
+      return this.registerToken({
+        server,
+        token,
+        expires,
+        userId: portalCredential.userId,
+        ssl: portalCredential.ssl,
+      })
     }
-    const owner = await this.getCredential(sharing, { isSilent })
+    const portalCredential = await this.getCredential(sharingUrl, { isSilent })
     try {
-      return await exchange(owner)
+      return await exchange(portalCredential)
     } catch (error) {
       const { code } = error as ServiceError
       if (code !== 498 && code !== 499) throw error
       // Mark the portal's session as expired, so that `_replaceCredential` signs out users who don't sign in again.
-      owner.expires = Date.now()
-      return exchange(await this.getCredential(sharing, { isSilent, failedToken: owner.token }))
+      portalCredential.expires = Date.now()
+      return exchange(await this.getCredential(sharingUrl, { isSilent, failedToken: portalCredential.token }))
     }
   }
 
   async #readServerInfo(url: string): Promise<ServerInfo> {
     const server = rootUrl(url)
-    const answer = await send<{
+    const response = await send<{
       owningSystemUrl?: string
       authInfo?: { tokenServicesUrl?: string; shortLivedTokenValidity?: number }
     }>(prepare({ url: `${server}/rest/info`, content: { f: 'json' } }))
-    const { tokenServicesUrl: tokens = '', shortLivedTokenValidity } = answer.authInfo ?? {}
+    const { tokenServicesUrl: tokenUrl = '', shortLivedTokenValidity } = response.authInfo ?? {}
     // If the server uses a portal's tokens, the portal has to confirm that the server is its own.
-    const portal = isPortal(tokens) ? rootUrl(tokens) : undefined
+    const portal = isPortal(tokenUrl) ? rootUrl(tokenUrl) : undefined
     const info = {
       server,
-      owningSystemUrl: answer.owningSystemUrl || portal,
-      tokenServiceUrl: maySignIn(tokens, server) ? tokens : undefined,
+      owningSystemUrl: response.owningSystemUrl || portal,
+      tokenServiceUrl: isOwnTokenService(tokenUrl, server) ? tokenUrl : undefined,
       shortLivedTokenValidity,
     }
-    if (tokens && !info.tokenServiceUrl && !info.owningSystemUrl)
-      console.warn(`${hostOf(server)} can't use the sign-in of ${hostOf(tokens)}.`)
+    if (tokenUrl && !info.tokenServiceUrl && !info.owningSystemUrl)
+      console.warn(`${hostOf(server)} can't use the sign-in of ${hostOf(tokenUrl)}.`)
     this.registerServers([info])
     return info
   }
 
-  async #askForName(server: string, info: ServerInfo): Promise<Credential> {
+  async #promptForPassword(server: string, info: ServerInfo): Promise<Credential> {
     const url = info.tokenServiceUrl!
     const check = async (username: string, password: string): Promise<Grant> => {
       const expiration = info.shortLivedTokenValidity ?? 60
@@ -458,15 +472,15 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return this.registerToken({ server: isPortal(server) ? server : rootUrl(server), ...grant })
   }
 
-  async #prompt(question: SignInQuestion): Promise<Grant> {
+  async #prompt(request: SignInRequest): Promise<Grant> {
     const prompt = this.signInPrompt ?? (await import('./identity/signInDialog')).default
-    return prompt(question)
+    return prompt(request)
   }
 
   #checkProtocol(resourceUrl: string, serverInfo: ServerInfo): void {
     const isWeaker =
-      absolute(resourceUrl)?.protocol === 'http:' &&
-      absolute(serverInfo.tokenServiceUrl ?? '')?.protocol === 'https:'
+      parseUrl(resourceUrl)?.protocol === 'http:' &&
+      parseUrl(serverInfo.tokenServiceUrl ?? '')?.protocol === 'https:'
     if (isWeaker && !this.#isProtocolAccepted({ resourceUrl, serverInfo }))
       throw new Error(`The connection to ${hostOf(resourceUrl)} isn't secure enough for a sign-in.`)
   }
@@ -478,26 +492,26 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   /** Fires an event on the shared manager, so that each page receives it exactly once. */
   #announce<K extends keyof IdentityEvents>(type: K, ...event: ArgumentsOf<IdentityEvents[K]>): void {
-    ;(this.#shared ?? this).emit(type, ...event)
+    ;(this.#sharedManager ?? this).emit(type, ...event)
   }
 }
 
-const nobody = Promise.resolve(null)
+const noGrant = Promise.resolve(null)
 
 function hostOf(url: string): string {
-  return absolute(url)?.host ?? ''
+  return parseUrl(url)?.host ?? ''
 }
 
 /**
  * Whether a server may use this token service. It has to be its own, because a server that names another one's service
  * would receive tokens for that.
  */
-function maySignIn(tokenService: string, server: string): boolean {
+function isOwnTokenService(tokenService: string, server: string): boolean {
   if (isPortal(tokenService)) return rootOf(tokenService) === rootOf(server)
-  return absolute(tokenService)?.hostname === absolute(server)?.hostname
+  return parseUrl(tokenService)?.hostname === parseUrl(server)?.hostname
 }
 
-function sharingOf(portalUrl: string): string {
+function sharingUrlOf(portalUrl: string): string {
   return `${portalUrl.replace(/\/+$/, '')}/sharing`
 }
 

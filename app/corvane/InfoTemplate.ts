@@ -53,14 +53,14 @@ function fill(part: TemplatePart, graphic: Graphic): Content {
 
 /** Escapes the values, so that the data of a feature can't become markup. */
 function fillAttributes(text: string, { attributes, markup }: Graphic): string {
-  return text.replace(/\$\{([^}]+)\}/g, (_, given: string, at: number) => {
-    const name = given.trim()
-    if (name === '*') return listOf(attributes)
-    return markup?.includes(name) ? String(attributes[name]) : escapeWithin(attributes[name], text, at)
+  return text.replace(/\$\{([^}]+)\}/g, (_, placeholder: string, offset: number) => {
+    const name = placeholder.trim()
+    if (name === '*') return listAttributes(attributes)
+    return markup?.includes(name) ? String(attributes[name]) : escapeWithin(attributes[name], text, offset)
   })
 }
 
-function listOf(attributes: Attributes): string {
+function listAttributes(attributes: Attributes): string {
   return Object.entries(attributes)
     .map(([name, value]) => `${escapeHTML(name)} = ${escapeHTML(value)}<br>`)
     .join('')

@@ -9,7 +9,7 @@ import type ScreenPoint from './geometry/ScreenPoint'
 import type CorvaneMap from './map'
 
 /** A possible title or content. Text is treated as markup, and sanitized. */
-export type Placeable = string | number | Node | Control | null | undefined
+export type WindowContent = string | number | Node | Control | null | undefined
 
 /** Base class of the map's pop-ups: their position on the map, and their content. An open pop-up moves with the map. */
 export default abstract class InfoWindowBase extends _EventedWidget {
@@ -21,13 +21,13 @@ export default abstract class InfoWindowBase extends _EventedWidget {
   /** The window's point in pixels of the map. `mapCoords` is also set, unless the window was opened at a pixel. */
   coords: ScreenPoint | null = null
   mapCoords: Point | null = null
-  #following: Handle | null = null
+  #mapListeners: Handle | null = null
 
   /** Opens the window at a point or pixel of the map. */
   abstract show(point: Point | ScreenPoint, anchor?: string | null, quiet?: boolean): void
   abstract hide(ignored?: unknown, quiet?: boolean): void
-  abstract setTitle(title: Placeable): this
-  abstract setContent(content: Placeable): this
+  abstract setTitle(title: WindowContent): this
+  abstract setContent(content: WindowContent): this
   /** Moves the window to a pixel, or with `isDelta` by this much from where it was last placed. */
   abstract move(point: { x: number; y: number }, isDelta?: boolean): void
   override resize(_width?: number, _height?: number): void {}
@@ -42,14 +42,14 @@ export default abstract class InfoWindowBase extends _EventedWidget {
   }
 
   /** Adds text, markup, an element, or a control to an element. */
-  place(value: Placeable, parent: HTMLElement): void {
+  place(value: WindowContent, parent: HTMLElement): void {
     if (value instanceof Control) parent.append(value.domNode)
     else if (value instanceof Node) parent.append(value)
     else showMarkup(parent, value)
   }
 
   /** Replaces the content of a part of the template, and starts its controls if the window is open. */
-  __setValue(part: string, value: Placeable): void {
+  __setValue(part: string, value: WindowContent): void {
     const element = (this as unknown as Record<string, HTMLElement>)[part]
     if (!element) return
     this.destroyControls(element)
@@ -82,15 +82,15 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     this.__unregisterMapListeners()
     const { map, domNode } = this
     if (!map) return
-    const placeAgain = () => this.mapCoords && this.show(this.mapCoords, this.anchor, true)
-    this.#following = handles(
+    const updatePosition = () => this.mapCoords && this.show(this.mapCoords, this.anchor, true)
+    this.#mapListeners = handles(
       // If the map moves to make room for a panel, "extent-change" follows at the end.
-      after(map, 'coverChanged', () => map.isMoving || placeAgain()),
+      after(map, 'coverChanged', () => map.isMoving || updatePosition()),
       map.on('pan', ({ delta }) => this.move(delta, true)),
       map.on('zoom-start', () => (domNode.style.visibility = 'hidden')),
       map.on('extent-change', ({ delta }) => {
         domNode.style.visibility = ''
-        if (this.mapCoords) placeAgain()
+        if (this.mapCoords) updatePosition()
         else if (delta && this.coords) this.move(this.coords.offset(delta.x, delta.y))
       }),
       { remove: () => (domNode.style.visibility = '') },
@@ -98,8 +98,8 @@ export default abstract class InfoWindowBase extends _EventedWidget {
   }
 
   __unregisterMapListeners(): void {
-    this.#following?.remove()
-    this.#following = null
+    this.#mapListeners?.remove()
+    this.#mapListeners = null
   }
 
   override destroy(): void {

@@ -3,7 +3,7 @@ import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import type Graphic from './graphic'
 import type { Content } from './InfoTemplate'
-import InfoWindowBase, { type Placeable } from './InfoWindowBase'
+import InfoWindowBase, { type WindowContent } from './InfoWindowBase'
 import type CorvaneMap from './map'
 import Highlight from './map/Highlight'
 
@@ -40,21 +40,22 @@ export default abstract class PopupBase extends InfoWindowBase {
 
   /** Replaces the features. Promises add theirs as they arrive. */
   setFeatures(list: FeatureList): void {
-    const awaited = list.filter((entry) => entry instanceof Promise)
+    const pending = list.filter((entry) => entry instanceof Promise)
     this.features = list.filter((entry): entry is Graphic => !(entry instanceof Promise))
-    this.deferreds = awaited.length ? awaited : null
+    this.deferreds = pending.length ? pending : null
     this.selectedIndex = -1
     this.tryAgain = null
-    this.#tellFailures([])
+    this.#showFailures([])
     this.onSetFeatures()
     if (this.count) this.select(0)
     else this.updateHighlight(this.map, undefined)
-    for (const answer of awaited) {
-      const take = (found?: Graphic[] | null) => this.#answered(answer, found ?? [])
-      answer.then(take, (error) => {
+    for (const response of pending) {
+      const addFeatures = (features?: Graphic[] | null) => this.#handleResponse(response, features ?? [])
+      response.then(addFeatures, (error) => {
         console.error('Features for the pop-up could not be read.', error)
-        if (this.deferreds?.includes(answer)) this.#tellFailures([...this.failures, (error as Error).message])
-        take()
+        if (this.deferreds?.includes(response))
+          this.#showFailures([...this.failures, (error as Error).message])
+        addFeatures()
       })
     }
   }
@@ -82,33 +83,33 @@ export default abstract class PopupBase extends InfoWindowBase {
   }
 
   /** Shows a title or content of the selected feature. If it arrives late, the feature must still be selected. */
-  protected async showOfFeature(set: (value: Placeable) => void, value: Content): Promise<void> {
+  protected async showWhenReady(set: (value: WindowContent) => void, value: Content): Promise<void> {
     if (!(value instanceof Promise)) {
       set(value)
       return
     }
     const feature = this.getSelectedFeature()
     set('')
-    const made = await value.catch((error: Error) => escapeHTML(error.message))
-    if (this.getSelectedFeature() === feature) set(made)
+    const loaded = await value.catch((error: Error) => escapeHTML(error.message))
+    if (this.getSelectedFeature() === feature) set(loaded)
   }
 
-  #tellFailures(failures: string[]): void {
+  #showFailures(failures: string[]): void {
     this.failures = [...new Set(failures)]
     this.failureNote.hidden = !failures.length
-    const again = make('button', 'tryAgain', { type: 'button', textContent: loadingTexts.tryAgain })
-    again.onclick = () => this.tryAgain?.()
+    const retryButton = make('button', 'tryAgain', { type: 'button', textContent: loadingTexts.tryAgain })
+    retryButton.onclick = () => this.tryAgain?.()
     this.failureNote.replaceChildren(
       ...this.failures.map((textContent) => make('p', '', { textContent })),
-      ...(failures.length ? [again] : []),
+      ...(failures.length ? [retryButton] : []),
     )
   }
 
-  #answered(answer: Promise<unknown>, found: Graphic[]): void {
+  #handleResponse(response: Promise<unknown>, found: Graphic[]): void {
     // Ignore responses to earlier requests.
-    if (!this.deferreds?.includes(answer)) return
-    const left = this.deferreds.filter((other) => other !== answer)
-    this.deferreds = left.length ? left : null
+    if (!this.deferreds?.includes(response)) return
+    const remaining = this.deferreds.filter((other) => other !== response)
+    this.deferreds = remaining.length ? remaining : null
     this.features = [...(this.features ?? []), ...found]
     if (this.selectedIndex < 0 && this.count) this.select(0)
     this.onDfdComplete()

@@ -8,7 +8,7 @@ import type Graphic from './graphic'
 import type GraphicsLayer from './layers/GraphicsLayer'
 import type { MapPointerEvent } from './map/events'
 import type NavigableMap from './map/NavigableMap'
-import { nearestOn, type Place, type SnapTargets } from './map/snapping'
+import { type Coordinates, findNearestPoint, type SnapTargets } from './map/snapping'
 
 export interface SnappingLayer extends Partial<SnapTargets> {
   layer: GraphicsLayer
@@ -32,7 +32,7 @@ interface SnappingMap extends NavigableMap {
 }
 
 /** A feature layer. If it only shows its selection, its other features have to be queried. */
-interface AskableLayer extends GraphicsLayer {
+interface QueryableLayer extends GraphicsLayer {
   mode?: number
   queryFeatures?(query: object): Promise<{ features: Graphic[] }>
 }
@@ -56,10 +56,10 @@ export default class SnappingManager {
   #graphic: Graphic | null = null
   #handle: Handle | null = null
   #queryHandle: Handle | null = null
-  #asked = new Map<GraphicsLayer, Geometry[]>()
+  #queriedGeometries = new Map<GraphicsLayer, Geometry[]>()
   #projected = new WeakMap<Geometry, Geometry>()
-  #last: MapPointerEvent | null = null
-  #mark = document.createElement('div')
+  #lastEvent: MapPointerEvent | null = null
+  #marker = document.createElement('div')
 
   constructor(
     private map: SnappingMap,
@@ -69,7 +69,7 @@ export default class SnappingManager {
     this.#tolerance = options.tolerance ?? 15
     this.#snapKey = options.snapKey ?? copyKey
     this.#alwaysSnap = options.alwaysSnap ?? false
-    this.#mark.className = 'corvane-snapping-mark'
+    this.#marker.className = 'corvane-snapping-mark'
   }
 
   /** Starts to follow the pointer and the key. */
@@ -79,7 +79,7 @@ export default class SnappingManager {
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== this.#snapKey || event.repeat) return
       this.#isKeyDown = event.type === 'keydown'
-      if (this.#last) this._onSnappingMouseMoveHandler(this.#last)
+      if (this.#lastEvent) this._onSnappingMouseMoveHandler(this.#lastEvent)
     }
     this.#handle = handles(
       this.map.on('mouse-move', (event) => this._onSnappingMouseMoveHandler(event)),
@@ -94,8 +94,8 @@ export default class SnappingManager {
     this.#handle?.remove()
     this.#handle = null
     this.#isKeyDown = false
-    this.#last = null
-    this.#holdAt(null)
+    this.#lastEvent = null
+    this.#snapTo(null)
   }
 
   /** Sets the graphic being drawn. The pointer also snaps to its finished corners. */
@@ -106,15 +106,15 @@ export default class SnappingManager {
   /** Queries the features in view from layers that only show their selection, now and whenever the view changes. */
   _startSelectionLayerQuery(): void {
     this._stopSelectionLayerQuery()
-    const ask = () => {
+    const query = () => {
       const { extent } = this.map
-      for (const { layer } of this.#layers()) {
-        const { mode, queryFeatures } = layer as AskableLayer
+      for (const { layer } of this.#getLayers()) {
+        const { mode, queryFeatures } = layer as QueryableLayer
         if (mode !== selectionOnly || !queryFeatures) continue
         queryFeatures.call(layer, { geometry: extent, outFields: [], returnGeometry: true }).then(
           ({ features }) => {
             if (!this.#queryHandle || extent !== this.map.extent) return
-            this.#asked.set(
+            this.#queriedGeometries.set(
               layer,
               features.flatMap(({ geometry }) => geometry ?? []),
             )
@@ -123,19 +123,19 @@ export default class SnappingManager {
         )
       }
     }
-    this.#queryHandle = this.map.on('extent-change', ask)
-    ask()
+    this.#queryHandle = this.map.on('extent-change', query)
+    query()
   }
 
   _stopSelectionLayerQuery(): void {
     this.#queryHandle?.remove()
     this.#queryHandle = null
-    this.#asked.clear()
+    this.#queriedGeometries.clear()
   }
 
   _onSnappingMouseMoveHandler(event: MapPointerEvent): void {
-    this.#last = event
-    this.#holdAt(this.#isKeyDown !== this.#alwaysSnap ? this.#nearest(event.mapPoint) : null)
+    this.#lastEvent = event
+    this.#snapTo(this.#isKeyDown !== this.#alwaysSnap ? this.#findNearest(event.mapPoint) : null)
   }
 
   destroy(): void {
@@ -143,39 +143,45 @@ export default class SnappingManager {
     this._stopSelectionLayerQuery()
   }
 
-  #layers(): SnappingLayer[] {
+  #getLayers(): SnappingLayer[] {
     const { map } = this
     return (
       this.#layerInfos ?? map.graphicsLayerIds.map((id) => ({ layer: map.getLayer(id) as GraphicsLayer }))
     )
   }
 
-  #nearest(at: Point): Place | null {
-    const reach = this.#tolerance * this.map.getResolution()
-    const around = new Extent(at.x - reach, at.y - reach, at.x + reach, at.y + reach, at.spatialReference)
-    let best: Place | null = null
-    let least = reach
-    const look = (own: Geometry | null | undefined, targets: SnapTargets) => {
-      const geometry = own && this.#onMap(own)
-      if (!geometry?.getExtent()?.intersects(around)) return
-      const place = nearestOn(geometry, at, least, targets)
-      if (!place) return
-      least = Math.hypot(place.x - at.x, place.y - at.y)
-      best = place
+  #findNearest(pointer: Point): Coordinates | null {
+    const maxDistance = this.#tolerance * this.map.getResolution()
+    const searchBox = new Extent(
+      pointer.x - maxDistance,
+      pointer.y - maxDistance,
+      pointer.x + maxDistance,
+      pointer.y + maxDistance,
+      pointer.spatialReference,
+    )
+    let best: Coordinates | null = null
+    let minDistance = maxDistance
+    const check = (original: Geometry | null | undefined, targets: SnapTargets) => {
+      const geometry = original && this.#toMapReference(original)
+      if (!geometry?.getExtent()?.intersects(searchBox)) return
+      const candidate = findNearestPoint(geometry, pointer, minDistance, targets)
+      if (!candidate) return
+      minDistance = Math.hypot(candidate.x - pointer.x, candidate.y - pointer.y)
+      best = candidate
     }
-    for (const { layer, snapToPoint = true, snapToVertex = true, snapToEdge = true } of this.#layers()) {
+    for (const { layer, snapToPoint = true, snapToVertex = true, snapToEdge = true } of this.#getLayers()) {
       if (layer.suspended) continue
       const targets = { snapToPoint, snapToVertex, snapToEdge }
       for (const graphic of layer.graphics)
-        if (graphic.visible && graphic !== this.#graphic) look(graphic.geometry, targets)
-      for (const geometry of this.#asked.get(layer) ?? []) look(geometry, targets)
+        if (graphic.visible && graphic !== this.#graphic) check(graphic.geometry, targets)
+      for (const geometry of this.#queriedGeometries.get(layer) ?? []) check(geometry, targets)
     }
-    look(this.#graphic?.geometry, { snapToPoint: false, snapToVertex: true, snapToEdge: false })
+    check(this.#graphic?.geometry, { snapToPoint: false, snapToVertex: true, snapToEdge: false })
     return best
   }
 
   /** Converts a geometry to the map's coordinate system. */
-  #onMap(geometry: Geometry): Geometry {
+  #toMapReference(geometry: Geometry): Geometry {
     const { spatialReference } = this.map
     if (geometry.spatialReference.equals(spatialReference)) return geometry
     let projected = this.#projected.get(geometry)
@@ -183,15 +189,15 @@ export default class SnappingManager {
     return projected
   }
 
-  #holdAt(place: Place | null): void {
+  #snapTo(point: Coordinates | null): void {
     const { map } = this
-    this._snappingPoint = place && new Point(place.x, place.y, map.spatialReference)
-    if (!place) {
-      this.#mark.remove()
+    this._snappingPoint = point && new Point(point.x, point.y, map.spatialReference)
+    if (!point) {
+      this.#marker.remove()
       return
     }
-    const { x, y } = map.toScreen(place, true)
-    this.#mark.style.translate = `${x}px ${y}px`
-    if (!this.#mark.isConnected) map.root.append(this.#mark)
+    const { x, y } = map.toScreen(point, true)
+    this.#marker.style.translate = `${x}px ${y}px`
+    if (!this.#marker.isConnected) map.root.append(this.#marker)
   }
 }

@@ -1,7 +1,10 @@
 import type { CancellablePromise } from './request'
 
 /** A result that is derived from that of a request. Canceling it cancels the request. */
-export function derive<T, R>(source: CancellablePromise<T>, result: Promise<R>): CancellablePromise<R> {
+export function forwardCancel<T, R>(
+  source: CancellablePromise<T>,
+  result: Promise<R>,
+): CancellablePromise<R> {
   return Object.assign(result, { cancel: (reason?: Error) => source.cancel(reason) })
 }
 
@@ -13,4 +16,4 @@ export function abortable<T>(request: CancellablePromise<T>, signal?: AbortSigna
   return request.finally(() => signal?.removeEventListener('abort', cancel))
 }
 
-export default { abortable, derive }
+export default { abortable, forwardCancel }

@@ -18,8 +18,8 @@ function graphicsExtent(graphics: Pick<Graphic, 'geometry'>[]): Extent | null {
 /** Converts graphics to JSON features. Geometries in `normalized` replace those of the graphics. */
 function _encodeGraphics(graphics: Graphic[], normalized?: (Geometry | null)[] | null): FeatureJSON[] {
   return graphics.map(({ geometry, attributes }, index) => {
-    const place = normalized?.[index] ?? geometry
-    return place ? { geometry: place.toJson(), attributes } : { attributes }
+    const shape = normalized?.[index] ?? geometry
+    return shape ? { geometry: shape.toJson(), attributes } : { attributes }
   })
 }
 

@@ -37,17 +37,17 @@ beforeAll(() => {
   document.body.style.margin = '0'
 })
 afterEach(() => {
-  for (const made of maps.splice(0)) {
-    made.destroy()
-    made.container.remove()
+  for (const created of maps.splice(0)) {
+    created.destroy()
+    created.container.remove()
   }
 })
 
 function makeMap(options: MapOptions = {}): CorvaneMap {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [0, 0], zoom: 3, ...options })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [0, 0], zoom: 3, ...options })
   maps.push(map)
   map.addLayer(new NamedTiles('base'))
   return map
@@ -55,7 +55,7 @@ function makeMap(options: MapOptions = {}): CorvaneMap {
 
 const surface = () => map.root.querySelector<HTMLElement>('.corvane-map-surface')!
 
-const told = [
+const eventTypes = [
   ...['pan-start', 'pan', 'pan-end', 'zoom-start', 'zoom', 'zoom-end', 'extent-change'],
   ...['mouse-down', 'mouse-up', 'click', 'dbl-click', 'mouse-drag-start', 'mouse-drag', 'mouse-drag-end'],
 ] as const
@@ -63,12 +63,13 @@ const told = [
 /** Records the map's events in order. Repeated events are recorded once. */
 function record(...types: string[]): string[] {
   const log: string[] = []
-  for (const type of types.length ? types : told)
+  for (const type of types.length ? types : eventTypes)
     map.on(type as 'pan', () => log.at(-1) !== type && log.push(type))
   return log
 }
 
-const rested = () => new Promise<void>((resolve) => map.once('extent-change', () => setTimeout(resolve)))
+const awaitExtentChange = () =>
+  new Promise<void>((resolve) => map.once('extent-change', () => setTimeout(resolve)))
 
 it('starts with the view from its options, and converts pixels', () => {
   makeMap({ center: [10, 50], zoom: 4 })
@@ -106,105 +107,108 @@ it('moving to the current view resolves without an event, and keeps the same ext
 
 it('returns to its home view after starting with another one, and can show all of it beside a panel', async () => {
   makeMap({ center: [10, 50], zoom: 1, firstView: { center: [-90, 35], zoom: 5 } })
-  const stand = () => [map.extent.getCenter().getLongitude(), map.getLevel()].map(Math.round)
-  expect(stand()).toEqual([-90, 5])
+  const currentView = () => [map.extent.getCenter().getLongitude(), map.getLevel()].map(Math.round)
+  expect(currentView()).toEqual([-90, 5])
   const home = map._initialExtent!
   await map.setExtent(home)
-  expect(stand()).toEqual([10, 1])
+  expect(currentView()).toEqual([10, 1])
   // The home view reaches beyond the world.
   expect(map.extent.ymin).toBeCloseTo(home.ymin, 3)
 
-  const middle = home.getCenter()
+  const center = home.getCenter()
   map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })
   await map.setExtent(home, false, true)
-  expect([map.toScreen(middle).y, map.isAt(home, false, true)]).toEqual([75, true])
+  expect([map.toScreen(center).y, map.isAt(home, false, true)]).toEqual([75, true])
 })
 
-it('centers a place in the part of the map that no panel covers', async () => {
+it('centers a location in the part of the map that no panel covers', async () => {
   makeMap()
   map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })
-  const place = new Point(5, 10)
-  await map.centerAt(place)
-  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+  const point = new Point(5, 10)
+  await map.centerAt(point)
+  expect(map.toScreen(point)).toMatchObject({ x: 200, y: 75 })
   await map.zoomBy(1)
-  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+  expect(map.toScreen(point)).toMatchObject({ x: 200, y: 75 })
 
-  const seen = map.seenExtent
-  expect(map.toScreen(new Point(seen.xmin, seen.ymin, map.spatialReference))).toMatchObject({ x: 0, y: 150 })
+  const visible = map.visibleExtent
+  expect(map.toScreen(new Point(visible.xmin, visible.ymin, map.spatialReference))).toMatchObject({
+    x: 0,
+    y: 150,
+  })
   const { extent } = map
-  await map.setExtent(seen, true)
+  await map.setExtent(visible, true)
   expect(map.extent).toBe(extent)
   await map.setExtent(extent, true)
   expect(map.getLevel()).toBe(3)
 
-  // Small panels only count if they would cover the place.
-  const none = { left: 0, top: 0, right: 0, bottom: 0 }
-  map.measureCover = (shown) => (shown && shown.left < 220 ? { ...none, left: 220 } : none)
-  await map.centerAt(place)
-  expect(map.toScreen(place)).toMatchObject({ x: 310, y: 150 })
-  // `lookedAt` is that place until the map moves.
-  expect(map.toScreen(map.lookedAt!)).toMatchObject({ x: 310, y: 150 })
+  // Small panels only count if they would cover the point.
+  const noCover = { left: 0, top: 0, right: 0, bottom: 0 }
+  map.measureCover = (box) => (box && box.left < 220 ? { ...noCover, left: 220 } : noCover)
+  await map.centerAt(point)
+  expect(map.toScreen(point)).toMatchObject({ x: 310, y: 150 })
+  // `centeredPoint` is that point until the map moves.
+  expect(map.toScreen(map.centeredPoint!)).toMatchObject({ x: 310, y: 150 })
   await map.panBy(0.1, 0)
-  expect(map.lookedAt).toBeNull()
+  expect(map.centeredPoint).toBeNull()
 })
 
 it('shifts to keep its center visible when a large panel opens, and returns when it closes', async () => {
   makeMap()
   const { extent } = map
-  const place = extent.getCenter()
+  const center = extent.getCenter()
   const covers = { left: 0, top: 0, right: 0, bottom: 150 }
   map.measureCover = () => ({ ...covers })
   map.coverChanged()
-  await expect.poll(() => map.toScreen(place).y).toBe(75)
+  await expect.poll(() => map.toScreen(center).y).toBe(75)
   await map.setScale(map.getScale() / 8)
-  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+  expect(map.toScreen(center)).toMatchObject({ x: 200, y: 75 })
   await map.setLevel(3)
   covers.bottom = 0
   map.coverChanged()
-  await expect.poll(() => map.toScreen(place).y).toBe(150)
+  await expect.poll(() => map.toScreen(center).y).toBe(150)
   // A narrow panel doesn't move the map.
   covers.right = 100
   map.coverChanged()
-  expect(map.toScreen(place).x).toBe(200)
+  expect(map.toScreen(center).x).toBe(200)
 })
 
-it('always shifts from the view that the user chose, and returns to it in the end', async () => {
+it('always shifts from the view that the user set, and returns to it in the end', async () => {
   makeMap()
-  const box = map.container
+  const container = map.container
   const covers = { left: 0, top: 0, right: 60, bottom: 0 }
   map.measureCover = () => ({ ...covers })
   // The map may be moved before `coverChanged` reports a new panel.
-  const place = new Point(5, 10)
-  await map.centerAt(place)
-  const [{ extent }, at] = [map, () => map.toScreen(place)]
-  expect(at()).toMatchObject({ x: 170, y: 150 })
+  const point = new Point(5, 10)
+  await map.centerAt(point)
+  const [{ extent }, getPixel] = [map, () => map.toScreen(point)]
+  expect(getPixel()).toMatchObject({ x: 170, y: 150 })
   map.coverChanged()
-  const resized = (height: number) => {
-    box.style.height = `${height}px`
+  const resizeTo = (height: number) => {
+    container.style.height = `${height}px`
     map.resize()
   }
-  resized(200)
-  expect(at()).toMatchObject({ x: 170, y: 100 })
+  resizeTo(200)
+  expect(getPixel()).toMatchObject({ x: 170, y: 100 })
   covers.bottom = 100
   map.coverChanged()
-  await expect.poll(at).toMatchObject({ x: 170, y: 50 })
+  await expect.poll(getPixel).toMatchObject({ x: 170, y: 50 })
   covers.bottom = covers.right = 0
   map.coverChanged()
-  await expect.poll(at).toMatchObject({ x: 170, y: 100 })
-  resized(300)
+  await expect.poll(getPixel).toMatchObject({ x: 170, y: 100 })
+  resizeTo(300)
   expect(map.extent).toEqual(extent)
 })
 
-it('goes to places and features in any coordinate system', async () => {
+it('goes to locations and features in any coordinate system', async () => {
   makeMap()
   const [paris, berlin] = [new Point(2.35, 48.86), new Graphic(new Point(1_489_199, 6_894_701, 102100))]
   await goTo(map, paris!, { scale: 1_000_000 })
   expect(map.getScale()).toBeLessThan(1_500_000)
   expect(map.toScreen(paris!)).toMatchObject({ x: 200, y: 150 })
   await goTo(map, [paris!, berlin!])
-  for (const place of [paris, berlin!.geometry as Point]) {
-    expect(map.toScreen(place!).x).toBeGreaterThan(0)
-    expect(map.toScreen(place!).x).toBeLessThan(400)
+  for (const point of [paris, berlin!.geometry as Point]) {
+    expect(map.toScreen(point!).x).toBeGreaterThan(0)
+    expect(map.toScreen(point!).x).toBeLessThan(400)
   }
   // Fiji and Samoa are neighbors on opposite sides of the date line.
   await goTo(map, [new Point(178, -18), new Point(-172, -14), new Point(-176, -15)])
@@ -262,10 +266,10 @@ it('zooms two levels on two quick steps, and combines a new scale with a new cen
 
 it('takes the short way across the date line, and returns to normal coordinates', async () => {
   makeMap({ center: [178, 0] })
-  let moved = 0
-  map.on('extent-change', ({ delta }) => (moved = delta!.x))
+  let deltaX = 0
+  map.on('extent-change', ({ delta }) => (deltaX = delta!.x))
   await map.centerAt(new Point(-178, 0))
-  expect(moved).toBeCloseTo((-4 / 360) * map._getFrameWidth(), 0)
+  expect(deltaX).toBeCloseTo((-4 / 360) * map._getFrameWidth(), 0)
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(-178)
 })
 
@@ -275,15 +279,15 @@ it('lets a listener of "extent-change" move the map again', async () => {
   map.on('extent-change', ({ lod }) => levels.push(lod?.level))
   map.once('extent-change', () => void map.setLevel(6))
   await map.setLevel(4)
-  await rested()
+  await awaitExtentChange()
   expect(levels).toEqual([4, 6])
 })
 
 it('pans during a drag, fires the events in order, and fires no click', async () => {
   makeMap()
   const log = record()
-  const grabbed = map.toMap({ x: 100, y: 100 })
-  const moved = rested()
+  const grabbedPoint = map.toMap({ x: 100, y: 100 })
+  const moved = awaitExtentChange()
   await userEvent.dragAndDrop(surface(), surface(), {
     sourcePosition: { x: 100, y: 100 },
     targetPosition: { x: 160, y: 130 },
@@ -295,7 +299,7 @@ it('pans during a drag, fires the events in order, and fires no click', async ()
     ...['pan-start', 'pan-end', 'extent-change'],
   ])
   expect(log).not.toContain('click')
-  const { x, y } = map.toScreen(grabbed)
+  const { x, y } = map.toScreen(grabbedPoint)
   expect(x).toBeGreaterThanOrEqual(160)
   expect(y).toBeGreaterThanOrEqual(130)
 })
@@ -311,7 +315,7 @@ it('zooms to the box drawn by dragging with Shift, unless this is turned off', a
     })
     await userEvent.keyboard('{/Shift}')
   }
-  const zoomed = rested()
+  const zoomed = awaitExtentChange()
   await drag()
   await zoomed
   expect(map.getLevel()).toBe(5)
@@ -371,13 +375,13 @@ it('accepts slower double clicks if clicks are reported immediately', () => {
   let now = 0
   let types = ['pointerdown', 'pointerup']
   /** Clicks several times. Each click has a pause in milliseconds and a distance in pixels from the one before. */
-  const after = (...clicks: [pause: number, way: number][]) => {
+  const playClicks = (...clicks: [pause: number, offset: number][]) => {
     log = []
     now += 1000
     let clientX = 50
-    for (const [pause, way] of clicks) {
+    for (const [pause, offset] of clicks) {
       now += pause
-      clientX += way
+      clientX += offset
       for (const type of types) {
         const event = new PointerEvent(type, { clientX, clientY: 60, pointerType: 'mouse' })
         Object.defineProperty(event, 'timeStamp', { value: now })
@@ -387,18 +391,18 @@ it('accepts slower double clicks if clicks are reported immediately', () => {
     }
     return log.join(' ')
   }
-  expect(after([0, 0], [550, 2])).toBe('click click end')
-  expect(after([0, 0], [400, 5], [400, 5])).toBe('click click click')
-  // A click sets the last corner. A double click there ends the drawing, and its second half is ignored.
-  const corner = () => after([0, 0], [400, 0], [200, 0], [700, 0])
-  const press = vi.fn()
-  map.on('mouse-down', press)
-  expect(corner()).toBe('click click end click')
+  expect(playClicks([0, 0], [550, 2])).toBe('click click end')
+  expect(playClicks([0, 0], [400, 5], [400, 5])).toBe('click click click')
+  // A click sets the last corner. The first half of a double click there ends the drawing, and the second is ignored.
+  const endDrawing = () => playClicks([0, 0], [400, 0], [200, 0], [700, 0])
+  const onPress = vi.fn()
+  map.on('mouse-down', onPress)
+  expect(endDrawing()).toBe('click click end click')
   // The second half doesn't press the finished drawing, either.
-  expect(press).toHaveBeenCalledTimes(3)
+  expect(onPress).toHaveBeenCalledTimes(3)
   // Clicks on an overlay work the same way.
   types = ['click']
-  expect(corner()).toBe('click click end click')
+  expect(endDrawing()).toBe('click click end click')
 })
 
 it('reports a click to the tool that was active when the user clicked', async () => {
@@ -410,11 +414,11 @@ it('reports a click to the tool that was active when the user clicked', async ()
   let tool = 'first'
   button.onclick = () => (tool = 'second')
   map.on('click', ({ screenPoint }) => log.push(`${tool} ${Math.round(screenPoint.x)}`))
-  const click = (element: Element, clientX: number, way = 0) => {
+  const click = (element: Element, clientX: number, offset = 0) => {
     const event = { clientX, clientY: 60, pointerId: 1, bubbles: true }
     for (const type of ['pointerdown', 'pointermove', 'pointerup', 'click']) {
       element.dispatchEvent(new PointerEvent(type, event))
-      event.clientX = clientX + way
+      event.clientX = clientX + offset
     }
   }
   const { left } = surface().getBoundingClientRect()
@@ -438,28 +442,30 @@ it('reports a click to the tool that was active when the user clicked', async ()
 
 it('delivers clicks from code like those of the user', () => {
   makeMap()
-  const seen: unknown[] = []
-  map.on('click', (event) => seen.push(event))
+  const received: unknown[] = []
+  map.on('click', (event) => received.push(event))
   const event = { mapPoint: new Point(0, 0) } as MapPointerEvent
   map.onClick(event)
-  expect(seen).toEqual([event])
+  expect(received).toEqual([event])
 })
 
 it('zooms by whole levels around the pointer with the wheel, and pans with the arrow keys', async () => {
   makeMap()
-  const place = map.toMap({ x: 200, y: 150 })
-  // The map may stop between the two turns.
-  const zoomed = new Promise((end) => map.on('extent-change', () => map.getLevel() === 5 && setTimeout(end)))
+  const point = map.toMap({ x: 200, y: 150 })
+  // The map may stop between the two wheel events.
+  const zoomed = new Promise((resolve) =>
+    map.on('extent-change', () => map.getLevel() === 5 && setTimeout(resolve)),
+  )
   await userEvent.wheel(surface(), { delta: { y: -100 }, times: 2 })
   await zoomed
-  expect(map.toScreen(place).toJson()).toEqual({ x: 200, y: 150 })
+  expect(map.toScreen(point).toJson()).toEqual({ x: 200, y: 150 })
 
   surface().focus()
-  const east = map.extent.getCenter().x
-  const moved = rested()
+  const startX = map.extent.getCenter().x
+  const moved = awaitExtentChange()
   await userEvent.keyboard('{ArrowRight}')
   await moved
-  expect(map.extent.getCenter().x).toBeGreaterThan(east)
+  expect(map.extent.getCenter().x).toBeGreaterThan(startX)
   map.disableKeyboardNavigation()
   const { extent } = map
   await userEvent.keyboard('-{ArrowRight}')
@@ -473,13 +479,15 @@ it('zooms one level per notch of a wheel, and gently on a trackpad, however brow
   const lines = { deltaMode: WheelEvent.DOM_DELTA_LINE }
   // On a zoomed page, all steps are smaller.
   vi.stubGlobal('devicePixelRatio', 1.1)
-  const mac = (...notches: number[]) => notches.map((notch) => (notch * 4.000244140625) / 1.1)
+  const macDeltas = (...notches: number[]) => notches.map((notch) => (notch * 4.000244140625) / 1.1)
   /** A swipe starts slowly, reaches this many pixels per step, and then takes long to stop. */
-  const swipe = (most: number) =>
-    [0.05, 0.3, 0.7, ...Array.from({ length: 60 }, (_, i) => 0.95 ** i)].map((part) => Math.ceil(part * most))
-  type Turn = [what: string, levels: number, pause: number, steps: number[], more?: WheelEventInit]
-  const turns: Turn[] = [
-    ...[120, 100, 80, 66.7, 53, 50].map((notch): Turn => [`${notch}`, 5, 30, Array(5).fill(notch)]),
+  const swipe = (maxDelta: number) =>
+    [0.05, 0.3, 0.7, ...Array.from({ length: 60 }, (_, i) => 0.95 ** i)].map((fraction) =>
+      Math.ceil(fraction * maxDelta),
+    )
+  type WheelCase = [title: string, levels: number, pause: number, steps: number[], options?: WheelEventInit]
+  const cases: WheelCase[] = [
+    ...[120, 100, 80, 66.7, 53, 50].map((delta): WheelCase => [`${delta}`, 5, 30, Array(5).fill(delta)]),
     ['lines', 3, 30, [3, 3, 3], lines],
     ['single lines', 3, 100, [1, 1, 2], lines],
     ['notches that reach a busy page together', 4, 60, [66.7, 200.1, 66.7, 66.7]],
@@ -488,8 +496,8 @@ it('zooms one level per notch of a wheel, and gently on a trackpad, however brow
     ['a fraction of a notch', 0, 25, [15]],
     ['three notches reported in twelve steps each', 3, 8, Array(36).fill(8.3)],
     ['three notches reported in five steps each', 3, 20, Array(15).fill(21.7)],
-    ['a wheel turned slowly on a Mac', 3, 150, mac(1, 1, 2)],
-    ['a wheel turned quickly on a Mac', 3, 20, mac(1, 2, 5, 11, 27, 48, 50, 40, 20, 8)],
+    ['a wheel turned slowly on a Mac', 3, 150, macDeltas(1, 1, 2)],
+    ['a wheel turned quickly on a Mac', 3, 20, macDeltas(1, 2, 5, 11, 27, 48, 50, 40, 20, 8)],
     ['a light touch on a trackpad', 0, 16, [1, 2, 4, 4, 2, 1, 1]],
     ['a horizontal swipe', 0, 16, [0.03, 0.4, 0.05]],
     ['a short swipe', 1, 16, swipe(9)],
@@ -501,18 +509,18 @@ it('zooms one level per notch of a wheel, and gently on a trackpad, however brow
     ['a wheel turned back and forth', 1, 30, [100, 100, -100]],
     ['a swipe back and forth', 0, 16, [2, 15, 40, 55, 55, 40, -35, -55, -55, -55, -40]],
   ]
-  const seen = turns.map(([what, , pause, steps, more]) => {
+  const results = cases.map(([title, , pause, steps, options]) => {
     now += 1000
     zoomBy.mockClear()
     for (const step of steps) {
-      const event = new WheelEvent('wheel', { deltaY: -step, ...more })
+      const event = new WheelEvent('wheel', { deltaY: -step, ...options })
       Object.defineProperty(event, 'timeStamp', { value: (now += pause) })
       surface().dispatchEvent(event)
     }
-    return [what, zoomBy.mock.calls.reduce((sum, [levels]) => sum + levels, 0)]
+    return [title, zoomBy.mock.calls.reduce((sum, [levels]) => sum + levels, 0)]
   })
   vi.unstubAllGlobals()
-  expect(seen).toEqual(turns.map(([what, levels]) => [what, levels]))
+  expect(results).toEqual(cases.map(([title, levels]) => [title, levels]))
 })
 
 it('shows a layer at its last level, even if the server rounds the scale', async () => {
@@ -527,16 +535,16 @@ it('shows a layer at its last level, even if the server rounds the scale', async
   expect(layer.suspended).toBe(true)
 })
 
-it('shows a layer even if its hook was replaced with another function', async () => {
+it('shows a layer even if its `onLoad` was replaced with another function', async () => {
   makeMap()
   const layer = new NamedTiles('late')
   layer.loaded = false
-  const heard = vi.fn()
-  layer.onLoad = heard
+  const onLoad = vi.fn()
+  layer.onLoad = onLoad
   const log = record('layer-add')
   map.addLayer(layer)
   ;(layer as unknown as { finishLoad(): void }).finishLoad()
-  expect(heard).toHaveBeenCalledExactlyOnceWith(layer)
+  expect(onLoad).toHaveBeenCalledExactlyOnceWith(layer)
   expect([log, layer.suspended]).toEqual([['layer-add'], false])
 })
 
@@ -559,19 +567,19 @@ it('keeps its center when its size changes', async () => {
   const { x, y } = map.extent.getCenter()
   const log = record('resize', 'extent-change')
   map.container.style.width = '600px'
-  await rested()
+  await awaitExtentChange()
   expect(log).toEqual(['resize', 'extent-change'])
   expect(map.width).toBe(600)
   expect(map.extent.getCenter()).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(y) })
 })
 
 it('adapts its resolution when the page moves to another screen', () => {
-  const screen = new EventTarget() as MediaQueryList
-  const matchMedia = vi.spyOn(window, 'matchMedia').mockReturnValue(screen)
+  const mediaQuery = new EventTarget() as MediaQueryList
+  const matchMedia = vi.spyOn(window, 'matchMedia').mockReturnValue(mediaQuery)
   makeMap()
   for (const ratio of [2, 1.5]) {
     vi.stubGlobal('devicePixelRatio', ratio)
-    screen.dispatchEvent(new Event('change'))
+    mediaQuery.dispatchEvent(new Event('change'))
     expect(map.engineMap.getPixelRatio()).toBe(ratio)
   }
   vi.unstubAllGlobals()
@@ -579,24 +587,24 @@ it('adapts its resolution when the page moves to another screen', () => {
 })
 
 it('shows an extent that was set before the map had a size', async () => {
-  const box = document.createElement('div')
-  box.style.cssText = 'display: none; width: 400px; height: 300px'
-  document.body.append(box)
-  const wished = new Extent(0, 0, 4_000_000, 3_000_000, 102100)
-  map = new CorvaneMap(box, { extent: wished, fitExtent: true })
+  const container = document.createElement('div')
+  container.style.cssText = 'display: none; width: 400px; height: 300px'
+  document.body.append(container)
+  const requested = new Extent(0, 0, 4_000_000, 3_000_000, 102100)
+  map = new CorvaneMap(container, { extent: requested, fitExtent: true })
   maps.push(map)
   map.addLayer(new NamedTiles('base'))
-  box.style.display = ''
-  await rested()
-  expect(map.extent.contains(wished)).toBe(true)
-  expect(map.extent.getWidth()).toBeLessThan(2 * wished.getWidth())
+  container.style.display = ''
+  await awaitExtentChange()
+  expect(map.extent.contains(requested)).toBe(true)
+  expect(map.extent.getWidth()).toBeLessThan(2 * requested.getWidth())
 })
 
 it('uses the coordinate system of its lowest layer, whatever it is', async () => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [9, 50], scale: 1_000_000 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [9, 50], scale: 1_000_000 })
   maps.push(map)
   const layer = new NamedTiles('zone')
   layer.spatialReference = new SpatialReference(25832)
@@ -618,9 +626,9 @@ it('uses the coordinate system of its lowest layer, whatever it is', async () =>
   await map.setScale(1e12)
   expect(map.getScale()).toBeLessThan(1e10)
   // Graphics can be in any coordinate system.
-  const place = new Point([9, 50])
-  const graphic = map.graphics.add(new Graphic(place, new SimpleMarkerSymbol()))
-  expect(map._graphicsAt(map.toScreen(place))).toEqual([graphic])
+  const point = new Point([9, 50])
+  const graphic = map.graphics.add(new Graphic(point, new SimpleMarkerSymbol()))
+  expect(map._graphicsAt(map.toScreen(point))).toEqual([graphic])
 })
 
 it('draws its layers in the order of `layerIds`', async () => {
@@ -641,12 +649,12 @@ it('cleans up when it is destroyed, and other maps keep working', async () => {
   const first = map
   makeMap()
   const log = record('before-unload', 'unload', 'extent-change')
-  const refused = expect(map.setLevel(5)).rejects.toThrow()
+  const rejection = expect(map.setLevel(5)).rejects.toThrow()
   // Nothing handles this rejection, and nothing has to.
   void map.panBy(1, 0)
   map.destroy()
   map.destroy()
-  await refused
+  await rejection
   expect(log).toEqual(['before-unload', 'unload'])
   expect(map.container.childElementCount).toBe(0)
   await first.setLevel(5)

@@ -9,14 +9,14 @@ import type InfoWindowBase from './InfoWindowBase'
 import GraphicsLayer from './layers/GraphicsLayer'
 import type Layer from './layers/layer'
 import AttributionLine from './map/AttributionLine'
-import { whenProjectable } from './map/inReference'
 import LayerStacks from './map/LayerStacks'
 import NavigableMap from './map/NavigableMap'
 import openPopupsOnClick from './map/openPopupsOnClick'
 import type { MapOptions } from './map/options'
 import PanArrows from './map/PanArrows'
+import { whenProjectable } from './map/reproject'
 import type { LevelOfDetail } from './map/Scales'
-import UpdateWatch from './map/UpdateWatch'
+import UpdateTracker from './map/UpdateTracker'
 import ZoomSlider from './map/ZoomSlider'
 import type { ItemInfo } from './orlune/utils'
 import type { BaseLayerEntry } from './orlune/webMap/WebMap'
@@ -29,7 +29,7 @@ export type { MapOptions } from './map/options'
 export type { LevelOfDetail } from './map/Scales'
 
 /** Milliseconds that other layers wait for the lowest one, which determines the coordinate system and levels. */
-const patience = 5000
+const baseLayerTimeout = 5000
 
 /** A time slider, or anything else that controls the map's time. */
 export interface TimeSource {
@@ -47,7 +47,7 @@ export default class CorvaneMap extends NavigableMap {
   /** The map's own graphics layer, above all others. */
   readonly graphics: GraphicsLayer
   /** Highlights around features, above everything else. They are printed, but aren't in any list of layers. */
-  readonly _marks = new Set<GraphicsLayer>()
+  readonly _highlightLayers = new Set<GraphicsLayer>()
   infoWindow: InfoWindowBase
   /** Whether a click opens a pop-up for what it hits. */
   showInfoWindowOnClick: boolean
@@ -66,7 +66,7 @@ export default class CorvaneMap extends NavigableMap {
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
   /** The basemap that the user has selected instead of the web map's own. */
-  chosenBase: BaseLayerEntry[] | null = null
+  selectedBasemap: BaseLayerEntry[] | null = null
   /** Names of the web map's layers that should be visible, but haven't been added. */
   _missingLayers: () => string[] = () => []
   /** The directions that add a stop at each click. */
@@ -74,12 +74,12 @@ export default class CorvaneMap extends NavigableMap {
 
   #options: MapOptions
   #stacks = new LayerStacks(this.engineMap)
-  #updates = new UpdateWatch(this)
+  #updates = new UpdateTracker(this)
   #slider: ZoomSlider
   #arrows: PanArrows | null = null
   #timeHandle: Handle | null = null
-  #patience = 0
-  #isTakingPlace = false
+  #loadTimer = 0
+  #isInitializing = false
 
   constructor(container: HTMLElement | string, options: MapOptions = {}) {
     super(container, options)
@@ -116,7 +116,7 @@ export default class CorvaneMap extends NavigableMap {
 
   /** All layers in drawing order. Reference layers, such as place names, come last. */
   get _drawnLayers(): Layer[] {
-    return this.#stacks.drawn
+    return this.#stacks.drawingOrder
   }
 
   getLayer(id: string): Layer | undefined {
@@ -135,15 +135,15 @@ export default class CorvaneMap extends NavigableMap {
       layer,
       index,
       handles(
-        layer.on('load', () => this.#layerLoaded(layer)),
-        layer.on('error', ({ error }) => layer.loadError && this.#layerFailed(layer, error)),
+        layer.on('load', () => this.#handleLayerLoad(layer)),
+        layer.on('error', ({ error }) => layer.loadError && this.#handleLayerError(layer, error)),
         layer.on('suspend', () => this.onLayerSuspend(layer)),
         layer.on('resume', () => this.onLayerResume(layer)),
-        this.#updates.follow(layer),
+        this.#updates.track(layer),
       ),
     )
-    if (layer.loaded) this.#layerLoaded(layer)
-    else if (layer.loadError) this.#layerFailed(layer, layer.loadError)
+    if (layer.loaded) this.#handleLayerLoad(layer)
+    else if (layer.loadError) this.#handleLayerError(layer, layer.loadError)
     return layer
   }
 
@@ -160,9 +160,9 @@ export default class CorvaneMap extends NavigableMap {
   /** Moves a layer to an index in its stack. 0 is the bottom. */
   reorderLayer(layer: Layer | string, index: number): void {
     const found = typeof layer === 'string' ? this.getLayer(layer) : layer
-    const at = found ? this.#stacks.reorder(found, index) : -1
-    if (!found || at < 0) return
-    this.onLayerReorder(found, at)
+    const newIndex = found ? this.#stacks.reorder(found, index) : -1
+    if (!found || newIndex < 0) return
+    this.onLayerReorder(found, newIndex)
     this.onLayersReordered([...(found.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds)])
   }
 
@@ -171,12 +171,12 @@ export default class CorvaneMap extends NavigableMap {
     return this.#options.basemap
   }
 
-  #layerLoaded(layer: Layer): void {
+  #handleLayerLoad(layer: Layer): void {
     if (this.loaded) this.#show(layer)
     else this.#loadWhenReady()
   }
 
-  #layerFailed(layer: Layer, error: Error): void {
+  #handleLayerError(layer: Layer, error: Error): void {
     this.onLayerAddResult(layer, error)
     if (!this.loaded) this.#loadWhenReady()
   }
@@ -195,9 +195,9 @@ export default class CorvaneMap extends NavigableMap {
   }
 
   /** Adopts the levels of a basemap that was added after the map had loaded. */
-  _takeLevelsOf(layer: Layer): void {
+  _adoptLevelsOf(layer: Layer): void {
     const levels = layer.getMap() === this && levelsOf(layer, this.spatialReference)
-    if (levels) this.takeLevels(levels)
+    if (levels) this.adoptLevels(levels)
   }
 
   /** The lowest layer that can be read determines the coordinate system and levels. Without one, the options do. */
@@ -210,35 +210,38 @@ export default class CorvaneMap extends NavigableMap {
       return
     }
     // A server that doesn't respond must not delay the other layers for long.
-    const next = bases.find((layer) => layer.loaded)
-    if (next) this.#patience ||= window.setTimeout(() => this.loaded || this.#load(next), patience)
+    const fallback = bases.find((layer) => layer.loaded)
+    if (fallback)
+      this.#loadTimer ||= window.setTimeout(() => this.loaded || this.#load(fallback), baseLayerTimeout)
   }
 
   #load(base: Layer | undefined): void {
-    if (this.#isTakingPlace) return
-    this.#isTakingPlace = true
-    clearTimeout(this.#patience)
+    if (this.#isInitializing) return
+    this.#isInitializing = true
+    clearTimeout(this.#loadTimer)
     const { spatialReference, lods, firstView, extent } = this.#options
     const reference = SpatialReference.from(
       spatialReference ?? base?.spatialReference ?? extent?.spatialReference ?? 102100,
     )
-    const whole = base?.initialExtent ?? base?.fullExtent ?? null
-    const places = [this.#options, firstView].flatMap((view) => [view?.extent, view?.center])
-    const others = [...places, whole].map((place) => (Array.isArray(place) ? null : place?.spatialReference))
+    const fullExtent = base?.initialExtent ?? base?.fullExtent ?? null
+    const targets = [this.#options, firstView].flatMap((view) => [view?.extent, view?.center])
+    const references = [...targets, fullExtent].map((target) =>
+      Array.isArray(target) ? null : target?.spatialReference,
+    )
     const start = () => {
       if (this.destroyed) return
-      this.takePlace(reference, lods ?? levelsOf(base, reference), whole)
-      this.#loaded()
+      this.initializeView(reference, lods ?? levelsOf(base, reference), fullExtent)
+      this.#finishLoad()
     }
-    const done = whenProjectable([reference, ...others], start)
+    const ready = whenProjectable([reference, ...references], start)
     // Ignore options in an unknown coordinate system.
-    if (done instanceof Promise)
-      done
+    if (ready instanceof Promise)
+      ready
         .catch((error) => console.error('The initial view is in an unknown coordinate system.', error))
         .then(() => this.loaded || start())
   }
 
-  #loaded(): void {
+  #finishLoad(): void {
     this.loaded = true
     this.engineMap.addLayer(this.graphics.engineLayer)
     this.graphics.engineLayer.setZIndex(Number.MAX_SAFE_INTEGER)
@@ -251,7 +254,7 @@ export default class CorvaneMap extends NavigableMap {
     return this._graphicsAt(pixel)[0]
   }
 
-  protected override pointedAt(): Point | null {
+  protected override getPopupAnchor(): Point | null {
     return this.infoWindow.isShowing ? this.infoWindow.mapCoords : null
   }
 
@@ -277,7 +280,7 @@ export default class CorvaneMap extends NavigableMap {
 
   /** The side of a pixel where a pop-up has more room. */
   getInfoWindowAnchor({ x, y }: { x: number; y: number }): string {
-    const { left, top, width, height } = this.seenBox
+    const { left, top, width, height } = this.visibleBox
     return (y < top + height / 2 ? 'lower' : 'upper') + (x < left + width / 2 ? 'right' : 'left')
   }
 
@@ -309,8 +312,8 @@ export default class CorvaneMap extends NavigableMap {
     this.#timeHandle =
       slider?.on('time-extent-change', (event) => {
         // The event of a slider is the extent itself, or a record that contains it.
-        const told = event instanceof TimeExtent ? event : (event as { timeExtent?: TimeExtent }).timeExtent
-        this.setTimeExtent(told ?? null)
+        const extent = event instanceof TimeExtent ? event : (event as { timeExtent?: TimeExtent }).timeExtent
+        this.setTimeExtent(extent ?? null)
       }) ?? null
     this.setTimeExtent(slider?.getCurrentTimeExtent?.() ?? null)
   }
@@ -344,7 +347,7 @@ export default class CorvaneMap extends NavigableMap {
     this.onBeforeUnload(this)
     this.destroyed = true
     this.#timeHandle?.remove()
-    clearTimeout(this.#patience)
+    clearTimeout(this.#loadTimer)
     this.disableSnapping()
     this.popupsOnClick.remove()
     this.infoWindow.unsetMap(this)
@@ -354,7 +357,7 @@ export default class CorvaneMap extends NavigableMap {
     this.#slider.destroy()
     this.hidePanArrows()
     this.attribution?.destroy()
-    this.leavePlace()
+    this.disposeView()
     this.loaded = false
     this.onUnload(this)
   }

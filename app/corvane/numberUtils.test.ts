@@ -33,11 +33,11 @@ it('formats numbers without trailing zeros', () => {
 
 it('`promiseList` waits for all entries, and returns errors in their places', async () => {
   const error = new Error('gone')
-  const heard: unknown[] = []
+  const outcomes: unknown[] = []
   const late = new Promise((resolve) => setTimeout(resolve, 5, 'late'))
   const list = [late, 5, Promise.reject(error)]
-  expect(await promiseList(list, (outcome) => heard.push(outcome))).toEqual(['late', 5, error])
-  expect(heard).toEqual([5, error, 'late'])
+  expect(await promiseList(list, (outcome) => outcomes.push(outcome))).toEqual(['late', 5, error])
+  expect(outcomes).toEqual([5, error, 'late'])
   expect(await promiseList({ a: 1, b: Promise.resolve(2) })).toEqual({ a: 1, b: 2 })
   expect([await promiseList([]), await promiseList(null)]).toEqual([[], undefined])
 })

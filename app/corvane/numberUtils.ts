@@ -15,15 +15,15 @@ export interface FormatOptions {
   round?: number
 }
 
-type Neighbour = number | null | undefined
+type Neighbor = number | null | undefined
 
 /** Counts the digits before and after the decimal point. */
 function getDigits(value: number | string): { integer: number; fractional: number } {
   const match = /^-?(\d+)(?:\.(\d+))?(?:e([+-]?\d+))?$/i.exec(String(value))
   if (!match) return { integer: 0, fractional: 0 }
-  const [, whole = '', part = '', power = '0'] = match
+  const [, integerPart = '', decimalPart = '', power = '0'] = match
   const shift = Number(power)
-  const [integer, fractional] = [whole.length + shift, part.length - shift]
+  const [integer, fractional] = [integerPart.length + shift, decimalPart.length - shift]
   return { integer: integer < 0 ? 1 : integer, fractional: Math.max(0, fractional) }
 }
 
@@ -35,9 +35,9 @@ function getFixedNumbers(value: number, places: number): [lower: number, upper: 
 }
 
 /** By how many percent the gaps to the neighbors of a value change. */
-function getPctChange(value: number, newValue: number, previous?: Neighbour, next?: Neighbour) {
-  const change = (neighbour: Neighbour) =>
-    neighbour == null ? null : Math.floor(Math.abs((100 * (newValue - value)) / (value - neighbour)))
+function getPctChange(value: number, newValue: number, previous?: Neighbor, next?: Neighbor) {
+  const change = (neighbor: Neighbor) =>
+    neighbor == null ? null : Math.floor(Math.abs((100 * (newValue - value)) / (value - neighbor)))
   return { prev: change(previous), next: change(next) }
 }
 
@@ -45,8 +45,8 @@ function getPctChange(value: number, newValue: number, previous?: Neighbour, nex
 function hasMinimalChange(
   value: number,
   newValue: number,
-  previous: Neighbour,
-  next: Neighbour,
+  previous: Neighbor,
+  next: Neighbor,
   tolerance: number,
 ): boolean {
   const changes = Object.values(getPctChange(value, newValue, previous, next)).map((change) => change ?? 0)
@@ -56,10 +56,10 @@ function hasMinimalChange(
 /** Rounds the values of a sorted list, such as class breaks, to as few decimals as their neighbors allow. */
 function round(values: number[], { tolerance = 2, indexes, strictBounds = false }: RoundOptions = {}) {
   const rounded = [...values]
-  const places = indexes?.sort((a, b) => a - b) ?? [...values.keys()]
-  for (const [turn, index] of places.entries()) {
+  const sortedIndexes = indexes?.sort((a, b) => a - b) ?? [...values.keys()]
+  for (const [position, index] of sortedIndexes.entries()) {
     const value = rounded[index]!
-    const side = strictBounds && turn === 0 ? 1 : 0
+    const side = strictBounds && position === 0 ? 1 : 0
     const { fractional } = getDigits(value)
     for (let decimals = 0; fractional && decimals <= fractional; decimals++) {
       const candidate = getFixedNumbers(value, decimals)[side]

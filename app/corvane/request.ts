@@ -1,10 +1,10 @@
 import type { Credential } from './IdentityManager'
-import type { AnswerKind } from './io/answer'
+import type { ResponseFormat } from './io/readResponse'
 import ServiceError, { needsToken } from './io/ServiceError'
 import { prepare, send } from './io/send'
 import kernel from './kernel'
 import jsapi from './nls/jsapi'
-import { absolute } from './urlUtils'
+import { parseUrl } from './urlUtils'
 
 export { type RequestPreCallback, setRequestPreCallback } from './io/send'
 export { ServiceError }
@@ -18,11 +18,11 @@ export interface RequestOptions<T = unknown> {
    */
   content?: Record<string, unknown> | null
   /** The parameters in `content` that come from a configured URL. They are never sent in a form. */
-  addressQuery?: Record<string, string> | null
+  urlQuery?: Record<string, string> | null
   /** Files and fields to post unchanged. */
   form?: HTMLFormElement | FormData | null
   /** How to read the response. JSON by default. */
-  handleAs?: AnswerKind
+  handleAs?: ResponseFormat
   /** Some callers still specify this for JSONP. It is ignored, because all requests use CORS now. */
   callbackParamName?: string
   /** Milliseconds. By default, `config.defaults.io.timeout`. */
@@ -40,10 +40,10 @@ export interface RequestOptions<T = unknown> {
   /**
    * The request stores something in the name of the current user. If a sign-in is needed, no other user is accepted.
    */
-  isSigned?: boolean
+  requiresSameUser?: boolean
   /** Don't ask the user to sign in for this request. */
   disableIdentityLookup?: boolean
-  load?: (answer: T) => void
+  load?: (response: T) => void
   error?: (error: Error) => void
 }
 
@@ -51,37 +51,37 @@ export interface CancellablePromise<T> extends Promise<T> {
   cancel(reason?: Error): void
 }
 
-/** `more` can contain further options, which override the first ones. */
+/** `overrides` can contain further options, which override the first ones. */
 export default function request<T = unknown>(
   options: RequestOptions<T>,
-  more?: Partial<RequestOptions<T>>,
+  overrides?: Partial<RequestOptions<T>>,
 ): CancellablePromise<T> {
-  const all = { ...options, ...more }
-  const stop = new AbortController()
-  const signal = all.signal ? AbortSignal.any([all.signal, stop.signal]) : stop.signal
-  const answer = ask(all, signal).then(
+  const merged = { ...options, ...overrides }
+  const controller = new AbortController()
+  const signal = merged.signal ? AbortSignal.any([merged.signal, controller.signal]) : controller.signal
+  const response = sendWithToken(merged, signal).then(
     (value) => {
-      callBack(all.load, value)
+      runCallback(merged.load, value)
       return value
     },
     (error) => {
-      // Servers use a technical message if nobody is signed in.
+      // Servers use a technical message if no one is signed in.
       if (error instanceof ServiceError && error.code === 499)
-        error.message = jsapi.identity.explanation.replace('${host}', absolute(all.url)?.host ?? '')
-      callBack(all.error, error)
+        error.message = jsapi.identity.explanation.replace('${host}', parseUrl(merged.url)?.host ?? '')
+      runCallback(merged.error, error)
       throw error
     },
   )
   // A caller with an error callback doesn't have to handle the rejection, too.
-  if (all.error) answer.catch(() => undefined)
-  return Object.assign(answer, {
+  if (merged.error) response.catch(() => undefined)
+  return Object.assign(response, {
     cancel: (reason?: Error) =>
-      stop.abort(reason ?? new DOMException('The request was canceled.', 'AbortError')),
+      controller.abort(reason ?? new DOMException('The request was canceled.', 'AbortError')),
   })
 }
 
-async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T> {
-  const options = prepare(given)
+async function sendWithToken<T>(rawOptions: RequestOptions<T>, signal: AbortSignal): Promise<T> {
+  const options = prepare(rawOptions)
   const credential = kernel.id.findCredential(options.url)
   const token = options.content?.['token'] ?? new URLSearchParams(options.url.split('?')[1]).get('token')
   // Callers that add their own token are responsible for it, and requests for a token need none.
@@ -98,7 +98,7 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
       signal,
     })
     if (!renewed && !credential) throw error
-    if (options.isSigned && credential?.userId && renewed?.userId !== credential.userId) throw error
+    if (options.requiresSameUser && credential?.userId && renewed?.userId !== credential.userId) throw error
     // Servers reject expired tokens even for public data, so try without one.
     if (!renewed) credential?.destroy()
     return send(replaceToken(withToken(options, renewed), failedToken, renewed?.token), signal)
@@ -106,11 +106,11 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
 }
 
 /** Replaces the token in parameters, too. Print services, for example, read layers with the tokens listed there. */
-function replaceToken<T>(options: RequestOptions<T>, old?: string, token = ''): RequestOptions<T> {
-  if (!old) return options
+function replaceToken<T>(options: RequestOptions<T>, oldToken?: string, token = ''): RequestOptions<T> {
+  if (!oldToken) return options
   const content = Object.entries(options.content ?? {}).map(([name, value]) => [
     name,
-    typeof value === 'string' ? value.replaceAll(old, () => token) : value,
+    typeof value === 'string' ? value.replaceAll(oldToken, () => token) : value,
   ])
   return { ...options, content: Object.fromEntries(content) }
 }
@@ -121,7 +121,7 @@ function withToken<T>(options: RequestOptions<T>, credential?: Credential | null
   return { ...options, url: credential.secure(options.url), content: { ...content, token: credential.token } }
 }
 
-function callBack<V>(callback: ((value: V) => void) | undefined, value: V): void {
+function runCallback<V>(callback: ((value: V) => void) | undefined, value: V): void {
   try {
     callback?.(value)
   } catch (error) {

@@ -19,7 +19,7 @@ class Step extends OperationBase {
   }
 }
 
-function make(maxOperations?: number, count = 0) {
+function createManager(maxOperations?: number, count = 0) {
   const manager = new UndoManager(maxOperations == null ? {} : { maxOperations })
   const log: string[] = []
   const add = (name: string) => manager.add(new Step(log, name))
@@ -30,7 +30,7 @@ function make(maxOperations?: number, count = 0) {
 }
 
 it('undoes and redoes in order, and a new operation discards those undone before', () => {
-  const { manager, log, add, state, labels } = make()
+  const { manager, log, add, state, labels } = createManager()
   expect(state()).toEqual([0, 0, false, false])
   expect([manager.undo(), manager.redo()]).toEqual([null, null])
   for (const name of ['a', 'b', 'c']) add(name)
@@ -50,16 +50,16 @@ it.each([
   ['drops the oldest and the undone operations', undefined, 3, '234567', 7],
   ['treats 0 like the default', 0, 0, '234567890', 10],
   ['keeps all operations if the limit is negative', -1, 0, '1234567890', 11],
-])('at its limit, it %s', (_, maxOperations, undone, kept, position) => {
-  const { manager, add, state, labels } = make(maxOperations, 10)
-  for (let i = 0; i < undone; i++) manager.undo()
+])('at its limit, it %s', (_, maxOperations, undoCount, remaining, position) => {
+  const { manager, add, state, labels } = createManager(maxOperations, 10)
+  for (let i = 0; i < undoCount; i++) manager.undo()
   add('x')
-  expect(labels().replace('10', '0')).toBe(`${kept.replace('10', '0')}x`)
+  expect(labels().replace('10', '0')).toBe(`${remaining.replace('10', '0')}x`)
   expect(state()).toEqual([position, position, true, false])
 })
 
 it('removes single operations, and reports every change after it has happened', () => {
-  const { manager, add, state } = make(undefined, 3)
+  const { manager, add, state } = createManager(undefined, 3)
   const events: string[] = []
   for (const type of ['add', 'undo', 'redo', 'change'] as const)
     manager.on(type, () => events.push(`${type} ${manager.canRedo}`))

@@ -1,8 +1,8 @@
-import absolute from 'toolkit/absolute'
 import { isSameOrigin } from 'toolkit/appUrl'
+import parseUrl from 'toolkit/parseUrl'
 import config, { type ProxyRule } from './config'
 
-export { absolute }
+export { parseUrl }
 
 export interface UrlParts {
   /** The URL without its query. */
@@ -11,12 +11,12 @@ export interface UrlParts {
   query: Record<string, string> | null
 }
 
-export function urlToObject(address: string): UrlParts {
-  const url = withoutHash(address)
-  const at = url.indexOf('?')
-  if (at < 0) return { path: url, query: null }
-  const query = Object.fromEntries(new URLSearchParams(url.slice(at + 1)))
-  return { path: url.slice(0, at), query: Object.keys(query).length ? query : null }
+export function urlToObject(source: string): UrlParts {
+  const url = withoutHash(source)
+  const queryStart = url.indexOf('?')
+  if (queryStart < 0) return { path: url, query: null }
+  const query = Object.fromEntries(new URLSearchParams(url.slice(queryStart + 1)))
+  return { path: url.slice(0, queryStart), query: Object.keys(query).length ? query : null }
 }
 
 /** For messages, which users copy and logs store: the query may contain a token. */
@@ -40,39 +40,39 @@ export function appendPath(url: string, part: string | number): string {
  */
 export function addProxyRule(rule: ProxyRule): number {
   const { proxyRules } = config.defaults.io
-  const prefix = comparable(rule.urlPrefix)
-  const known = proxyRules.findIndex((entry) => comparable(entry.urlPrefix) === prefix)
-  if (known >= 0) return known
+  const prefix = normalizeUrl(rule.urlPrefix)
+  const existing = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix) === prefix)
+  if (existing >= 0) return existing
   // A longer prefix is more specific, so it has to be checked first.
-  const next = proxyRules.findIndex((entry) => comparable(entry.urlPrefix).length < prefix.length)
+  const next = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix).length < prefix.length)
   const index = next < 0 ? proxyRules.length : next
   proxyRules.splice(index, 0, rule)
   return index
 }
 
 export function getProxyRule(url: string): ProxyRule | undefined {
-  const address = comparable(url)
+  const target = normalizeUrl(url)
   return config.defaults.io.proxyRules.find((rule) => {
-    const prefix = comparable(rule.urlPrefix)
+    const prefix = normalizeUrl(rule.urlPrefix)
     return (
-      address === prefix ||
-      address.startsWith(prefix.endsWith('/') ? prefix : `${prefix}/`) ||
-      address.startsWith(`${prefix}?`)
+      target === prefix ||
+      target.startsWith(prefix.endsWith('/') ? prefix : `${prefix}/`) ||
+      target.startsWith(`${prefix}?`)
     )
   })
 }
 
 /** The proxy that requests to a URL have to use, or null. */
-export function findProxy(url: string, isAsked = false): string | null {
+export function findProxy(url: string, isForced = false): string | null {
   const { alwaysUseProxy, proxyUrl } = config.defaults.io
   if (/^(data|blob):/i.test(url)) return null
-  const named = getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
-  const proxy = named && withoutHash(named)
-  return proxy && mayRead(proxy, url) ? proxy : null
+  const configured = getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isForced) && proxyUrl) || null)
+  const proxy = configured && withoutHash(configured)
+  return proxy && isProxyTrusted(proxy, url) ? proxy : null
 }
 
 /** Tokens and passwords may only pass the page's own proxy, or one on the server that they are for. */
-function mayRead(proxy: string, url: string): boolean {
+function isProxyTrusted(proxy: string, url: string): boolean {
   return !/[?&](token|password)=/i.test(url) || isSameOrigin(proxy) || isSameHost(proxy, url)
 }
 
@@ -85,52 +85,52 @@ export function addProxy(url: string): string {
 /** Whether the page may contact a server directly: its own, or one in the cross-origin list. */
 export function canUseXhr(url: string): boolean
 /** The server's index in the cross-origin list, or -1. */
-export function canUseXhr(url: string, givesIndex: true): number
-export function canUseXhr(url: string, givesIndex = false): boolean | number {
+export function canUseXhr(url: string, returnIndex: true): number
+export function canUseXhr(url: string, returnIndex = false): boolean | number {
   const index = config.defaults.io.corsEnabledServers.findIndex((entry) =>
     isSameHost(typeof entry === 'string' ? entry : entry.host, url),
   )
-  return givesIndex ? index : index >= 0 || isSameOrigin(url)
+  return returnIndex ? index : index >= 0 || isSameOrigin(url)
 }
 
 /** Compares host and port. */
 export function isSameHost(server: string, url: string): boolean {
-  const host = serverAt(server)?.host
-  return !!host && host === absolute(url)?.host
+  const host = parseServerUrl(server)?.host
+  return !!host && host === parseUrl(url)?.host
 }
 
 /** The URL of a server, whose scheme may be missing. Null if it isn't a web address. */
-export function serverAt(address?: string): URL | null {
+export function parseServerUrl(value?: string): URL | null {
   // Browsers ignore line breaks and tabs in URLs, and accept backslashes.
-  const text = (address ?? '').replace(/[\t\n\r]/g, '').trim()
-  const url = absolute(/^(https?:|([a-z][a-z\d+.-]*:)?[/\\])/i.test(text) ? text : `//${text}`)
+  const text = (value ?? '').replace(/[\t\n\r]/g, '').trim()
+  const url = parseUrl(/^(https?:|([a-z][a-z\d+.-]*:)?[/\\])/i.test(text) ? text : `//${text}`)
   return url && /^https?:$/.test(url.protocol) ? url : null
 }
 
 /** Whether two URLs lead to the same resource, ignoring upper and lower case, the scheme, and parameters. */
-export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
-  const bare = (url: string) => comparable(urlToObject(url).path).replace(/\/+$/, '')
-  return !!a && !!b && bare(a) === bare(b)
+export function isSameUrl(a: string | null | undefined, b: string | null | undefined): boolean {
+  const normalizePath = (url: string) => normalizeUrl(urlToObject(url).path).replace(/\/+$/, '')
+  return !!a && !!b && normalizePath(a) === normalizePath(b)
 }
 
-function comparable(url: string): string {
-  return (absolute(url)?.href ?? url)
+function normalizeUrl(url: string): string {
+  return (parseUrl(url)?.href ?? url)
     .replace(/^https?:/i, '')
     .replace(/\/$/, '')
     .toLowerCase()
 }
 
 export default {
-  absolute,
+  absolute: parseUrl,
   addProxy,
   addProxyRule,
   appendPath,
   canUseXhr,
   findProxy,
   getProxyRule,
-  isSameAddress,
   isSameHost,
-  serverAt,
+  isSameUrl,
+  parseServerUrl,
   urlToObject,
   withoutQuery,
 }

@@ -4,7 +4,7 @@ import { md5 } from 'js-md5'
 import applicationKey from 'toolkit/applicationKey'
 import type { AppConfig } from './AppConfig'
 import tokenUtils from './tokenUtils'
-import ShownLayers from './utils/ShownLayers'
+import LayerVisibilityOverrides from './utils/LayerVisibilityOverrides'
 
 export interface LayerOptions {
   [layerInfoId: string]: { visible: boolean }
@@ -82,8 +82,8 @@ export default class AppStateManager {
   /** Identifies the map that a state belongs to. The URL may open another web map than the configuration. */
   private digest(): string {
     const { itemid, webmap } = this.urlParams
-    const shown = itemid || webmap
-    this.mapMd5 ??= md5(JSON.stringify(this.rawAppConfig?.map ?? null) + (shown ? `#${shown}` : ''))
+    const webMapId = itemid || webmap
+    this.mapMd5 ??= md5(JSON.stringify(this.rawAppConfig?.map ?? null) + (webMapId ? `#${webMapId}` : ''))
     return this.mapMd5
   }
 }
@@ -92,9 +92,9 @@ export default class AppStateManager {
 export function stateOf(map: CorvaneMap, layerInfos?: Traversable | null): NonNullable<StoredState['map']> {
   const layers: LayerOptions = {}
   layerInfos?.traversal((info) => {
-    layers[info.id] = { visible: ShownLayers.isVisibleWithout(info) }
+    layers[info.id] = { visible: LayerVisibilityOverrides.isVisibleWithoutTools(info) }
   })
-  const { xmin, ymin, xmax, ymax, spatialReference } = map.chosenView.extent
+  const { xmin, ymin, xmax, ymax, spatialReference } = map.intendedView.extent
   const { wkid, wkt } = spatialReference
   return { extent: { xmin, xmax, ymin, ymax, spatialReference: { wkid, wkt } }, layers }
 }

@@ -4,7 +4,7 @@ import type { Texts } from 'toolkit/i18n'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, Position, WidgetElement } from './AppConfig'
 import type BaseWidgetPanel from './BaseWidgetPanel'
-import { place, widthLeft } from './placing'
+import { getMaxWidth, positionElement } from './positioning'
 import type WidgetManager from './WidgetManager'
 
 export type LifeState = 'closed' | 'opened' | 'active'
@@ -68,7 +68,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   state: LifeState = 'closed'
   windowState: WindowState = 'normal'
   /** When the user opened the widget, as returned by `performance.now()`. It may have finished loading much later. */
-  wantedAt = performance.now()
+  requestedAt = performance.now()
   /** Whether a widget outside a panel moves above the others while it is active. */
   moveTopOnActive = true
   /** When not empty, only data that these widgets publish is received. */
@@ -114,8 +114,8 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
 
   setPosition(position: Position, container?: HTMLElement | string): void {
     this.position = position
-    place(this.domNode, position, container)
-    this.domNode.style.maxWidth = widthLeft(position)
+    positionElement(this.domNode, position, container)
+    this.domNode.style.maxWidth = getMaxWidth(position)
     if (this.started) this.resize()
   }
 

@@ -7,9 +7,9 @@ import type { LifeState, WindowState } from './BaseWidget'
 import BaseWidgetFrame from './BaseWidgetFrame'
 import LoadingIndicator from './controls/LoadingIndicator'
 import type PanelManager from './PanelManager'
-import { place } from './placing'
+import { positionElement } from './positioning'
 import { missingTools } from './reportMissing'
-import takeHanded from './utils/takeHanded'
+import reapplyOptions from './utils/reapplyOptions'
 import type WidgetManager from './WidgetManager'
 
 export interface PanelOptions {
@@ -62,7 +62,7 @@ export default class BaseWidgetPanel extends Control {
 
   override startup(): void {
     super.startup()
-    this.own(missingTools.on('again', () => this.loadFailed()))
+    this.own(missingTools.on('retry', () => this.retryFailedWidgets()))
     // So that keyboard users can scroll long texts that contain nothing focusable.
     this.containerNode.tabIndex = 0
     this.loadAllWidgetsInOrder()
@@ -70,9 +70,9 @@ export default class BaseWidgetPanel extends Control {
 
   /** Creates all frames at once, in order. Each widget appears when it has loaded. */
   loadAllWidgetsInOrder(): void {
-    for (const element of this.shownWidgets) {
+    for (const element of this.visibleWidgets) {
       const frame = this.createFrame(element)
-      takeHanded(frame, {})
+      reapplyOptions(frame, {})
       this.frames.push(frame)
       frame.placeAt(this)
       frame.startup()
@@ -81,13 +81,13 @@ export default class BaseWidgetPanel extends Control {
   }
 
   /** Whether to show each widget's name above it. */
-  protected get tellsNames(): boolean {
-    return this.shownWidgets.length > 1
+  protected get showsLabels(): boolean {
+    return this.visibleWidgets.length > 1
   }
 
   protected async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
     this.#failed.delete(frame)
-    if (this.tellsNames) frame.setLabel(element.label ?? '')
+    if (this.showsLabels) frame.setLabel(element.label ?? '')
     frame.setLoading(new LoadingIndicator())
     let widget: BaseWidget
     try {
@@ -117,7 +117,7 @@ export default class BaseWidgetPanel extends Control {
   }
 
   /** The widgets that aren't hidden in the builder. */
-  protected get shownWidgets(): WidgetElement[] {
+  protected get visibleWidgets(): WidgetElement[] {
     return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
   }
 
@@ -137,7 +137,7 @@ export default class BaseWidgetPanel extends Control {
   setPosition(position: Position, container?: HTMLElement | string): void {
     this.position = position
     if (this.started) this.resize()
-    place(this.domNode, position, container)
+    positionElement(this.domNode, position, container)
     // Hidden until the opening animation shows it.
     if (!this.started && this.openAnimation) this.domNode.style.display = 'none'
   }
@@ -163,12 +163,12 @@ export default class BaseWidgetPanel extends Control {
   }
 
   onOpen(): void {
-    if (this.#wasClosed) this.loadFailed()
+    if (this.#wasClosed) this.retryFailedWidgets()
     this.#wasClosed = false
     this.eachWidget((widget) => this.widgetManager.openWidget(widget))
   }
 
-  private loadFailed(): void {
+  private retryFailedWidgets(): void {
     for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
   }
 

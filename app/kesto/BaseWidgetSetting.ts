@@ -5,9 +5,9 @@ import NumberBox, { type NumberBoxOptions } from 'toolkit/NumberBox'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import type { LiveAppConfig, WidgetElement } from './AppConfig'
 import CheckBox, { type CheckBoxOptions } from './controls/CheckBox'
-import Choice from './controls/Choice'
 import LayerChoice, { type LayerChoiceOptions } from './controls/LayerChoice'
 import RadioBtn from './controls/RadioBtn'
+import RadioGroup from './controls/RadioGroup'
 
 export interface SettingOptions extends Partial<WidgetElement> {
   nls?: Texts
@@ -78,41 +78,45 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
 
   /** Creates a check box at an attach point. By default, its text has the same name. */
   protected checkBox(
-    place: string,
-    text: string & keyof Nls = place,
+    attachPoint: string,
+    text: string & keyof Nls = attachPoint,
     options: CheckBoxOptions = {},
   ): CheckBox {
-    return this.own(new CheckBox({ text: String(this.nls[text]), ...options }, this.attached(place)))
+    return this.own(new CheckBox({ text: String(this.nls[text]), ...options }, this.attached(attachPoint)))
   }
 
   /** Creates a text field at an attach point, labeled with one of the page's texts. `numberBox` does so for numbers. */
   protected textBox(
-    place: string,
+    attachPoint: string,
     text: '' | (string & keyof Nls),
     options: TextBoxOptions = {},
   ): ValidationTextBox {
     return this.own(
-      new ValidationTextBox({ label: String(this.nls[text]), ...options }, this.attached(place)),
+      new ValidationTextBox({ label: String(this.nls[text]), ...options }, this.attached(attachPoint)),
     )
   }
 
-  protected numberBox(place: string, text: string & keyof Nls, options: NumberBoxOptions = {}): NumberBox {
-    return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
+  protected numberBox(
+    attachPoint: string,
+    text: string & keyof Nls,
+    options: NumberBoxOptions = {},
+  ): NumberBox {
+    return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(attachPoint)))
   }
 
   /** Creates a list of the map's layers. Its attach point should be inside the list's label. */
-  protected layerChoice(place: string, options: Omit<LayerChoiceOptions, 'map'> = {}): LayerChoice {
-    return this.own(new LayerChoice({ map: this.map, ...options }, this.attached(place)))
+  protected layerChoice(attachPoint: string, options: Omit<LayerChoiceOptions, 'map'> = {}): LayerChoice {
+    return this.own(new LayerChoice({ map: this.map, ...options }, this.attached(attachPoint)))
   }
 
   /**
    * Creates radio buttons, each before the text in the element at the attach point `${text}Node`. `values` maps values
    * to the names of their texts, or lists values that are names of texts themselves.
    */
-  protected choice<Value extends string>(
+  protected radioGroup<Value extends string>(
     group: string,
     values: Record<Value, string & keyof Nls> | readonly (Value & keyof Nls)[],
-  ): Choice<Value> {
+  ): RadioGroup<Value> {
     const texts = Array.isArray(values) ? values.map((value) => [value, value]) : Object.entries(values)
     const buttons = texts.map(([value, text]) => [
       value,
@@ -120,21 +124,21 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
         choice.value = value
       }),
     ])
-    const choice = new Choice<Value>(new Map(buttons as [Value, RadioBtn][]))
+    const choice = new RadioGroup<Value>(new Map(buttons as [Value, RadioBtn][]))
     return choice
   }
 
   /** Creates a radio button before the text in the element at an attach point. A click on the element selects it. */
   protected radioButton(
-    place: string,
+    attachPoint: string,
     text: string & keyof Nls,
     group: string,
-    choose: () => void,
+    select: () => void,
   ): RadioBtn {
-    const node = this.attached(place)
+    const node = this.attached(attachPoint)
     const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[text]) }))
     button.placeAt(node.querySelector('span')!, 'before')
-    this.listen(node, 'click', choose)
+    this.listen(node, 'click', select)
     return button
   }
 }

@@ -5,7 +5,7 @@ import CSVUtils, { type ExportedLayer } from './CSVUtils'
 import catchDownloads from './export/downloads.fixture'
 import freshPage from './testPage'
 
-const rest = `${inject('services')}/server/rest/services`
+const restUrl = `${inject('services')}/server/rest/services`
 const files = catchDownloads()
 
 beforeEach(() => {
@@ -91,21 +91,21 @@ test.each([
     '2,Park,7,,,x',
     '3,Park,,,,Pocket',
   ],
-])('writes codes, subtypes, and dates in readable form %#', async (options, ...lines) => {
+])('formats codes and dates according to the options %j', async (options, ...lines) => {
   await CSVUtils.exportCSVFromFeatureLayer('layer', layer, { fromClient: true, datas: [], ...options })
   // Two columns with the same title keep their own values.
   expect((await textOf()).trim().split('\r\n')).toEqual(['id,Kind,State,State,Since,size', ...lines])
 })
 
 const cities: ExportedLayer = {
-  url: `${rest}/World/MapServer/0`,
+  url: `${restUrl}/World/MapServer/0`,
   fields: [{ name: 'OBJECTID' }, { name: 'NAME' }],
   getDefinitionExpression: () => 'POPULATION > 20000',
 }
 
 test('exports all records of a layer, or only those that match a filter', async () => {
-  const answer = await fetch(`${cities.url}/query?f=json&returnCountOnly=true&where=POPULATION>20000`)
-  const { count } = await answer.json()
+  const response = await fetch(`${cities.url}/query?f=json&returnCountOnly=true&where=POPULATION>20000`)
+  const { count } = await response.json()
   expect(count).toBeGreaterThan(10_000)
   await CSVUtils.exportCSVFromFeatureLayer('cities', cities)
   const lines = (await textOf()).trim().split('\r\n').slice(1)
@@ -120,7 +120,7 @@ test('a failed export creates no file and shows an error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const failing = CSVUtils.exportCSVFromFeatureLayer('<b>x</b>', {
     ...cities,
-    url: `${rest}/World/MapServer/99`,
+    url: `${restUrl}/World/MapServer/99`,
   })
   await expect(failing).rejects.toThrow('no layer 99')
   expect(files).toHaveLength(0)

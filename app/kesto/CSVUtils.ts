@@ -3,9 +3,9 @@ import type { SubType, ValueFormat } from 'corvane/layers/fieldText'
 import type { CancellablePromise } from 'corvane/request'
 import type TimeExtent from 'corvane/TimeExtent'
 import type Query from 'corvane/tasks/query'
-import codeName, { fieldsToRead } from 'rules/fields/codeName'
-import { type Column, csvHead, csvLines } from './export/csv'
-import runExport, { type Course, inParts, inSilence } from './export/runExport'
+import getCodedValueName, { fieldsToRead } from 'rules/fields/getCodedValueName'
+import { type Column, csvHeader, csvLines } from './export/csv'
+import runExport, { inBatches, type ProgressMonitor, silentMonitor } from './export/runExport'
 import saveFile from './export/saveFile'
 import fieldFormatter from './utils/fieldFormatter'
 import type { FieldInfo } from './utils/fields'
@@ -16,7 +16,7 @@ type Attributes = Record<string, unknown>
 export interface ExportedLayer {
   url?: string | null
   /** False if the layer's features are in the page, even if `url` is set to the file that they came from. */
-  isServed?: boolean
+  hasService?: boolean
   fields?: FieldInfo[] | null
   graphics?: { attributes: Attributes }[]
   getDefinitionExpression?(): string | null | undefined
@@ -47,8 +47,8 @@ export interface ExportOptions {
 const CSVUtils = {
   /** Writes records under the names of the columns. Callers can ignore failures, because the user is notified. */
   exportCSV(filename: string, datas: Attributes[], columns: Column[]): CancellablePromise<void> {
-    return runExport(`${filename}.csv`, (course) =>
-      CSVUtils._write(filename, columns, inParts(datas, course), course),
+    return runExport(`${filename}.csv`, (monitor) =>
+      CSVUtils._write(filename, columns, inBatches(datas, monitor), monitor),
     )
   },
 
@@ -58,10 +58,10 @@ const CSVUtils = {
     layer: ExportedLayer,
     options: ExportOptions = {},
   ): CancellablePromise<void> {
-    return runExport(`${filename}.csv`, (course) => {
-      const { data, outFields } = partsOf(layer, options, course)
-      return CSVUtils._write(filename, outFields, data, course, (records) =>
-        readable(layer, records, outFields, options),
+    return runExport(`${filename}.csv`, (monitor) => {
+      const { data, outFields } = prepareExport(layer, options, monitor)
+      return CSVUtils._write(filename, outFields, data, monitor, (records) =>
+        formatRecords(layer, records, outFields, options),
       )
     })
   },
@@ -90,7 +90,7 @@ const CSVUtils = {
     layer: ExportedLayer,
     options: ExportOptions = {},
   ): Promise<{ data: Attributes[]; outFields: FieldInfo[] }> {
-    const { data, outFields } = partsOf(layer, options, inSilence)
+    const { data, outFields } = prepareExport(layer, options, silentMonitor)
     const all: Attributes[] = []
     for await (const records of data) for (const record of records) all.push(record)
     return { data: all, outFields }
@@ -104,14 +104,14 @@ const CSVUtils = {
     options: ExportOptions = {},
   ): { datas: Attributes[]; columns: string[] } {
     const titles = outFields.map(({ name, alias }) => [alias || name, name] as const)
-    const datas = readable(layer, records, outFields, options).map((record) =>
+    const datas = formatRecords(layer, records, outFields, options).map((record) =>
       Object.fromEntries(titles.map(([title, name]) => [title, record[name]])),
     )
     return { datas, columns: titles.map(([title]) => title) }
   },
 
   async _createCSVStr(datas: Attributes[], columns: Column[]): Promise<string> {
-    return csvHead(columns) + csvLines(columns, datas)
+    return csvHeader(columns) + csvLines(columns, datas)
   },
 
   async _download(fileName: string, ...text: string[]): Promise<void> {
@@ -124,15 +124,15 @@ const CSVUtils = {
     filename: string,
     columns: Column[],
     data: AsyncIterable<Attributes[]>,
-    course: Course,
+    monitor: ProgressMonitor,
     format = (records: Attributes[]) => records,
   ): Promise<void> {
-    const parts = [csvHead(columns)]
+    const parts = [csvHeader(columns)]
     for await (const records of data) {
       parts.push(csvLines(columns, format(records)))
-      course.advance(records.length)
+      monitor.advance(records.length)
     }
-    course.signal.throwIfAborted()
+    monitor.signal.throwIfAborted()
     await CSVUtils._download(`${filename}.csv`, ...parts)
   },
 }
@@ -140,32 +140,32 @@ const CSVUtils = {
 export default CSVUtils
 
 /** The records in batches, and the columns. */
-function partsOf(
+function prepareExport(
   layer: ExportedLayer,
   { datas, fromClient, outFields, filterExpression, query }: ExportOptions,
-  course: Course,
+  monitor: ProgressMonitor,
 ): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
   const columns = (outFields?.length ? outFields : layer.fields) ?? []
-  const isInPage = fromClient || layer.isServed === false || !layer.url
-  const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : null
+  const isInPage = fromClient || layer.hasService === false || !layer.url
+  const localRecords = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : null
   const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
-  const data = known
-    ? inParts(known, course)
-    : readAttributes(layer, { timeExtent: layer._time, ...query, where }, columns, course)
+  const data = localRecords
+    ? inBatches(localRecords, monitor)
+    : readAttributes(layer, { timeExtent: layer._time, ...query, where }, columns, monitor)
   return { data, outFields: columns }
 }
 
 async function* readAttributes(
   layer: ExportedLayer,
-  which: Partial<Query>,
+  baseQuery: Partial<Query>,
   columns: FieldInfo[],
-  course: Course,
+  monitor: ProgressMonitor,
 ) {
   const names = columns.length ? columns.map(({ name }) => name) : ['*']
-  const query = { ...which, outFields: fieldsToRead(names, layer), returnGeometry: false }
-  const pages = readPages(layer.url!, query, course)
+  const query = { ...baseQuery, outFields: fieldsToRead(names, layer), returnGeometry: false }
+  const pages = readPages(layer.url!, query, monitor)
   for await (const { features } of pages) yield attributesOf(features)
-  if (!pages.isWhole) course.lack()
+  if (!pages.isComplete) monitor.reportIncomplete()
 }
 
 function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[] {
@@ -173,24 +173,24 @@ function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[]
 }
 
 /** Records with codes, subtypes, and dates in readable form. */
-export function readable(
+export function formatRecords(
   layer: ExportedLayer,
   records: Attributes[],
   outFields: FieldInfo[],
   options: ExportOptions,
 ): Attributes[] {
-  const formats = outFields.map((field) => formatOf(field, layer, options))
+  const formatters = outFields.map((field) => createFormatter(field, layer, options))
   return records.map((record) =>
     Object.fromEntries(
-      outFields.map(({ name }, index) => [name, formats[index]!(record[name], record)] as const),
+      outFields.map(({ name }, index) => [name, formatters[index]!(record[name], record)] as const),
     ),
   )
 }
 
-type Format = (value: unknown, record: Attributes) => unknown
+type Formatter = (value: unknown, record: Attributes) => unknown
 
 /** Returns a function that formats the values of a field. */
-function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions): Format {
+function createFormatter(field: FieldInfo, layer: ExportedLayer, options: ExportOptions): Formatter {
   const { name, type } = field
   const { typeIdField, types } = layer
   if (type === 'corvaneFieldTypeDate' && options.formatDate) {
@@ -199,5 +199,5 @@ function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions
   }
   // Names that belong to a subtype are always written, even without `formatCodedValue`.
   const fields = options.formatCodedValue ? [field] : []
-  return (value, record) => codeName(record, name, { fields, typeIdField, types }) ?? value
+  return (value, record) => getCodedValueName(record, name, { fields, typeIdField, types }) ?? value
 }

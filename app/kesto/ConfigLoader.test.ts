@@ -5,9 +5,9 @@ import type { AppConfig, WidgetElement } from './AppConfig'
 import ConfigLoader, { type UrlParams } from './ConfigLoader'
 import portalUtils from './portalUtils'
 import AppVersionManager from './shared/AppVersionManager'
+import { makeTestWidget } from './testWidgets.fixture'
 import tokenUtils from './tokenUtils'
-import { trialWidget } from './trialWidgets.fixture'
-import keepPortal from './utils/keepPortal'
+import enforcePortal from './utils/enforcePortal'
 
 const portalUrl = `${inject('services')}/portal`
 const { title } = document
@@ -23,11 +23,13 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function loaderOf(stored: unknown, urlParams: UrlParams = {}, headers = {}): ConfigLoader {
-  const served = { headers: { 'content-type': 'application/json', ...headers } }
+function makeLoader(stored: unknown, urlParams: UrlParams = {}, headers = {}): ConfigLoader {
+  const responseInit = { headers: { 'content-type': 'application/json', ...headers } }
   vi.spyOn(globalThis, 'fetch').mockImplementation((input, options) =>
     input === 'stored.json'
-      ? Promise.resolve(new Response(typeof stored === 'string' ? stored : JSON.stringify(stored), served))
+      ? Promise.resolve(
+          new Response(typeof stored === 'string' ? stored : JSON.stringify(stored), responseInit),
+        )
       : realFetch(input, options),
   )
   return new ConfigLoader({ config: 'stored.json', ...urlParams }, new AppVersionManager())
@@ -42,19 +44,19 @@ test.each([
   `${location.protocol}//${location.host}@other.example/c.json`,
   'data:application/json,{"map":{}}',
   URL.createObjectURL(new Blob(['{"map":{}}'])),
-])('a configuration at %s is refused without a request', async (address) => {
-  const loader = loaderOf({}, { config: address })
+])('a configuration at %s is refused without a request', async (url) => {
+  const loader = makeLoader({}, { config: url })
   await expect(loader.loadConfig()).rejects.toThrow('is on a server that')
   expect(fetch).not.toHaveBeenCalled()
 })
 
 test('a configuration can be loaded from a server that the deployment allows', async () => {
   const config = 'https://named.example/c.json'
-  const loader = loaderOf({}, { config })
-  const asked = vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
+  const loader = makeLoader({}, { config })
+  const fetchSpy = vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
   kestoConfig.configOrigins = ['https://named.example']
   await loader._tryLoadConfig().finally(() => delete kestoConfig.configOrigins)
-  expect(asked).toHaveBeenCalledWith(config, expect.objectContaining({ mode: 'cors' }))
+  expect(fetchSpy).toHaveBeenCalledWith(config, expect.objectContaining({ mode: 'cors' }))
 })
 
 test.each([
@@ -63,12 +65,12 @@ test.each([
   { 'content-type': 'audio/json' },
   { 'content-disposition': 'attachment; filename=c.json' },
 ])("a file that a visitor uploaded isn't accepted as a configuration: %j", async (headers) => {
-  const loader = loaderOf({ map: { itemId: 'a' } }, {}, headers)
+  const loader = makeLoader({ map: { itemId: 'a' } }, {}, headers)
   await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
 
 test("an attachment from a service isn't accepted as a configuration, whatever its type", async () => {
-  const loader = loaderOf({}, { config: 'demo/server/rest/s%65rvices/Any/FeatureServer/0/1/attachments/2' })
+  const loader = makeLoader({}, { config: 'demo/server/rest/s%65rvices/Any/FeatureServer/0/1/attachments/2' })
   vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
   await expect(loader.loadConfig()).rejects.toThrow("isn't an application configuration")
 })
@@ -78,7 +80,7 @@ test.each(['portal/sharing/rest/content/items/any/data', 'portal/%53haring/rest/
   async (file) => {
     const other = 'http://other.example'
     const httpProxy = { useProxy: true, url: '/proxy', rules: [{ urlPrefix: portalUrl, proxyUrl: other }] }
-    const loader = loaderOf({}, { config: file })
+    const loader = makeLoader({}, { config: file })
     const item = { portalUrl: `${other}/portal`, map: { itemId: 'a' }, httpProxy }
     vi.mocked(fetch).mockResolvedValue(Response.json(item))
     const loaded = await loader._tryLoadConfig()
@@ -99,22 +101,22 @@ test.each([
   'http://[',
 ])("a configuration can't send requests through the proxy %j", (proxy) => {
   for (const httpProxy of [{ url: proxy }, { rules: [{ urlPrefix: portalUrl, proxyUrl: proxy }] }])
-    expect(keepPortal({ httpProxy } as AppConfig, portalUrl)).toEqual({ portalUrl })
+    expect(enforcePortal({ httpProxy } as AppConfig, portalUrl)).toEqual({ portalUrl })
 })
 
 test("opening a configuration doesn't create a scene in the portal", async () => {
-  const make = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')
-  await loaderOf({ portalUrl, map: { '3D': true } }).loadConfig()
-  expect(make).not.toHaveBeenCalled()
+  const createScene = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')
+  await makeLoader({ portalUrl, map: { '3D': true } }).loadConfig()
+  expect(createScene).not.toHaveBeenCalled()
 })
 
 test('the error for a damaged configuration includes the line number', async () => {
-  await expect(loaderOf('{\n  "map": {},\n  "title" "Mine"\n}').loadConfig()).rejects.toThrow('line 3 ')
+  await expect(makeLoader('{\n  "map": {},\n  "title" "Mine"\n}').loadConfig()).rejects.toThrow('line 3 ')
 })
 
 test("a configuration without a web map gets the portal's default one, even if the portal is slow", async () => {
   const stored = { title: 'Mine', portalUrl: `${inject('services')}/switch/late:300/portal`, map: {} }
-  const loader = loaderOf(stored, { scale: 'near', level: '7', zoom: '3' })
+  const loader = makeLoader(stored, { scale: 'near', level: '7', zoom: '3' })
   const loaded = await loader.loadConfig()
   expect(loaded.map).toMatchObject({ itemId: expect.stringMatching(/\w/), mapOptions: { zoom: 7 } })
   expect(loaded.map.mapOptions).not.toHaveProperty('scale')
@@ -126,16 +128,19 @@ test("a configuration without a web map gets the portal's default one, even if t
 
 test.each(['error:500', 'status:503', 'html', 'cut'])(
   'loading fails if the portal responds with %s',
-  async (how) => {
-    const loader = loaderOf({ portalUrl: `${inject('services')}/switch/${how}/portal`, map: { itemId: 'a' } })
+  async (failure) => {
+    const loader = makeLoader({
+      portalUrl: `${inject('services')}/switch/${failure}/portal`,
+      map: { itemId: 'a' },
+    })
     await expect(loader.loadConfig()).rejects.toThrow("can't be reached")
   },
 )
 
 test('if the URL also specifies an item, neither a sign-in nor a default map is requested', async () => {
-  const self = vi.spyOn(tokenUtils, 'isWebTierPortal')
-  const loaded = await loaderOf({ portalUrl, isWebTier: true, map: {} }, { id: 'x' }).loadConfig()
-  expect([loaded.map.itemId, self.mock.calls.length]).toEqual([undefined, 0])
+  const webTierSpy = vi.spyOn(tokenUtils, 'isWebTierPortal')
+  const loaded = await makeLoader({ portalUrl, isWebTier: true, map: {} }, { id: 'x' }).loadConfig()
+  expect([loaded.map.itemId, webTierSpy.mock.calls.length]).toEqual([undefined, 0])
 })
 
 test.each([
@@ -156,7 +161,7 @@ test.each([
     const portal = portalUtils.getPortal(portalUrl)!
     vi.spyOn(portal, 'getItemData').mockImplementation(async (id) => structuredClone(items[id]) as never)
     appInfo.isRunInPortal = isRunInPortal
-    const loaded = await loaderOf({ portalUrl, map: {} }, { appid: 'mine' })
+    const loaded = await makeLoader({ portalUrl, map: {} }, { appid: 'mine' })
       .loadConfig()
       .finally(() => (appInfo.isRunInPortal = false))
     expect(loaded).toMatchObject({ title: 'Chosen', map: { itemId: 'world-cities' }, isTemplateApp: true })
@@ -169,9 +174,9 @@ test.each([
 
 test('another web map opens with its own view instead of the configured one', () => {
   const stored = { map: { itemId: 'a', mapOptions: { zoom: 3, lods: [] } } } as unknown as AppConfig
-  loaderOf(stored, { itemid: 'a' })._processUrlParams(stored)
+  makeLoader(stored, { itemid: 'a' })._processUrlParams(stored)
   expect(stored.map.mapOptions).toEqual({ zoom: 3, lods: [] })
-  loaderOf(stored, { itemid: 'b', webmap: 'c', scale: '5000' })._processUrlParams(stored)
+  makeLoader(stored, { itemid: 'b', webmap: 'c', scale: '5000' })._processUrlParams(stored)
   expect(stored.map).toMatchObject({ itemId: 'b', mapOptions: { scale: 5000 } })
 })
 
@@ -179,20 +184,20 @@ test("placeholders for the map's title are replaced with plain text in the appli
   const config = { url: 'https://other.example/?${map.title}' }
   const widgetPool = { widgets: [{ uri: 'widgets/About/Widget', config }] }
   const stored = { title: '${map.title}', subtitle: 'Of ${map.snippet}', portalUrl, map: {}, widgetPool }
-  const loaded = await loaderOf(stored, { itemid: 'demonstration' }).loadConfig()
+  const loaded = await makeLoader(stored, { itemid: 'demonstration' }).loadConfig()
   expect([loaded.title, document.title]).toEqual(['City Map', 'City Map'])
   expect(loaded.widgetPool!.widgets![0]!.config).toEqual(config)
-  expect((await loaderOf(stored, { itemid: 'nowhere' }).loadConfig()).title).toBe('')
+  expect((await makeLoader(stored, { itemid: 'nowhere' }).loadConfig()).title).toBe('')
 
   const [title, snippet] = ['Parks & &lt;a href="/"&gt;roads&lt;/a&gt;', '<b>lakes</b>']
   const getItemById = async () => ({ title, snippet }) as never
   vi.spyOn(portalUtils.getPortal(portalUrl)!, 'getItemById').mockImplementation(getItemById)
-  const strange = await loaderOf(stored, { itemid: 'strange' }).loadConfig()
-  const shown = [
+  const strange = await makeLoader(stored, { itemid: 'strange' }).loadConfig()
+  const expected = [
     'Parks &amp; &amp;lt;a href="/"&amp;gt;roads&amp;lt;/a&amp;gt;',
     'Of &lt;b&gt;lakes&lt;/b&gt;',
   ]
-  expect([strange.title, strange.subtitle]).toEqual(shown)
+  expect([strange.title, strange.subtitle]).toEqual(expected)
   expect(document.title).toBe(title)
 })
 
@@ -204,12 +209,12 @@ test.each([
   [{ map: {}, widgetOnScreen: { groups: [{ widgets: [null] }] } }, false],
   [{ map: {}, theme: 'Blue' }, false],
   [{ map: {}, widgetOnScreen: { widgets: [{}] } }, true],
-])('%j is a valid configuration: %s', (stored, isOne) => {
-  expect(loaderOf({}).checkConfig(stored) === undefined).toBe(isOne)
+])('%j is a valid configuration: %s', (stored, isValid) => {
+  expect(makeLoader({}).checkConfig(stored) === undefined).toBe(isValid)
 })
 
 test('a configuration from a newer version opens with a message to the user', async () => {
-  const loaded = await loaderOf({ pfbVersion: '9.1', portalUrl, map: { itemId: 'a' } }).loadConfig()
+  const loaded = await makeLoader({ pfbVersion: '9.1', portalUrl, map: { itemId: 'a' } }).loadConfig()
   expect(loaded.pfbVersion).toBe('9.1')
   expect(document.querySelector('.kesto-message')?.textContent).toContain('newer version (9.1)')
 })
@@ -218,34 +223,34 @@ test('every element gets a unique ID and keeps it', () => {
   const ids = [undefined, 'a', 'a', 'map', '_1']
   const widgets = ids.map((id) => ({ id, uri: 'widgets/Trial/Widget' }))
   const stored = { map: {}, widgetOnScreen: { widgets }, widgetPool: {} } as AppConfig
-  loaderOf({}).addNeedValues(stored)
-  const given = stored.widgetOnScreen.widgets!.map(({ id }) => id)
-  expect([given[1], given[4], new Set(given).size]).toEqual(['a', '_1', 5])
-  expect(given).not.toContain('map')
-  loaderOf({}).addNeedValues(stored)
-  expect(stored.widgetOnScreen.widgets!.map(({ id }) => id)).toEqual(given)
+  makeLoader({}).addNeedValues(stored)
+  const assignedIds = stored.widgetOnScreen.widgets!.map(({ id }) => id)
+  expect([assignedIds[1], assignedIds[4], new Set(assignedIds).size]).toEqual(['a', '_1', 5])
+  expect(assignedIds).not.toContain('map')
+  makeLoader({}).addNeedValues(stored)
+  expect(stored.widgetOnScreen.widgets!.map(({ id }) => id)).toEqual(assignedIds)
   expect(stored.widgetOnScreen.widgets![0]).toMatchObject({ amdFolder: 'widgets/Trial/', name: 'Trial' })
 })
 
 test("a widget without a manifest doesn't stop the application from loading, and its settings keep their version", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const missing: WidgetElement = { id: 'b', uri: 'widgets/Missing/Widget', version: '1.1', config: { a: 1 } }
-  const widgets = [trialWidget('a', { version: '0.9' }), missing]
-  const loaded = await loaderOf({ portalUrl, map: { itemId: 'a' }, widgetPool: { widgets } }).loadConfig()
+  const widgets = [makeTestWidget('a', { version: '0.9' }), missing]
+  const loaded = await makeLoader({ portalUrl, map: { itemId: 'a' }, widgetPool: { widgets } }).loadConfig()
   expect(loaded.widgetPool.widgets).toMatchObject([{ version: '1.0' }, { version: '1.1', config: { a: 1 } }])
   expect(loaded).not.toHaveProperty('isUpgraded')
 })
 
 test("portal URLs change to the page's scheme, even if they are only paths", () => {
   const stored = { portalUrl: '/portal', map: { portalUrl: '/portal/' } } as AppConfig
-  loaderOf({})._changePortalUrlProtocol(stored, 'https')
+  makeLoader({})._changePortalUrlProtocol(stored, 'https')
   const expected = `https://${location.host}/portal`
   expect([stored.portalUrl, stored.map.portalUrl]).toEqual([expected, expected])
 })
 
 test("each configuration replaces the previous one's proxy settings", () => {
   const { io } = config.defaults
-  const apply = (httpProxy: AppConfig['httpProxy']) => loaderOf({}).processProxy({ httpProxy } as AppConfig)
+  const apply = (httpProxy: AppConfig['httpProxy']) => makeLoader({}).processProxy({ httpProxy } as AppConfig)
   apply({
     useProxy: true,
     alwaysUseProxy: true,
@@ -258,10 +263,10 @@ test("each configuration replaces the previous one's proxy settings", () => {
 })
 
 test("a token is removed from the page's URL once it has signed in its user", async () => {
-  const opened = location.href
+  const originalUrl = location.href
   history.replaceState(history.state, '', '?a=1%20b&token=secret&c#d')
   try {
-    const loader = loaderOf({ map: { itemId: 'a' } }, { token: 'secret' })
+    const loader = makeLoader({ map: { itemId: 'a' } }, { token: 'secret' })
     const register = vi.spyOn(tokenUtils, 'registerToken').mockRejectedValue(new Error('Unknown.'))
     await expect(loader._tryLoadConfig()).rejects.toThrow('Unknown.')
     expect(location.search).toContain('secret')
@@ -269,6 +274,6 @@ test("a token is removed from the page's URL once it has signed in its user", as
     await loader._tryLoadConfig()
     expect(location.search + location.hash).toBe('?a=1%20b&c#d')
   } finally {
-    history.replaceState(history.state, '', opened)
+    history.replaceState(history.state, '', originalUrl)
   }
 })

@@ -19,14 +19,14 @@ import portalUtils from './portalUtils'
 import type AppVersionManager from './shared/AppVersionManager'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
-import keepPortal from './utils/keepPortal'
+import enforcePortal from './utils/enforcePortal'
 import { processWidgetSetting } from './utils/manifest'
 import { deleteMapOptions } from './utils/mapOptions'
-import quoteMap from './utils/quoteMap'
+import replaceMapPlaceholders from './utils/replaceMapPlaceholders'
 import { mergeTemplateAppConfigToAppConfig } from './utils/template'
 import { reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
-import { takeManifest } from './widgetResources'
+import { applyManifest } from './widgetResources'
 
 export type UrlParams = Record<string, string | string[] | undefined>
 
@@ -36,7 +36,7 @@ export class Redirect extends Error {}
 let instance: ConfigLoader | undefined
 
 /** The configuration file next to the page. */
-const ownConfig = 'config.json'
+const defaultConfigFile = 'config.json'
 
 /** Loads the configuration that the URL specifies, and completes it with what the portal and the widgets provide. */
 export default class ConfigLoader {
@@ -47,7 +47,7 @@ export default class ConfigLoader {
   loaded = false
   widgetManager = WidgetManager.getInstance()
   /** The URL that the page was opened with, including a token if it had one. */
-  private openedAt = location.href
+  private initialUrl = location.href
 
   static getInstance(urlParams?: UrlParams, options?: { versionManager: AppVersionManager }): ConfigLoader {
     return (instance ??= new ConfigLoader(urlParams ?? {}, options!.versionManager))
@@ -70,60 +70,60 @@ export default class ConfigLoader {
 
   async loadConfig(): Promise<AppConfig> {
     console.time('Load Config')
-    let loaded = await this._tryLoadConfig()
-    const problem = this.checkConfig(loaded)
+    let appConfig = await this._tryLoadConfig()
+    const problem = this.checkConfig(appConfig)
     if (problem) throw new Error(problem)
-    this.rawAppConfig = reCreateObject(loaded)
+    this.rawAppConfig = reCreateObject(appConfig)
     AppStateManager.getInstance(this.urlParams as Record<string, string>).setRawAppConfig(this.rawAppConfig)
-    loaded = this._processAfterTryLoad(this._upgradeAppConfig(loaded))
+    appConfig = this._processAfterTryLoad(this._upgradeAppConfig(appConfig))
 
     if (this.parameter('id')) {
-      this.appConfig = loaded
-      return this.complete(loaded, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
+      this.appConfig = appConfig
+      return this.complete(appConfig, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
     }
-    if (!loaded.portalUrl && isWithoutMap(loaded)) loaded.portalUrl = await this.findPortal()
-    this.usePortal(loaded.portalUrl)
-    await this._proesssWebTierAndSignin(loaded)
-    loaded = this._processAfterTryLoad(await this.applyTemplate(loaded))
-    this.appConfig = loaded
-    await this.findMap(loaded)
-    return this.complete(loaded)
+    if (!appConfig.portalUrl && isWithoutMap(appConfig)) appConfig.portalUrl = await this.findPortal()
+    this.usePortal(appConfig.portalUrl)
+    await this._proesssWebTierAndSignin(appConfig)
+    appConfig = this._processAfterTryLoad(await this.applyTemplate(appConfig))
+    this.appConfig = appConfig
+    await this.addDefaultMap(appConfig)
+    return this.complete(appConfig)
   }
 
   /**
-   * Prepares a configuration for a host that sends whole ones. `complete` is the one to send. `stored` is the given
-   * one, upgraded to the current version but without anything that the page adds.
+   * Prepares a configuration for the builder, which sends it to the application as a whole. `complete` is what to send.
+   * `stored` is the given configuration, upgraded to the current version, but without anything that the page adds.
    */
-  async prepare(given: AppConfig): Promise<{ stored: AppConfig; complete: AppConfig }> {
-    const problem = this.checkConfig(given)
+  async prepare(appConfig: AppConfig): Promise<{ stored: AppConfig; complete: AppConfig }> {
+    const problem = this.checkConfig(appConfig)
     if (problem) throw new Error(problem)
-    const complete = this.upgrade(reCreateObject(given))
+    const complete = this.upgrade(reCreateObject(appConfig))
     const { oldPfbVersion: _before, isUpgraded: _flag, ...stored } = reCreateObject(complete)
     complete.portalUrl ??= await this.findPortal()
     this.usePortal(complete.portalUrl)
     this.addNeedValues(complete)
-    await Promise.all([this.askPortal(complete), this.loadWidgetsManifest(complete)])
+    await Promise.all([this.applyPortalDefaults(complete), this.loadWidgetsManifest(complete)])
     await this._upgradeAllWidgetsConfig(complete)
     // Show this message last: the error of a failed start would cover it.
-    this.tellOfNewer(given)
+    this.warnIfNewer(appConfig)
     return { stored, complete }
   }
 
   /** Gets whatever the configuration doesn't specify from its portal. */
-  private async askPortal(loaded: AppConfig): Promise<void> {
-    this.portalSelf = await readPortal(loaded.portalUrl!)
-    loaded.geometryService ||= this.portalSelf.helperServices?.['geometry']?.url
-    await this.findMap(loaded)
+  private async applyPortalDefaults(appConfig: AppConfig): Promise<void> {
+    this.portalSelf = await readPortal(appConfig.portalUrl!)
+    appConfig.geometryService ||= this.portalSelf.helperServices?.['geometry']?.url
+    await this.addDefaultMap(appConfig)
   }
 
-  private async complete(loaded: AppConfig, titleSuffix = ''): Promise<AppConfig> {
-    this.expectMap(loaded)
-    await this.quoteMap(loaded)
-    await this.loadWidgetsManifest(loaded)
-    if (loaded._appData) await this.mergeTemplate(loaded)
-    await this._upgradeAllWidgetsConfig(loaded)
+  private async complete(appConfig: AppConfig, titleSuffix = ''): Promise<AppConfig> {
+    this.preloadMapItem(appConfig)
+    await this.replacePlaceholders(appConfig)
+    await this.loadWidgetsManifest(appConfig)
+    if (appConfig._appData) await this.mergeTemplate(appConfig)
+    await this._upgradeAllWidgetsConfig(appConfig)
     this.loaded = true
-    if (loaded.title) document.title = stripHTML(loaded.title) + titleSuffix
+    if (appConfig.title) document.title = stripHTML(appConfig.title) + titleSuffix
     return this.getAppConfig()
   }
 
@@ -137,25 +137,25 @@ export default class ConfigLoader {
    */
   async _tryLoadConfig(): Promise<AppConfig> {
     if (this.parameter('id') === 'stemapp') {
-      this.urlParams['config'] = ownConfig
+      this.urlParams['config'] = defaultConfigFile
       delete this.urlParams['id']
     }
     const file = this.parameter('config')
     const id = this.parameter('id')
     if (!file && id) return this.loadFromItem(id)
-    this.configFile = file ?? ownConfig
+    this.configFile = file ?? defaultConfigFile
     // Anyone can create such a URL, and the file that it points to decides where requests and tokens go.
-    if (file) checkPlace(file)
-    const read = await readConfig(this.configFile, !!file)
-    const loaded = keepPortal(read, file && portalOf(file))
-    this.usePortal(loaded.portalUrl)
+    if (file) checkOrigin(file)
+    const stored = await readConfig(this.configFile, !!file)
+    const appConfig = enforcePortal(stored, file && portalOf(file))
+    this.usePortal(appConfig.portalUrl)
     const token = this.parameter('token')
-    if (token) await this.takeToken(token)
-    return loaded
+    if (token) await this.signInWithToken(token)
+    return appConfig
   }
 
   /** Signs in with the token, and removes it from the URL. There, it would get into links and survive signing out. */
-  private async takeToken(token: string): Promise<void> {
+  private async signInWithToken(token: string): Promise<void> {
     await tokenUtils.registerToken(token)
     // Don't use the token again. If its user is denied access, trying again should ask for another sign-in.
     delete this.urlParams['token']
@@ -163,9 +163,9 @@ export default class ConfigLoader {
     const others = search
       .slice(1)
       .split('&')
-      .filter((one) => decode(one.split('=')[0]!) !== 'token')
-    const rest = others.length ? `?${others.join('&')}` : ''
-    history.replaceState(history.state, '', pathname + rest + hash)
+      .filter((pair) => decode(pair.split('=')[0]!) !== 'token')
+    const query = others.length ? `?${others.join('&')}` : ''
+    history.replaceState(history.state, '', pathname + query + hash)
   }
 
   private async loadFromItem(id: string): Promise<AppConfig> {
@@ -173,64 +173,65 @@ export default class ConfigLoader {
     const portalUrl = portalUrlUtils.getPortalUrlFromLocation()
     this.usePortal(portalUrl)
     const token = this.parameter('token')
-    if (token) await this.takeToken(token).catch((error) => this.showError(error))
-    const [self, own] = await Promise.all([readPortal(portalUrl), this.readOwn()])
+    if (token) await this.signInWithToken(token).catch((error) => this.showError(error))
+    const [self, defaultConfig] = await Promise.all([readPortal(portalUrl), this.readDefaultConfig()])
     this.portalSelf = self
-    if (self.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
+    if (self.allSSL && location.protocol === 'http:') redirectToHttps(this.initialUrl)
     // Private items can only be read once the portal knows the user.
-    await this._processSignIn(portalUrl, false, own?.appId)
+    await this._processSignIn(portalUrl, false, defaultConfig?.appId)
     const item = await this._getAppConfigFromAppId(portalUrl, id)
-    const stored = keepPortal(item, portalUrlUtils.getStandardPortalUrl(portalUrl))
+    const stored = enforcePortal(item, portalUrlUtils.getStandardPortalUrl(portalUrl))
     return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
   }
 
   /** Why a configuration can't be used, or undefined if it can. */
-  checkConfig(loaded: unknown): string | undefined {
+  checkConfig(appConfig: unknown): string | undefined {
     const texts = kestoNls.configLoader
-    if (!isRecord(loaded)) return texts['notAConfig']
-    const { map, theme = {}, widgetOnScreen = {}, widgetPool = {} } = loaded as Partial<AppConfig>
+    if (!isRecord(appConfig)) return texts['notAConfig']
+    const { map, theme = {}, widgetOnScreen = {}, widgetPool = {} } = appConfig as Partial<AppConfig>
     if (!map) return texts['noMap']
-    const isSound = isRecord(map) && isRecord(theme) && isSection(widgetOnScreen) && isSection(widgetPool)
-    return isSound ? undefined : texts['notAConfig']
+    const isValid = isRecord(map) && isRecord(theme) && isSection(widgetOnScreen) && isSection(widgetPool)
+    return isValid ? undefined : texts['notAConfig']
   }
 
-  _upgradeAppConfig(loaded: AppConfig): AppConfig {
-    this.tellOfNewer(loaded)
-    return this.upgrade(loaded)
+  _upgradeAppConfig(appConfig: AppConfig): AppConfig {
+    this.warnIfNewer(appConfig)
+    return this.upgrade(appConfig)
   }
 
-  private tellOfNewer({ pfbVersion: stored }: AppConfig): void {
-    if (!stored || this.versionManager.versions.some((entry) => entry.version === stored)) return
+  private warnIfNewer({ pfbVersion: storedVersion }: AppConfig): void {
+    if (!storedVersion || this.versionManager.versions.some((entry) => entry.version === storedVersion))
+      return
     const text = kestoNls.configLoader.newerVersion
-    new Message({ text: text.replace('${version}', String(stored)) })
+    new Message({ text: text.replace('${version}', String(storedVersion)) })
   }
 
-  private upgrade(loaded: AppConfig): AppConfig {
-    const stored = loaded.pfbVersion
+  private upgrade(appConfig: AppConfig): AppConfig {
+    const storedVersion = appConfig.pfbVersion
     const manager = this.versionManager
-    if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
-    const upgraded = manager.upgrade(reCreateObject(loaded), stored, pfbVersion)
-    Object.assign(upgraded, { pfbVersion, oldPfbVersion: stored, isUpgraded: true })
+    if (manager.getVersionIndex(storedVersion) === manager.getVersionIndex(pfbVersion)) return appConfig
+    const upgraded = manager.upgrade(reCreateObject(appConfig), storedVersion, pfbVersion)
+    Object.assign(upgraded, { pfbVersion, oldPfbVersion: storedVersion, isUpgraded: true })
     return upgraded
   }
 
   /** Runs after the upgrade, and again after `applyTemplate`. The second run changes nothing that is already set. */
-  _processAfterTryLoad(loaded: AppConfig): AppConfig {
-    this._processUrlParams(loaded)
-    this.processProxy(loaded)
-    this.addNeedValues(loaded)
-    return loaded
+  _processAfterTryLoad(appConfig: AppConfig): AppConfig {
+    this._processUrlParams(appConfig)
+    this.processProxy(appConfig)
+    this.addNeedValues(appConfig)
+    return appConfig
   }
 
-  _processUrlParams(loaded: AppConfig): void {
-    const { map } = loaded
+  _processUrlParams(appConfig: AppConfig): void {
+    const { map } = appConfig
     const itemId = this.parameter('itemid') ?? this.parameter('webmap')
     if (itemId && itemId !== map.itemId) {
       if (map.mapOptions) deleteMapOptions(map.mapOptions)
       map.itemId = itemId
     }
     const mode = this.parameter('mode')
-    if (mode === 'config' || mode === 'preview') loaded.mode = mode
+    if (mode === 'config' || mode === 'preview') appConfig.mode = mode
     map.mapOptions ??= {}
     const scale = toNumber(this.parameter('scale'))
     if (scale !== undefined) map.mapOptions.scale = scale
@@ -250,30 +251,30 @@ export default class ConfigLoader {
   }
 
   /** Gives all elements unique IDs, because lookups need them, and adds the widgets' folders. */
-  addNeedValues(loaded: AppConfig): void {
-    const taken = new Set<string>(['map'])
-    const nameless: { id: string }[] = []
-    shared.visitElement(loaded, (element) => {
-      if (element.id && !taken.has(element.id)) taken.add(element.id)
-      else nameless.push(element)
+  addNeedValues(appConfig: AppConfig): void {
+    const usedIds = new Set<string>(['map'])
+    const elementsWithoutId: { id: string }[] = []
+    shared.visitElement(appConfig, (element) => {
+      if (element.id && !usedIds.has(element.id)) usedIds.add(element.id)
+      else elementsWithoutId.push(element)
     })
     let next = 0
-    for (const element of nameless) {
+    for (const element of elementsWithoutId) {
       do next++
-      while (taken.has(`_${next}`))
+      while (usedIds.has(`_${next}`))
       element.id = `_${next}`
-      taken.add(element.id)
+      usedIds.add(element.id)
     }
-    shared.visitElement(loaded, (element) => {
+    shared.visitElement(appConfig, (element) => {
       if (element.uri) processWidgetSetting(element as WidgetElement)
     })
   }
 
-  async _proesssWebTierAndSignin(loaded: AppConfig): Promise<void> {
-    if (!loaded.portalUrl) return
-    this.portalSelf = await readPortal(loaded.portalUrl)
-    const isWebTier = await this._processWebTier(loaded)
-    await this._processSignIn(loaded.portalUrl, isWebTier)
+  async _proesssWebTierAndSignin(appConfig: AppConfig): Promise<void> {
+    if (!appConfig.portalUrl) return
+    this.portalSelf = await readPortal(appConfig.portalUrl)
+    const isWebTier = await this._processWebTier(appConfig)
+    await this._processSignIn(appConfig.portalUrl, isWebTier)
   }
 
   async _processWebTier({ isWebTier, portalUrl = '' }: AppConfig): Promise<boolean> {
@@ -282,7 +283,7 @@ export default class ConfigLoader {
     await tokenUtils.isWebTierPortal(portalUrl)
     const credential = tokenUtils.getPortalCredential(portalUrl)
     if (credential?.ssl && location.protocol === 'http:' && !tokenUtils.isInConfigOrPreviewWindow())
-      redirectToHttps(this.openedAt)
+      redirectToHttps(this.initialUrl)
     return true
   }
 
@@ -295,7 +296,7 @@ export default class ConfigLoader {
     const isFramed = tokenUtils.isInBuilderWindow() || tokenUtils.isInConfigOrPreviewWindow()
     if (!isFramed && this.portalSelf?.supportsOAuth && appId && !isWebTier)
       tokenUtils.registerOAuthInfo(portalUrl, appId)
-    if (IdentityManager.findOAuthInfo(server)) tokenUtils.recogniseUser(portalUrl)
+    if (IdentityManager.findOAuthInfo(server)) tokenUtils.recognizeUser(portalUrl)
     else await IdentityManager.checkSignInStatus(server).catch(() => undefined)
     if (appInfo.isRunInPortal) return
     tokenUtils.kvGetCredentialFromCookie(portalUrlUtils.getStandardPortalUrl(portalUrl))
@@ -303,73 +304,79 @@ export default class ConfigLoader {
   }
 
   /** On the online portal, the portal in the page's URL replaces the one in the configuration. */
-  _tryUpdateAppConfigByLocationUrl(loaded: AppConfig): AppConfig {
+  _tryUpdateAppConfigByLocationUrl(appConfig: AppConfig): AppConfig {
     const file = this.parameter('config') ?? ''
-    if (file.includes('/sharing/rest/content/items/') && portalUrlUtils.isOnline(file)) return loaded
-    const here = portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
-    if (!portalUrlUtils.isOnline(here)) {
-      loaded.portalUrl ??= here
-      return loaded
+    if (file.includes('/sharing/rest/content/items/') && portalUrlUtils.isOnline(file)) return appConfig
+    const currentPortalUrl = portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
+    if (!portalUrlUtils.isOnline(currentPortalUrl)) {
+      appConfig.portalUrl ??= currentPortalUrl
+      return appConfig
     }
-    const portalUrl = portalUrlUtils.updateUrlProtocolByOtherUrl(here, loaded.portalUrl ?? here)
+    const portalUrl = portalUrlUtils.updateUrlProtocolByOtherUrl(
+      currentPortalUrl,
+      appConfig.portalUrl ?? currentPortalUrl,
+    )
     if (
-      loaded.map.portalUrl &&
-      portalUrlUtils.isSamePortalUrl(loaded.map.portalUrl, loaded.portalUrl ?? '')
+      appConfig.map.portalUrl &&
+      portalUrlUtils.isSamePortalUrl(appConfig.map.portalUrl, appConfig.portalUrl ?? '')
     ) {
-      loaded.map.portalUrl = portalUrl
+      appConfig.map.portalUrl = portalUrl
     }
-    loaded.portalUrl = portalUrl
-    if (loaded.httpProxy?.url) loaded.httpProxy.url = portalUrlUtils.getPortalProxyUrl(portalUrl)
-    return loaded
+    appConfig.portalUrl = portalUrl
+    if (appConfig.httpProxy?.url) appConfig.httpProxy.url = portalUrlUtils.getPortalProxyUrl(portalUrl)
+    return appConfig
   }
 
-  async _processInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
-    const { portalUrl = '' } = loaded
+  async _processInPortalAppProtocol(appConfig: AppConfig): Promise<AppConfig> {
+    const { portalUrl = '' } = appConfig
     const self = await readPortal(portalUrl)
     const needsHttps = self.access === 'private' ? /^https:/i.test(portalUrl) : !!self.allSSL
-    if (location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
-    else if (needsHttps) redirectToHttps(this.openedAt)
-    else this._changePortalUrlProtocol(loaded, 'http')
-    return loaded
+    if (location.protocol === 'https:') this._changePortalUrlProtocol(appConfig, 'https')
+    else if (needsHttps) redirectToHttps(this.initialUrl)
+    else this._changePortalUrlProtocol(appConfig, 'http')
+    return appConfig
   }
 
-  async _processNotInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
-    if (!loaded.portalUrl) return loaded
-    const self = await readPortal(loaded.portalUrl)
-    if (self.allSSL || location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
-    const isSecure = /^https:/i.test(loaded.portalUrl)
+  async _processNotInPortalAppProtocol(appConfig: AppConfig): Promise<AppConfig> {
+    if (!appConfig.portalUrl) return appConfig
+    const self = await readPortal(appConfig.portalUrl)
+    if (self.allSSL || location.protocol === 'https:') this._changePortalUrlProtocol(appConfig, 'https')
+    const isSecure = /^https:/i.test(appConfig.portalUrl)
     if (isSecure && location.protocol !== 'https:' && !tokenUtils.isInConfigOrPreviewWindow())
-      redirectToHttps(this.openedAt)
-    return loaded
+      redirectToHttps(this.initialUrl)
+    return appConfig
   }
 
-  _changePortalUrlProtocol(loaded: AppConfig, scheme: 'http' | 'https'): void {
-    const set = scheme === 'https' ? portalUrlUtils.setHttpsProtocol : portalUrlUtils.setHttpProtocol
-    const { map, portalUrl = '' } = loaded
+  _changePortalUrlProtocol(appConfig: AppConfig, scheme: 'http' | 'https'): void {
+    const setProtocol = scheme === 'https' ? portalUrlUtils.setHttpsProtocol : portalUrlUtils.setHttpProtocol
+    const { map, portalUrl = '' } = appConfig
     // Configurations may contain only a path. Expand it, because only a full URL has a scheme to change.
-    const change = (address: string) => set(portalUrlUtils.getStandardPortalUrl(address))
+    const change = (url: string) => setProtocol(portalUrlUtils.getStandardPortalUrl(url))
     if (map.portalUrl && portalUrlUtils.isSamePortalUrl(map.portalUrl, portalUrl))
       map.portalUrl = change(map.portalUrl)
-    if (portalUrl) loaded.portalUrl = change(portalUrl)
+    if (portalUrl) appConfig.portalUrl = change(portalUrl)
   }
 
-  private async applyTemplate(loaded: AppConfig): Promise<AppConfig> {
+  private async applyTemplate(appConfig: AppConfig): Promise<AppConfig> {
     const appId = this.parameter('appid')
     if (appId && appInfo.isRunInPortal) {
-      const template = await this._getAppConfigFromTemplateAppId(loaded.portalUrl ?? '', appId)
-      const own = keepPortal(template, loaded.portalUrl)
-      return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(own))
+      const template = await this._getAppConfigFromTemplateAppId(appConfig.portalUrl ?? '', appId)
+      const safeConfig = enforcePortal(template, appConfig.portalUrl)
+      return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(safeConfig))
     }
-    const result = await this._processNotInPortalAppProtocol(loaded)
+    const result = await this._processNotInPortalAppProtocol(appConfig)
     if (!appId) return result
     const { portalUrl = '' } = result
     const [appData, templateData] = await this._getAppDataAddTemplateDataFromTemplateAppId(portalUrl, appId)
-    const own = appData['appConfig'] as AppConfig | undefined
-    return Object.assign(own ? keepPortal(this._upgradeAppConfig(own), portalUrl) : result, {
-      _appData: appData,
-      templateConfig: templateData,
-      isTemplateApp: true,
-    })
+    const embeddedConfig = appData['appConfig'] as AppConfig | undefined
+    return Object.assign(
+      embeddedConfig ? enforcePortal(this._upgradeAppConfig(embeddedConfig), portalUrl) : result,
+      {
+        _appData: appData,
+        templateConfig: templateData,
+        isTemplateApp: true,
+      },
+    )
   }
 
   async _getAppConfigFromTemplateAppId(portalUrl: string, templateAppId: string): Promise<AppConfig> {
@@ -378,9 +385,9 @@ export default class ConfigLoader {
       this._getAppConfigFromAppId(portalUrl, appId),
       portalUtils.getPortal(portalUrl)!.getItemData(String(data['source'])),
     ])
-    const own = data['appConfig'] as AppConfig | undefined
+    const embeddedConfig = data['appConfig'] as AppConfig | undefined
     delete data['appConfig']
-    return Object.assign(this._upgradeAppConfig(own ?? stored), {
+    return Object.assign(this._upgradeAppConfig(embeddedConfig ?? stored), {
       _appData: data,
       templateConfig,
       isTemplateApp: true,
@@ -405,20 +412,22 @@ export default class ConfigLoader {
     return portalUtils.getPortal(portalUrl)!.getItemData<AppConfig>(appId)
   }
 
-  /** The portal for a configuration without one: that of the page's own file, or else the one that hosts the page. */
+  /** Finds the portal for a configuration without one: from the page's own file, or else from the page's URL. */
   private async findPortal(): Promise<string> {
-    return (await this.readOwn())?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
+    return (await this.readDefaultConfig())?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
   }
 
   /** Reads the configuration file next to the page, unless that is the one being opened. */
-  private async readOwn(): Promise<AppConfig | undefined> {
-    return this.configFile === ownConfig ? undefined : readConfig(ownConfig).catch(() => undefined)
+  private async readDefaultConfig(): Promise<AppConfig | undefined> {
+    return this.configFile === defaultConfigFile
+      ? undefined
+      : readConfig(defaultConfigFile).catch(() => undefined)
   }
 
-  private async findMap(loaded: AppConfig): Promise<void> {
-    const { map, portalUrl } = loaded
-    if (!portalUrl || !isWithoutMap(loaded)) return
-    // If a portal has no scene, this would create one. Opening a configuration must not change anything.
+  private async addDefaultMap(appConfig: AppConfig): Promise<void> {
+    const { map, portalUrl } = appConfig
+    if (!portalUrl || !isWithoutMap(appConfig)) return
+    // `getDefaultWebScene` creates a missing scene, but opening a configuration must not change the portal.
     if (map['3D'] && !globalThis.isBuilder) return
     map.itemId = await (map['3D']
       ? portalUtils.getDefaultWebScene(portalUrl)
@@ -427,53 +436,53 @@ export default class ConfigLoader {
   }
 
   /** Requests the web map's item early: the map is created only after the manifests have loaded. */
-  private expectMap({ map, portalUrl, _appData }: AppConfig): void {
-    const isOwn = !!portalUrl && (map.portalUrl ?? portalUrl) === portalUrl
-    if (map.itemId && isOwn && !map['3D'] && !_appData && !globalThis.isBuilder)
-      orluneUtils.expectItem(map.itemId)
+  private preloadMapItem({ map, portalUrl, _appData }: AppConfig): void {
+    const isInSamePortal = !!portalUrl && (map.portalUrl ?? portalUrl) === portalUrl
+    if (map.itemId && isInSamePortal && !map['3D'] && !_appData && !globalThis.isBuilder)
+      orluneUtils.preloadItem(map.itemId)
   }
 
   /**
    * Replaces placeholders for the web map's title and the like in the application's titles. Widgets do this themselves.
    */
-  private async quoteMap(loaded: AppConfig): Promise<void> {
-    const { map, portalUrl = '' } = loaded
-    const quoting = (['title', 'subtitle'] as const).filter((key) => loaded[key]?.includes('${map.'))
-    if (!quoting.length) return
+  private async replacePlaceholders(appConfig: AppConfig): Promise<void> {
+    const { map, portalUrl = '' } = appConfig
+    const keys = (['title', 'subtitle'] as const).filter((key) => appConfig[key]?.includes('${map.'))
+    if (!keys.length) return
     const portal = portalUtils.getPortal(map.portalUrl ?? portalUrl)
     // If the item can't be loaded, the map reports why.
     const item = map.itemId ? await portal?.getItemById(map.itemId).catch(() => undefined) : undefined
-    for (const key of quoting) {
-      const words = showMarkup(make('div'), loaded[key])
-      quoteMap(words, item)
-      loaded[key] = words.innerHTML
+    for (const key of keys) {
+      const container = showMarkup(make('div'), appConfig[key])
+      replaceMapPlaceholders(container, item)
+      appConfig[key] = container.innerHTML
     }
   }
 
-  private async mergeTemplate(loaded: AppConfig): Promise<void> {
-    const { portalUrl, _appData } = loaded
+  private async mergeTemplate(appConfig: AppConfig): Promise<void> {
+    const { portalUrl, _appData } = appConfig
     const values = _appData!['values'] as { webmap?: string } | undefined
     const item = values?.webmap
-      ? await portalUtils.getPortal(loaded.map.portalUrl ?? portalUrl ?? '')!.getItemById(values.webmap)
+      ? await portalUtils.getPortal(appConfig.map.portalUrl ?? portalUrl ?? '')!.getItemById(values.webmap)
       : undefined
-    keepPortal(mergeTemplateAppConfigToAppConfig(loaded, _appData!, item), portalUrl)
+    enforcePortal(mergeTemplateAppConfigToAppConfig(appConfig, _appData!, item), portalUrl)
   }
 
   /**
-   * Loads the manifests of all widgets. Failures are logged, and slow ones are skipped after `patience` milliseconds.
+   * Loads the manifests of all widgets. Failures are logged, and slow ones are skipped after `timeout` milliseconds.
    */
-  async loadWidgetsManifest(loaded: AppConfig, patience = kestoConfig.timeout): Promise<AppConfig> {
+  async loadWidgetsManifest(appConfig: AppConfig, timeout = kestoConfig.timeout): Promise<AppConfig> {
     // The build merges all manifests into one file. An application can opt out of using it.
-    const isMerged = loaded._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
+    const isMerged = appConfig._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
     let merged: Promise<Record<string, Manifest>> | undefined
     const loads: Promise<unknown>[] = []
-    shared.visitElement(loaded, (element) => {
+    shared.visitElement(appConfig, (element) => {
       if (!element.uri || element.widgets || element.manifest) return
       merged ??= isMerged ? this._loadMergedWidgetManifests() : Promise.resolve({})
       loads.push(this.loadManifest(element as WidgetElement, merged).catch((error) => console.error(error)))
     })
-    await settleWithin(patience, loads)
-    return loaded
+    await settleWithin(timeout, loads)
+    return appConfig
   }
 
   /** Widgets that the merged file doesn't contain, such as those added later, have their own manifest. */
@@ -482,7 +491,7 @@ export default class ConfigLoader {
     merged: Promise<Record<string, Manifest>>,
   ): Promise<unknown> {
     const manifest = (await merged)[widget.uri!]
-    return manifest ? takeManifest(widget, manifest) : this.widgetManager.loadWidgetManifest(widget)
+    return manifest ? applyManifest(widget, manifest) : this.widgetManager.loadWidgetManifest(widget)
   }
 
   async _loadMergedWidgetManifests(): Promise<Record<string, Manifest>> {
@@ -494,11 +503,11 @@ export default class ConfigLoader {
     }
   }
 
-  async _upgradeAllWidgetsConfig(loaded: AppConfig): Promise<void> {
-    if (!loaded.isUpgraded) return
-    delete loaded.isUpgraded
+  async _upgradeAllWidgetsConfig(appConfig: AppConfig): Promise<void> {
+    if (!appConfig.isUpgraded) return
+    delete appConfig.isUpgraded
     const upgrades: Promise<unknown>[] = []
-    shared.visitElement(loaded, (element) => {
+    shared.visitElement(appConfig, (element) => {
       if (!element.uri) return
       const widget = element as WidgetElement
       if (widget.config) {
@@ -539,38 +548,39 @@ function portalOf(file: string): string | undefined {
 }
 
 /** Throws unless a file that the URL specifies is on the page's own server, or on one that the deployment allows. */
-function checkPlace(file: string): void {
+function checkOrigin(file: string): void {
   const { protocol, origin } = new URL(file, document.baseURI)
-  const isKnown = isSameOrigin(file) || kestoConfig.configOrigins?.includes(origin)
-  if (!/^https?:$/.test(protocol) || !isKnown)
+  const isAllowed = isSameOrigin(file) || kestoConfig.configOrigins?.includes(origin)
+  if (!/^https?:$/.test(protocol) || !isAllowed)
     throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
 }
 
 /** Whether a file is meant as a configuration. Services may serve files that visitors uploaded, as any type. */
-function isMeant(file: string, headers: Headers): boolean {
-  const isStored = /\/rest\/+services\//i.test(decode(new URL(file, document.baseURI).pathname))
-  const isAttached = /^\s*attachment/i.test(headers.get('content-disposition') ?? '')
+function isConfigFile(file: string, headers: Headers): boolean {
+  const isFromService = /\/rest\/+services\//i.test(decode(new URL(file, document.baseURI).pathname))
+  const isAttachment = /^\s*attachment/i.test(headers.get('content-disposition') ?? '')
   const isJSON = /^\s*application\/json\s*(;|$)/i.test(headers.get('content-type') ?? '')
-  return isJSON && !isStored && !isAttached
+  return isJSON && !isFromService && !isAttachment
 }
 
-async function readConfig(address: string, isNamed = false): Promise<AppConfig> {
-  const fail = (key: 'notReadable' | 'notJSON' | 'notAConfig', cause: unknown, line = '') =>
-    new Error(kestoNls.configLoader[key].replace('${file}', () => address).replace('${line}', line), {
+async function readConfig(url: string, isSpecifiedByUrl = false): Promise<AppConfig> {
+  const makeError = (key: 'notReadable' | 'notJSON' | 'notAConfig', cause: unknown, line = '') =>
+    new Error(kestoNls.configLoader[key].replace('${file}', () => url).replace('${line}', line), {
       cause,
     })
-  const { text, headers } = await readFile(address).catch((error) => {
-    throw fail('notReadable', error)
+  const { text, headers } = await readFile(url).catch((error) => {
+    throw makeError('notReadable', error)
   })
-  if (isNamed && !isMeant(address, headers)) throw fail('notAConfig', 'It is served as something else.')
+  if (isSpecifiedByUrl && !isConfigFile(url, headers))
+    throw makeError('notAConfig', 'It is served as something else.')
   let stored: AppConfig & { error?: unknown }
   try {
     stored = JSON.parse(text)
   } catch (error) {
-    throw fail('notJSON', error, String(lineOfJSONError(text)))
+    throw makeError('notJSON', error, String(lineOfJSONError(text)))
   }
   // This is how a portal refuses an item.
-  if (stored?.error) throw fail('notReadable', stored.error)
+  if (stored?.error) throw makeError('notReadable', stored.error)
   return stored
 }
 
@@ -596,8 +606,8 @@ function toNumber(text: string | undefined): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-function redirectToHttps(address: string): never {
+function redirectToHttps(url: string): never {
   console.info('redirect from http to https')
-  location.replace(portalUrlUtils.setHttpsProtocol(address))
+  location.replace(portalUrlUtils.setHttpsProtocol(url))
   throw new Redirect()
 }

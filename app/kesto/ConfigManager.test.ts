@@ -1,9 +1,9 @@
 import topic from 'toolkit/topic'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppConfig, GroupElement, LiveAppConfig, WidgetElement } from './AppConfig'
-import ConfigManager, { type ChosenTheme } from './ConfigManager'
+import ConfigManager, { type SelectedTheme } from './ConfigManager'
 import freshPage from './testPage'
-import { trialWidget } from './trialWidgets.fixture'
+import { makeTestWidget } from './testWidgets.fixture'
 
 const manager = ConfigManager.getInstance({ mode: 'config' })
 const published: { reason: string; config: LiveAppConfig }[] = []
@@ -16,9 +16,9 @@ const ids = (elements: { id: string }[] = []) => elements.map(({ id }) => id)
 /**
  * A configuration as the builder's host sends it: with complete elements, but nothing that a running application adds.
  */
-function stored(): AppConfig {
-  const widget = (id: string, more: Partial<WidgetElement> = {}) => ({
-    ...trialWidget(id, { gid: undefined, ...more }),
+function makeConfig(): AppConfig {
+  const widget = (id: string, overrides: Partial<WidgetElement> = {}) => ({
+    ...makeTestWidget(id, { gid: undefined, ...overrides }),
     label: id,
   })
   return {
@@ -41,13 +41,13 @@ beforeEach(() => {
   vi.spyOn(console, 'info').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
   freshPage()
-  send('setAppConfig', stored())
+  send('setAppConfig', makeConfig())
   published.length = 0
 })
 
 test('in the builder, nothing is loaded, and each configuration that is sent replaces the previous one', () => {
   expect(manager.loadConfig()).toBeUndefined()
-  send('setAppConfig', stored())
+  send('setAppConfig', makeConfig())
   expect(published.map(({ reason }) => reason)).toEqual(['resetConfig'])
   expect(published[0]!.config.map.mapOptions).toEqual({})
   const [first, second] = [manager.getAppConfig(), manager.getAppConfig()]
@@ -88,8 +88,8 @@ test("a panel always shares its icon's position, in every copy and after every c
 test('panels of the pool get their position from the layout', () => {
   send('layoutChanged', { widgetPool: { panel: { position: { right: 5, width: 360 } } } })
   const { getConfigElementById } = manager.getAppConfig()
-  const places = ['a', 'g', 'c'].map((id) => (getConfigElementById(id) as WidgetElement).panel?.position)
-  expect(places).toEqual(Array(3).fill({ right: 5, width: 360, relativeTo: 'map' }))
+  const positions = ['a', 'g', 'c'].map((id) => (getConfigElementById(id) as WidgetElement).panel?.position)
+  expect(positions).toEqual(Array(3).fill({ right: 5, width: 360, relativeTo: 'map' }))
 })
 
 test('phones use the mobile layout, and the stored configuration keeps the desktop positions', () => {
@@ -98,60 +98,60 @@ test('phones use the mobile layout, and the stored configuration keeps the deskt
   expect(published.map(({ reason }) => reason)).toEqual(['layoutChange'])
   expect(document.documentElement.classList).toContain('kesto-ismobile')
   const phone = published[0]!.config
-  const place = (config: AppConfig) => config.widgetOnScreen.widgets![0]!.position
-  expect([place(phone), place(phone.getCleanConfig())]).toMatchObject([
+  const positionIn = (config: AppConfig) => config.widgetOnScreen.widgets![0]!.position
+  expect([positionIn(phone), positionIn(phone.getCleanConfig())]).toMatchObject([
     { left: 1, bottom: 2 },
     { left: 7, top: 7 },
   ])
   layout.style.width = '1000px'
   window.dispatchEvent(new Event('resize'))
-  expect(place(published[1]!.config)).toMatchObject({ left: 7, top: 7 })
+  expect(positionIn(published[1]!.config)).toMatchObject({ left: 7, top: 7 })
 })
 
 test('only one entry of the pool opens at the start', () => {
-  const open = () => {
+  const getOpenIds = () => {
     const { widgets = [], groups = [] } = manager.getAppConfig().widgetPool
     return ids([...widgets, ...groups].filter((entry) => entry.openAtStart))
   }
   const found = ['a', 'g', 'g', 'b'].map((id) => {
     send('openAtStartChange', { id, isOnScreen: false })
-    return open()
+    return getOpenIds()
   })
   expect(found).toEqual([['a'], ['g'], [], ['b']])
 })
 
 test("changing one controller's part of the pool doesn't affect the other controllers", () => {
   const { widgets } = manager.appConfig!.widgetOnScreen
-  widgets!.push(trialWidget('bar', { controlledWidgets: ['a'], controlledGroups: [] }))
+  widgets!.push(makeTestWidget('bar', { controlledWidgets: ['a'], controlledGroups: [] }))
   vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([{}, {}] as never)
-  send('widgetPoolChanged', { controllerId: 'bar', widgets: [trialWidget('new')], groups: [] })
+  send('widgetPoolChanged', { controllerId: 'bar', widgets: [makeTestWidget('new')], groups: [] })
   const { widgetPool, getConfigElementById } = manager.getAppConfig()
   expect([ids(widgetPool.widgets), ids(widgetPool.groups)]).toEqual([['b', 'new'], ['g']])
   expect(getConfigElementById('bar')).toMatchObject({ controlledWidgets: ['new'], controlledGroups: [] })
 })
 
 test('if there is only one controller, it gets all added widgets, even if it is still loading or already has a list', () => {
-  const bar = trialWidget('bar')
+  const bar = makeTestWidget('bar')
   manager.appConfig!.widgetOnScreen.widgets!.push(bar)
-  const loaded = vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([])
-  const change = { controllerId: 'bar', widgets: [trialWidget('a'), trialWidget('new')], groups: [] }
+  const getControllers = vi.spyOn(manager.widgetManager, 'getControllerWidgets').mockReturnValue([])
+  const change = { controllerId: 'bar', widgets: [makeTestWidget('a'), makeTestWidget('new')], groups: [] }
   send('widgetPoolChanged', change)
-  const now = () => manager.getAppConfig().getConfigElementById('bar')
-  expect(now()).not.toHaveProperty('controlledWidgets')
+  const getBar = () => manager.getAppConfig().getConfigElementById('bar')
+  expect(getBar()).not.toHaveProperty('controlledWidgets')
   Object.assign(bar, { controlledWidgets: ['a'] })
-  loaded.mockReturnValue([{}] as never)
+  getControllers.mockReturnValue([{}] as never)
   send('widgetPoolChanged', change)
-  expect(now()).toMatchObject({ controlledWidgets: ['a', 'new'] })
+  expect(getBar()).toMatchObject({ controlledWidgets: ['a', 'new'] })
   // The builder sends the whole pool. Widgets that are already in it must not be added twice.
   Object.assign(bar, { controlledWidgets: ['a'] })
-  loaded.mockReturnValue([])
+  getControllers.mockReturnValue([])
   send('widgetPoolChanged', change)
   expect(ids(manager.getAppConfig().widgetPool.widgets)).toEqual(['a', 'new'])
 })
 
 test('a change that arrives while a theme is loading is applied to the new configuration', async () => {
-  const pool = { widgets: [trialWidget('own', { name: 'Own' })] }
-  const theme: ChosenTheme = {
+  const pool = { widgets: [makeTestWidget('own', { name: 'Own' })] }
+  const theme: SelectedTheme = {
     getName: () => 'New',
     getVersion: () => '2.0',
     getStyles: () => [{ name: 'red' }, { name: 'green' }],
@@ -159,13 +159,13 @@ test('a change that arrives while a theme is loading is applied to the new confi
     getCurrentLayout: () => ({
       name: 'default',
       layoutConfig: {
-        widgetOnScreen: { widgets: [{ ...trialWidget('header'), name: 'Single' }] },
+        widgetOnScreen: { widgets: [{ ...makeTestWidget('header'), name: 'Single' }] },
         widgetPool: pool,
         map: { position: { top: 50 } },
       } as never,
     }),
   }
-  const single = { ...trialWidget('single'), name: 'Single', supportMultiInstance: false }
+  const single = { ...makeTestWidget('single'), name: 'Single', supportMultiInstance: false }
   manager.appConfig!.widgetPool.widgets!.push(single)
   send('themeChanged', theme)
   send('appAttributeChanged', { title: 'Later' })

@@ -31,7 +31,7 @@ import { isEqual, reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
 
 /** What the builder sends when the user selects another theme. */
-export interface ChosenTheme {
+export interface SelectedTheme {
   appConfig?: AppConfig
   getName(): string
   getVersion(): string
@@ -41,11 +41,11 @@ export interface ChosenTheme {
 }
 
 /** How a host page on this server gets the application's topics, and its modules by ID. */
-export type TakeTopics = (bus: typeof topic, load: typeof loadModule) => void
+export type ReceiveTopics = (bus: typeof topic, load: typeof loadModule) => void
 
 type Builder = Window & {
-  setConfigViewerTopic?: TakeTopics
-  setPreviewViewerTopic?: TakeTopics
+  setConfigViewerTopic?: ReceiveTopics
+  setPreviewViewerTopic?: ReceiveTopics
 }
 
 const defaultPanel = 'kesto/OnScreenWidgetPanel'
@@ -70,7 +70,7 @@ export default class ConfigManager {
   constructor(readonly urlParams: UrlParams = {}) {
     this.listenBuilderEvents()
     this.configLoader = ConfigLoader.getInstance(urlParams, { versionManager: this.versionManager })
-    this.handOverTopics()
+    this.passTopicsToHost()
     window.addEventListener('resize', () => this._onWindowResize())
   }
 
@@ -79,7 +79,7 @@ export default class ConfigManager {
   }
 
   /** Gives the builder this page's topics, because it publishes its changes there. */
-  private handOverTopics(): void {
+  private passTopicsToHost(): void {
     try {
       const host = window.parent as Builder
       if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic, loadModule)
@@ -92,26 +92,26 @@ export default class ConfigManager {
   /** Loads the configuration, except in the builder, whose host sends it. */
   loadConfig(): Promise<LiveAppConfig> | undefined {
     if (this.isInBuilder) return undefined
-    const place = document.getElementById(kestoConfig.layoutId)!
+    const container = document.getElementById(kestoConfig.layoutId)!
     return new Promise((resolve) => {
-      const take = (loaded: AppConfig) => resolve(this.takeConfig(loaded))
-      void new Loading(place, () => this.load(), take).run()
+      const finish = (loaded: AppConfig) => resolve(this.initializeConfig(loaded))
+      void new Loading(container, () => this.load(), finish).run()
     })
   }
 
   private async load(): Promise<AppConfig> {
-    IdentityManager.askAgain()
+    IdentityManager.allowPrompts()
     try {
       return await this.configLoader.loadConfig()
     } catch (error) {
-      tokenUtils.leaveRefused(error)
+      tokenUtils.signOutIfRefused(error)
       if (!(error instanceof Redirect)) throw error
       // The browser is leaving this page.
       return new Promise(() => {})
     }
   }
 
-  private takeConfig(loaded: AppConfig): LiveAppConfig {
+  private initializeConfig(loaded: AppConfig): LiveAppConfig {
     this.portalSelf = this.configLoader.portalSelf
     this.appConfig = this._addDefaultValues(loaded)
     this.setPhoneFlag()
@@ -143,15 +143,15 @@ export default class ConfigManager {
     const layout = document.getElementById(kestoConfig.layoutId)
     const width = layout?.clientWidth || window.innerWidth
     const height = layout?.clientHeight || window.innerHeight
-    // A phone in landscape is wide enough for a desktop's panels, but not high enough. So is a page at 200%.
+    // A phone in landscape is wide enough for a desktop's panels, but not tall enough. Nor is a page zoomed to 200%.
     return width <= kestoConfig.breakPoints[0] || (height <= 400 && width <= 950)
   }
 
   private setPhoneFlag(): boolean {
-    const before = appInfo.isRunInMobile
+    const wasPhone = appInfo.isRunInMobile
     appInfo.isRunInMobile = this._isRunInMobile()
     document.documentElement.classList.toggle('kesto-ismobile', appInfo.isRunInMobile)
-    return before !== appInfo.isRunInMobile
+    return wasPhone !== appInfo.isRunInMobile
   }
 
   /** If the page crosses the breakpoint, everything moves to its position in the other layout. */
@@ -214,7 +214,7 @@ export default class ConfigManager {
       topic.subscribe(`builder/${name}`, (data) => this.enqueue(() => handler(reCreateObject(data) as never)))
     }
     // Don't copy the theme as a whole, because it has methods. `_onThemeChanged` copies its data.
-    topic.subscribe('builder/themeChanged', (theme: ChosenTheme) =>
+    topic.subscribe('builder/themeChanged', (theme: SelectedTheme) =>
       this.enqueue(() => this._onThemeChanged(theme)),
     )
   }
@@ -295,8 +295,8 @@ export default class ConfigManager {
       pool.widgets = change.widgets
       pool.groups = change.groups
     } else {
-      pool.widgets = withPart(pool.widgets, controlledWidgets, change.widgets)
-      pool.groups = withPart(pool.groups, controlledGroups, change.groups)
+      pool.widgets = replaceControlled(pool.widgets, controlledWidgets, change.widgets)
+      pool.groups = replaceControlled(pool.groups, controlledGroups, change.groups)
     }
     this.configLoader.addNeedValues(config)
     // If there is only one controller, it can keep "all" to get widgets that are added later, too. While it is still
@@ -353,7 +353,7 @@ export default class ConfigManager {
     this.publish('attributeChange', attributes)
   }
 
-  async _onThemeChanged(theme: ChosenTheme): Promise<void> {
+  async _onThemeChanged(theme: SelectedTheme): Promise<void> {
     this.appConfig = await this._getAppConfigFromTheme(theme)
     this.publish('themeChange', theme.getName())
   }
@@ -366,12 +366,12 @@ export default class ConfigManager {
   _onStyleChanged(style: { name: string } | string): void {
     const name = typeof style === 'string' ? style : style.name
     const { theme } = this.appConfig!
-    if (theme) theme.styles = currentFirst(theme.styles ?? [], name)
+    if (theme) theme.styles = moveToFront(theme.styles ?? [], name)
     this.publish('styleChange', style)
   }
 
   /** Applies a new theme: its layout replaces the previous one, and what the user set up stays. */
-  async _getAppConfigFromTheme(theme: ChosenTheme): Promise<AppConfig> {
+  async _getAppConfigFromTheme(theme: SelectedTheme): Promise<AppConfig> {
     const base = cleanConfig(this.appConfig!)
     base.mode = this.urlParams['mode'] as AppConfig['mode']
     for (const group of base.widgetPool.groups ?? []) delete group.panel
@@ -400,7 +400,7 @@ export default class ConfigManager {
       const styles = theme.getStyles().map((style) => style.name)
       config.theme = {
         name: theme.getName(),
-        styles: currentFirst(styles, theme.getCurrentStyle().name),
+        styles: moveToFront(styles, theme.getCurrentStyle().name),
         version: theme.getVersion(),
       }
     }
@@ -413,23 +413,26 @@ export default class ConfigManager {
     const pool = (target.widgetPool ??= {})
     const { widgets = [], groups = [] } = current.widgetPool
     const names = new Set(widgets.map(nameOf))
-    const own = <T extends ConfigElement>(entries: T[]) =>
+    const addedByUser = <T extends ConfigElement>(entries: T[]) =>
       entries.filter((entry) => !entry.isPreconfiguredInTheme)
     const keptWidgets = (pool.widgets ?? []).filter(
       (entry) => entry.isPreconfiguredInTheme || !names.has(nameOf(entry)),
     )
     const keptGroups = (pool.groups ?? []).filter((entry) => entry.isPreconfiguredInTheme)
-    const taken = this._getPoolWidgetsWithoutDuplicated(own(widgets), target.widgetOnScreen?.widgets ?? [])
-    pool.widgets = [...taken, ...keptWidgets]
-    pool.groups = [...own(groups), ...keptGroups]
+    const copiedWidgets = this._getPoolWidgetsWithoutDuplicated(
+      addedByUser(widgets),
+      target.widgetOnScreen?.widgets ?? [],
+    )
+    pool.widgets = [...copiedWidgets, ...keptWidgets]
+    pool.groups = [...addedByUser(groups), ...keptGroups]
   }
 
   /** Leaves out widgets that the new theme has on the screen, if only one of them is allowed. */
   _getPoolWidgetsWithoutDuplicated(widgets: WidgetElement[], onScreen: WidgetElement[]): WidgetElement[] {
-    const placed = new Set(onScreen.filter((entry) => entry.uri).map(nameOf))
+    const namesOnScreen = new Set(onScreen.filter((entry) => entry.uri).map(nameOf))
     return widgets.filter((widget) => {
       const element = shared.getConfigElementById(this.appConfig!, widget.id) as WidgetElement | undefined
-      if (!placed.has(nameOf(widget)) || element?.supportMultiInstance !== false) return true
+      if (!namesOnScreen.has(nameOf(widget)) || element?.supportMultiInstance !== false) return true
       console.info(
         'Widget',
         nameOf(widget),
@@ -457,14 +460,14 @@ function nameOf(element: WidgetElement): string {
 }
 
 /** Replaces the part that one controller shows, and keeps what the others show. */
-function withPart<T extends ConfigElement>(
+function replaceControlled<T extends ConfigElement>(
   elements: T[] = [],
   controlled: string[] | 'all',
   part: T[] = [],
 ): T[] {
   if (controlled === 'all') return part
-  const gone = [...controlled, ...part.map(({ id }) => id)]
-  return [...elements.filter(({ id }) => !gone.includes(id)), ...part]
+  const removedIds = [...controlled, ...part.map(({ id }) => id)]
+  return [...elements.filter(({ id }) => !removedIds.includes(id)), ...part]
 }
 
 /** Whether an element's panel opens at its icon. Then both share one `position` object. */
@@ -488,7 +491,7 @@ function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
   return moved
 }
 
-function currentFirst(styles: string[], current: string): string[] {
+function moveToFront(styles: string[], current: string): string[] {
   return [current, ...styles.filter((name) => name !== current)]
 }
 
@@ -547,11 +550,11 @@ function completeGroup(group: GroupElement, index: number): void {
 
 /** Numbers the pool's entries in order. If they are already numbered, new ones come last. */
 function numberPool({ widgets = [], groups = [] }: Section): void {
-  const first = [widgets[0], groups[0]].filter((entry) => entry !== undefined)
-  if (!first.some((entry) => entry.index === undefined)) {
+  const firstEntries = [widgets[0], groups[0]].filter((entry) => entry !== undefined)
+  if (!firstEntries.some((entry) => entry.index === undefined)) {
     const entries = [...widgets, ...groups]
-    let last = Math.max(...entries.map(({ index = -1 }) => index))
-    for (const entry of entries) entry.index ??= ++last
+    let lastIndex = Math.max(...entries.map(({ index = -1 }) => index))
+    for (const entry of entries) entry.index ??= ++lastIndex
     return
   }
   for (const [index, entry] of [...widgets, ...groups].entries()) entry.index = index

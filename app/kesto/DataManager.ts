@@ -34,17 +34,17 @@ export default class DataManager {
 
   /** Publishes the stored data as a topic, so every widget that listens to the publisher receives it. */
   onFetchData(widgetId?: string): void {
-    if (widgetId === 'framework') this.answer('framework', 'framework')
-    else if (widgetId) this.answer(widgetId, nameOf(widgetId))
+    if (widgetId === 'framework') this.publishEntry('framework', 'framework')
+    else if (widgetId) this.publishEntry(widgetId, nameOf(widgetId))
     else {
       for (const id of Object.keys(this._dataStore)) {
         const name = nameOf(id)
-        if (name !== undefined) this.answer(id, name)
+        if (name !== undefined) this.publishEntry(id, name)
       }
     }
   }
 
-  private answer(widgetId: string, name: string | undefined): void {
+  private publishEntry(widgetId: string, name: string | undefined): void {
     const entry = this._dataStore[widgetId]
     if (entry && name !== undefined)
       topic.publish('dataFetched', name, widgetId, entry.current, entry.history)

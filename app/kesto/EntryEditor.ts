@@ -10,10 +10,10 @@ export interface EntryDialogOptions {
   onClose?(): void
 }
 
-type Words = Texts & Record<'ok' | 'cancel', string>
+type DialogTexts = Texts & Record<'ok' | 'cancel', string>
 
 /** Base class for editing one entry of a settings page's list, in its own dialog. */
-export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSetting<Nls> {
+export default class EntryEditor<Nls extends DialogTexts = DialogTexts> extends BaseWidgetSetting<Nls> {
   /** Set by the dialog that shows this. */
   popup?: Popup
 

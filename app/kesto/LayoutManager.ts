@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import { safeStyleUrl } from 'toolkit/links'
-import { isOwnFile } from 'toolkit/registry'
+import { isAppFile } from 'toolkit/registry'
 import settleWithin from 'toolkit/settleWithin'
 import topic from 'toolkit/topic'
 import type {
@@ -17,12 +17,12 @@ import LoadingShelter from './controls/LoadingShelter'
 import MapManager from './MapManager'
 import { loadModule } from './modules'
 import OnScreenWidgetIcon from './OnScreenWidgetIcon'
+import overlays, { type Theme } from './overlays'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
-import { containerOf } from './placing'
-import { handDown, reopened } from './reopenPage'
+import { containerOf } from './positioning'
+import { provideState, reopened } from './reopenPage'
 import reportMissing, { watchSheets } from './reportMissing'
-import room, { type Theme } from './room'
 import showTitleBar from './showTitleBar'
 import { getPositionStyle } from './utils/position'
 import { loadStyleLink, removeStyle } from './utils/styles'
@@ -35,7 +35,7 @@ interface Options {
 }
 
 /** A control on the screen that the builder can highlight. */
-type Placed = Control & { configId?: string }
+type ScreenControl = Control & { configId?: string }
 
 const themeSheets = { common: 'theme_common_style', current: 'theme_current_style' }
 
@@ -58,11 +58,11 @@ export default class LayoutManager extends Control {
   invisibleWidgetIds: string[] = []
   openAtStartWidget?: string
   /** Counts the layouts, so that anything that finishes loading for an earlier one is ignored. */
-  #era = 0
+  #generation = 0
   /** Resolves when the theme has loaded. The map doesn't wait for this, but the widgets on it do. */
-  #theme: Promise<void> = Promise.resolve()
+  #themeLoaded: Promise<void> = Promise.resolve()
   /** Resolves when the first map has loaded or failed. */
-  #mapSeen = new Promise<void>((resolve) => {
+  #mapSettled = new Promise<void>((resolve) => {
     for (const name of ['mapLoaded', 'mapCreatedFailed'] as const) topic.subscribe(name, () => resolve())
   })
   #titleBar?: HTMLElement
@@ -78,23 +78,25 @@ export default class LayoutManager extends Control {
     this.id = domId
     this.mapId = mapId
     this.urlParams = urlParams
-    const hear: typeof topic.subscribe = (name, handler) => this.own(topic.subscribe(name, handler))
-    hear('appConfigLoaded', (config) => void this.onAppConfigLoaded(config))
-    hear('appConfigChanged', (config, reason, changed) => this.onAppConfigChanged(config, reason, changed))
-    hear('mapLoaded', (map) => void this.onMapLoaded(map))
-    hear('mapChanged', (map) => void this.onMapChanged(map))
-    hear('beforeMapDestory', () => this.onBeforeMapDestory())
-    hear('builder/actionTriggered', (info) => this.onActionTriggered(info))
-    hear('openWidget', (id) => this._onOpenWidgetRequest(id))
+    const subscribe: typeof topic.subscribe = (name, handler) => this.own(topic.subscribe(name, handler))
+    subscribe('appConfigLoaded', (config) => void this.onAppConfigLoaded(config))
+    subscribe('appConfigChanged', (config, reason, changed) =>
+      this.onAppConfigChanged(config, reason, changed),
+    )
+    subscribe('mapLoaded', (map) => void this.onMapLoaded(map))
+    subscribe('mapChanged', (map) => void this.onMapChanged(map))
+    subscribe('beforeMapDestory', () => this.onBeforeMapDestory())
+    subscribe('builder/actionTriggered', (info) => this.onActionTriggered(info))
+    subscribe('openWidget', (id) => this._onOpenWidgetRequest(id))
     this.listen(window, 'resize', () => this.resize())
     this.own(watchSheets())
-    handDown(() => ({ toolIds: this.widgetManager.getOpenedIds() }))
+    provideState(() => ({ toolIds: this.widgetManager.getOpenedIds() }))
   }
 
   onAppConfigLoaded(config: LiveAppConfig): void {
     this.appConfig = config
     this.showLoadingPage(config)
-    this.#theme = this.loadTheme(config)
+    this.#themeLoaded = this.loadTheme(config)
     this._loadMap(config)
   }
 
@@ -102,12 +104,13 @@ export default class LayoutManager extends Control {
   private async loadTheme(config: LiveAppConfig): Promise<void> {
     const name = config.theme?.name
     if (!name) return
-    room.setPlaces()
-    const named = (theme: unknown) => name === this.appConfig?.theme?.name && room.setPlaces(theme as Theme)
+    overlays.setTheme()
+    const applyTheme = (theme: unknown) =>
+      name === this.appConfig?.theme?.name && overlays.setTheme(theme as Theme)
     // Load the theme's code after the map: only the tools need it, and running it would delay the map.
-    const loading = this.#mapSeen
+    const loading = this.#mapSettled
       .then(() => loadModule(`themes/${name}/main`))
-      .then(named, (error) => {
+      .then(applyTheme, (error) => {
         console.error(error)
         reportMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
       })
@@ -160,10 +163,10 @@ export default class LayoutManager extends Control {
     this.map = map
     this.panelManager.setMap(map)
     // The builder may have laid out everything again while the map was loading.
-    this.destroyPlaced()
-    const era = this.#era
-    await settleWithin(kestoConfig.timeout, [this.#theme])
-    if (era === this.#era) await this._loadPreloadWidgets(this.appConfig!)
+    this.destroyLayout()
+    const generation = this.#generation
+    await settleWithin(kestoConfig.timeout, [this.#themeLoaded])
+    if (generation === this.#generation) await this._loadPreloadWidgets(this.appConfig!)
   }
 
   /** This is also called for the same map after its saved state was restored. Then there is nothing to do. */
@@ -182,13 +185,13 @@ export default class LayoutManager extends Control {
     this.#openedIds = new Map(
       controllers.map((controller) => [controller.id, controller.getOpenedIds() ?? []]),
     )
-    this.destroyPlaced()
+    this.destroyLayout()
     this.map = undefined
   }
 
   /** Loads everything on the screen in parallel. If an element fails or is slow, the others still appear. */
   async _loadPreloadWidgets(config: LiveAppConfig): Promise<void> {
-    const era = this.#era
+    const generation = this.#generation
     console.time('Load widgetOnScreen')
     const loading = new LoadingShelter()
     // The map is visible behind the indicator, and can already be used.
@@ -204,23 +207,26 @@ export default class LayoutManager extends Control {
       else loads.push(this._loadPreloadWidget(element, config))
     }
     for (const group of config.widgetOnScreen?.groups ?? []) {
-      if (hasShown(group)) loads.push(this._loadPreloadGroup(group, config))
+      if (hasVisibleWidget(group)) loads.push(this._loadPreloadGroup(group, config))
     }
-    for (const load of loads) load.catch((error) => era === this.#era && console.error(error))
+    for (const load of loads) load.catch((error) => generation === this.#generation && console.error(error))
     await settleWithin(kestoConfig.timeout, loads)
     loading.destroy()
     this.#titleBar?.remove()
     console.timeEnd('Load widgetOnScreen')
-    if (era !== this.#era) return
+    if (generation !== this.#generation) return
     topic.publish('preloadWidgetsLoaded')
-    const opened = this.widgetManager.getOpenedIds()
+    const openIds = this.widgetManager.getOpenedIds()
     for (const id of reopened?.toolIds?.splice(0) ?? [])
-      if (!opened.includes(id))
+      if (!openIds.includes(id))
         this.widgetManager.triggerWidgetOpen(id).catch((error) => console.error(error))
     this._doPostLoad()
   }
 
-  async _loadPreloadWidget(element: WidgetElement, config: LiveAppConfig): Promise<Placed | undefined> {
+  async _loadPreloadWidget(
+    element: WidgetElement,
+    config: LiveAppConfig,
+  ): Promise<ScreenControl | undefined> {
     if (!element.uri)
       return config.mode === 'config' ? this._createPreloadWidgetPlaceHolder(element) : undefined
     if (element.inPanel || element.closeable) return this._createPreloadWidgetIcon(element)
@@ -294,9 +300,9 @@ export default class LayoutManager extends Control {
     loadModule('dynamic-modules/postload').catch((error) => console.error(error))
   }
 
-  onAppConfigChanged(given: LiveAppConfig, reason: string, changed: unknown): void {
-    const config = { ...given }
-    const steps: Record<string, () => void | Promise<void>> = {
+  onAppConfigChanged(newConfig: LiveAppConfig, reason: string, changed: unknown): void {
+    const config = { ...newConfig }
+    const handlers: Record<string, () => void | Promise<void>> = {
       themeChange: () => this._onThemeChange(config),
       styleChange: () => this._onStyleChange(config),
       layoutChange: () => this._onLayoutChange(config),
@@ -306,20 +312,20 @@ export default class LayoutManager extends Control {
       resetConfig: () => this._onResetConfig(config),
       loadingPageChange: () => this._onLoadingPageChange(config, changed as Record<string, unknown>),
     }
-    const step = steps[reason]?.()
-    if (step) step.catch((error) => console.error(error))
+    const pending = handlers[reason]?.()
+    if (pending) pending.catch((error) => console.error(error))
     this.appConfig = config
   }
 
   async _onThemeChange(config: LiveAppConfig): Promise<void> {
-    this.destroyPlaced()
+    this.destroyLayout()
     this._removeThemeSheets()
-    const era = this.#era
-    this.#theme = this.loadTheme(config)
-    await settleWithin(kestoConfig.timeout, [this.#theme])
+    const generation = this.#generation
+    this.#themeLoaded = this.loadTheme(config)
+    await settleWithin(kestoConfig.timeout, [this.#themeLoaded])
     this._changeMapPosition(this.appConfig!)
     // If there is no map yet, everything is laid out when it has loaded.
-    if (era !== this.#era || !this.map) return
+    if (generation !== this.#generation || !this.map) return
     await this._loadPreloadWidgets(this.appConfig!)
   }
 
@@ -347,9 +353,9 @@ export default class LayoutManager extends Control {
       if (position && !widget.closeable) widget.setPosition(position)
     }
     for (const panel of this.preloadGroupPanels) {
-      const position = config.getConfigElementById(panel.config.id)
-      const place = (position as GroupElement | undefined)?.panel?.position
-      if (place) panel.setPosition(place)
+      const element = config.getConfigElementById(panel.config.id)
+      const panelPosition = (element as GroupElement | undefined)?.panel?.position
+      if (panelPosition) panel.setPosition(panelPosition)
     }
   }
 
@@ -358,47 +364,48 @@ export default class LayoutManager extends Control {
     if (!element) return
     if (element.isController) return this._reloadControllerWidget(config, id)
 
-    const again: Promise<unknown>[] = []
+    const reloads: Promise<unknown>[] = []
     /** Lays out the element again, or notes that it is hidden. */
-    const replace = (then?: (placed: Placed | undefined) => void) => {
+    const reload = (then?: (control: ScreenControl | undefined) => void) => {
       if (element.visible === false) {
         if (!this.invisibleWidgetIds.includes(id)) this.invisibleWidgetIds.push(id)
-      } else again.push(this._loadPreloadWidget(element, config).then(then))
+      } else reloads.push(this._loadPreloadWidget(element, config).then(then))
     }
-    for (const placeholder of takeOut(this.widgetPlaceholders, id)) {
+    for (const placeholder of removeControls(this.widgetPlaceholders, id)) {
       placeholder.destroy()
-      replace()
+      reload()
     }
-    for (const icon of takeOut(this.preloadWidgetIcons, id)) {
+    for (const icon of removeControls(this.preloadWidgetIcons, id)) {
       const wasOpen = icon.state === 'opened'
       icon.destroy()
-      replace((placed) => {
-        if (wasOpen && element.uri && placed instanceof OnScreenWidgetIcon && placed.state === 'closed')
-          placed.onClick()
+      reload((control) => {
+        if (wasOpen && element.uri && control instanceof OnScreenWidgetIcon && control.state === 'closed')
+          control.onClick()
       })
     }
     for (const widget of this.widgetManager.getOnScreenOffPanelWidgets()) {
       if (widget.configId !== id) continue
       widget.destroy()
-      replace()
+      reload()
     }
     const group = config.widgetOnScreen.groups?.find(({ widgets }) => widgets.includes(element))
     const isInPanel = this.preloadGroupPanels.some((panel) =>
-      panel.getAllWidgetConfigs().some((known) => known.id === id && known.visible !== false),
+      panel.getAllWidgetConfigs().some((entry) => entry.id === id && entry.visible !== false),
     )
-    if (group && isInPanel !== (element.visible !== false)) again.push(this._onGroupChange(config, group))
+    if (group && isInPanel !== (element.visible !== false)) reloads.push(this._onGroupChange(config, group))
     else for (const panel of this.preloadGroupPanels) panel.reloadWidget(element)
     this._updatePlaceholder(config)
     if (this.invisibleWidgetIds.includes(id) && element.visible !== false) {
       this.invisibleWidgetIds = this.invisibleWidgetIds.filter((other) => other !== id)
-      again.push(this._loadPreloadWidget(element, config))
+      reloads.push(this._loadPreloadWidget(element, config))
     }
     if (!element.isOnScreen) {
       for (const controller of this.widgetManager.getControllerWidgets() as PoolController[]) {
-        if (controller.widgetIsControlled(id)) again.push(this._reloadControllerWidget(config, controller.id))
+        if (controller.widgetIsControlled(id))
+          reloads.push(this._reloadControllerWidget(config, controller.id))
       }
     }
-    await Promise.all(again)
+    await Promise.all(reloads)
   }
 
   async _onGroupChange(config: LiveAppConfig, { id }: GroupElement): Promise<void> {
@@ -407,13 +414,13 @@ export default class LayoutManager extends Control {
     if (group.isOnScreen) {
       this.panelManager.destroyPanel(`${id}_panel`)
       this.preloadGroupPanels = this.preloadGroupPanels.filter((panel) => !panel.destroyed)
-      if (hasShown(group)) await this._loadPreloadGroup(group, config)
+      if (hasVisibleWidget(group)) await this._loadPreloadGroup(group, config)
       return
     }
     for (const panel of this.panelManager.panels) if (panel.config.id === id) panel.updateConfig(group)
     const controllers = this.widgetManager.getControllerWidgets() as PoolController[]
-    const concerned = controllers.filter((controller) => controller.isControlled(id))
-    await Promise.all(concerned.map((controller) => this._reloadControllerWidget(config, controller.id)))
+    const affected = controllers.filter((controller) => controller.isControlled(id))
+    await Promise.all(affected.map((controller) => this._reloadControllerWidget(config, controller.id)))
   }
 
   /** Creates a controller again, and reopens the widgets that it had open. */
@@ -424,20 +431,20 @@ export default class LayoutManager extends Control {
     const { windowState } = controller
     // The controller may already know the new pool, so also close what is no longer in it.
     const { widgets = [], groups = [] } = this.appConfig?.widgetPool ?? {}
-    const gone = [...widgets, ...groups].filter((entry) => !config.getConfigElementById(entry.id))
-    for (const entry of [...controller.getAllConfigs(), ...gone]) this.closeForGood(entry)
+    const removed = [...widgets, ...groups].filter((entry) => !config.getConfigElementById(entry.id))
+    for (const entry of [...controller.getAllConfigs(), ...removed]) this.destroyElement(entry)
     this.widgetManager.destroyWidget(controller)
 
     const element = config.getConfigElementById(id) as WidgetElement | undefined
     if (!element || element.visible === false) return
-    const fresh = (await this._loadPreloadWidget(element, config)) as PoolController | undefined
-    if (!fresh) return
-    this.widgetManager.changeWindowStateTo(fresh, windowState)
-    const stillThere = openedIds?.filter((openedId) => fresh.widgetIsControlled(openedId))
-    if (stillThere?.length) fresh.setOpenedIds(stillThere)
+    const newController = (await this._loadPreloadWidget(element, config)) as PoolController | undefined
+    if (!newController) return
+    this.widgetManager.changeWindowStateTo(newController, windowState)
+    const remainingIds = openedIds?.filter((openedId) => newController.widgetIsControlled(openedId))
+    if (remainingIds?.length) newController.setOpenedIds(remainingIds)
   }
 
-  private closeForGood(element: ConfigElement): void {
+  private destroyElement(element: ConfigElement): void {
     for (const { id } of [element, ...(element.widgets ?? [])]) {
       this.panelManager.destroyPanel(`${id}_panel`)
       const widget = this.widgetManager.getWidgetById(id)
@@ -450,9 +457,9 @@ export default class LayoutManager extends Control {
     { controllerId }: { controllerId?: string },
   ): Promise<void> {
     const controllers = this.widgetManager.getControllerWidgets()
-    const concerned =
+    const affected =
       controllers.length > 1 ? controllers.filter(({ id }) => id === controllerId) : controllers
-    await Promise.all(concerned.map(({ id }) => this._reloadControllerWidget(config, id)))
+    await Promise.all(affected.map(({ id }) => this._reloadControllerWidget(config, id)))
   }
 
   /** Lays out everything as with a new theme, except the map, which `MapManager` updates. */
@@ -482,20 +489,20 @@ export default class LayoutManager extends Control {
       document.getElementById(kestoConfig.loadingId)!.style.display = isLoading ? 'block' : 'none'
       document.getElementById(kestoConfig.mainPageId)!.style.display = isLoading ? 'none' : 'block'
     }
-    if (action === 'highLight') this.mark(elementId, true)
-    else if (action === 'removeHighLight') this.mark(elementId, false)
+    if (action === 'highLight') this.highlight(elementId, true)
+    else if (action === 'removeHighLight') this.highlight(elementId, false)
     else if (action === 'showLoading') show(true)
     else if (action === 'showApp') show(false)
   }
 
-  private mark(elementId: string, on: boolean): void {
-    const placed: Placed[] = [
+  private highlight(elementId: string, on: boolean): void {
+    const controls: ScreenControl[] = [
       ...this.widgetPlaceholders,
       ...this.preloadWidgetIcons,
       ...this.widgetManager.getOnScreenOffPanelWidgets(),
       ...this.preloadGroupPanels,
     ]
-    for (const control of placed) {
+    for (const control of controls) {
       if (!on || control.configId === elementId) control.domNode.classList.toggle('kesto-highlight', on)
     }
   }
@@ -510,8 +517,8 @@ export default class LayoutManager extends Control {
   }
 
   /** Destroys everything that was laid out. Whatever is still loading will be ignored. */
-  private destroyPlaced(): void {
-    this.#era++
+  private destroyLayout(): void {
+    this.#generation++
     for (const icon of this.preloadWidgetIcons.splice(0)) icon.destroy()
     for (const placeholder of this.widgetPlaceholders.splice(0)) placeholder.destroy()
     this.preloadGroupPanels = []
@@ -527,28 +534,28 @@ interface ActionInfo {
 }
 
 /** Removes the controls of one element from a list, and returns them. */
-function takeOut<T extends Placed>(list: T[], id: string): T[] {
-  const taken = list.filter((entry) => entry.configId === id)
-  for (const entry of taken) list.splice(list.indexOf(entry), 1)
-  return taken
+function removeControls<T extends ScreenControl>(list: T[], id: string): T[] {
+  const removed = list.filter((entry) => entry.configId === id)
+  for (const entry of removed) list.splice(list.indexOf(entry), 1)
+  return removed
 }
 
 /** Whether a group has a visible widget. Otherwise, its panel would be empty. */
-function hasShown({ visible, widgets }: GroupElement): boolean {
+function hasVisibleWidget({ visible, widgets }: GroupElement): boolean {
   return visible !== false && widgets.some((widget) => widget.visible !== false)
 }
 
 function showImage(id: string, image: LoadingImage = {}): void {
   const element = document.getElementById(id)
   if (!element) return
-  const shown = !!image.visible && !!image.uri
-  element.style.backgroundImage = shown ? safeStyleUrl(image.uri!) : "url('')"
-  element.style.width = shown ? `${image.width ?? 0}px` : '0px'
-  element.style.height = shown ? `${image.height ?? 0}px` : '0px'
+  const isShown = !!image.visible && !!image.uri
+  element.style.backgroundImage = isShown ? safeStyleUrl(image.uri!) : "url('')"
+  element.style.width = isShown ? `${image.width ?? 0}px` : '0px'
+  element.style.height = isShown ? `${image.height ?? 0}px` : '0px'
 }
 
 /** Loads a style sheet. The names of the theme and its style must not lead out of the application's folders. */
 async function loadSheet(id: string, path: string, beforeId?: string): Promise<unknown> {
-  if (!isOwnFile(path)) throw new Error(`There is no style sheet ${path}.`)
+  if (!isAppFile(path)) throw new Error(`There is no style sheet ${path}.`)
   return loadStyleLink(id, path, beforeId)
 }

@@ -21,29 +21,30 @@ const elements: Record<string, { id: string; visible: boolean; [key: string]: un
   },
 }
 
-function configOf(itemId: string, more: object = {}): LiveAppConfig {
+function makeConfig(itemId: string, mapSettings: object = {}): LiveAppConfig {
   const config = {
     portalUrl: `${services}/portal`,
     keepAppState: true,
-    map: { itemId, portalUrl: `${services}/portal`, mapOptions: { lods: [] }, ...more },
+    map: { itemId, portalUrl: `${services}/portal`, mapOptions: { lods: [] }, ...mapSettings },
     getConfigElementsByName: (name: string) => (elements[name] ? [elements[name]] : []),
   }
   return config as unknown as LiveAppConfig
 }
 
 const layout = freshPage()
-const box = Object.assign(document.createElement('div'), { id: 'map' })
-box.style.position = 'absolute'
-layout.append(box)
-const manager = MapManager.getInstance({ appConfig: configOf('demonstration'), urlParams: {} }, 'map')
+const mapElement = Object.assign(document.createElement('div'), { id: 'map' })
+mapElement.style.position = 'absolute'
+layout.append(mapElement)
+const manager = MapManager.getInstance({ appConfig: makeConfig('demonstration'), urlParams: {} }, 'map')
 manager.appStateManager.setRawAppConfig({ map: { itemId: 'demonstration' } } as AppConfig)
 manager.setMapPosition({ left: 0, top: 0, right: 0, bottom: 0 })
 
-const told: string[] = []
+const log: string[] = []
 for (const name of ['mapLoaded', 'mapChanged', 'beforeMapDestory', 'mapCreatedFailed'] as const)
-  topic.subscribe(name, () => told.push(name))
-const change = (config: LiveAppConfig) => topic.publish('appConfigChanged', config, 'mapChange', config.map)
-const next = (name: string) => expect.poll(() => told.at(-1)).toBe(name)
+  topic.subscribe(name, () => log.push(name))
+const changeMap = (config: LiveAppConfig) =>
+  topic.publish('appConfigChanged', config, 'mapChange', config.map)
+const waitForTopic = (name: string) => expect.poll(() => log.at(-1)).toBe(name)
 const setPhone = (isPhone: boolean) => {
   appInfo.isRunInMobile = isPhone
   window.dispatchEvent(new Event('resize'))
@@ -53,14 +54,14 @@ const buttons = (name: string) =>
   [
     manager.getMapInfoWindow().bigScreen!.domNode,
     ...document.querySelectorAll('.corvaneMobilePopupInfoView'),
-  ].flatMap((place) => [...place.querySelectorAll<HTMLElement>(`.action.${name}`)])
-const shown = (name: string) => buttons(name).map(({ style }) => style.display !== 'none')
+  ].flatMap((container) => [...container.querySelectorAll<HTMLElement>(`.action.${name}`)])
+const getVisibility = (name: string) => buttons(name).map(({ style }) => style.display !== 'none')
 
 afterEach(() => vi.restoreAllMocks())
 
 it('shows the configured map, and switches between a pop-up for phones and one for larger pages', async () => {
   manager.showMap()
-  await next('mapLoaded')
+  await waitForTopic('mapLoaded')
   const map = manager.map!
   expect(manager.appConfig.map.mapOptions).toEqual({})
   expect([map.itemId, map.root.style.zIndex, map.isZoomSlider]).toEqual(['demonstration', '0', false])
@@ -76,7 +77,7 @@ it('creates layers of each configured type, and logs an unknown type', async () 
   const map = manager.map!
   const error = vi.spyOn(console, 'error').mockReturnValue()
   const url = `${services}/server/rest/services`
-  const kinds = {
+  const urlsByType = {
     tiled: `${url}/Light/MapServer`,
     dynamic: `${url}/World/MapServer`,
     image: `${url}/Population/ImageServer`,
@@ -86,30 +87,31 @@ it('creates layers of each configured type, and logs an unknown type', async () 
     webTiled: `${url}/Light/MapServer/tile/{level}/{row}/{col}`,
     wms: `${services}/server/services/World/MapServer/WMSServer`,
   }
-  for (const [type, address] of Object.entries(kinds))
-    await manager.createLayer(map, '2D', { type, url: address, id: `own-${type}`, label: type })
-  const labels = () => Object.keys(kinds).map((type) => map.getLayer(`own-${type}`)?.getMap() && 'there')
-  await expect.poll(labels).toEqual(Object.keys(kinds).map(() => 'there'))
+  for (const [type, layerUrl] of Object.entries(urlsByType))
+    await manager.createLayer(map, '2D', { type, url: layerUrl, id: `own-${type}`, label: type })
+  const getPresence = () =>
+    Object.keys(urlsByType).map((type) => map.getLayer(`own-${type}`)?.getMap() && 'there')
+  await expect.poll(getPresence).toEqual(Object.keys(urlsByType).map(() => 'there'))
   await manager.createLayer(map, '3D', { type: 'tiled', url })
   expect(String(error.mock.lastCall)).toContain('3D_tiled')
-  for (const type of Object.keys(kinds)) map.removeLayer(map.getLayer(`own-${type}`)!)
+  for (const type of Object.keys(urlsByType)) map.removeLayer(map.getLayer(`own-${type}`)!)
 })
 
 it('offers related records and editing only if the selected feature supports them', async () => {
   const map = manager.map!
-  const requests = map.getLayer('requests') as FeatureLayer
-  const { features } = await requests.queryFeatures({ where: 'OBJECTID < 3' })
+  const citizenRequests = map.getLayer('requests') as FeatureLayer
+  const { features } = await citizenRequests.queryFeatures({ where: 'OBJECTID < 3' })
   const projects = map.getLayer('projects') as FeatureLayer
   const { features: others } = await projects.queryFeatures({ where: 'OBJECTID = 1' })
   const open = vi.spyOn(WidgetManager.prototype, 'triggerWidgetOpen')
   for (const isPhone of [false, true]) {
     setPhone(isPhone)
     const popup = map.infoWindow as PopupBase
-    for (const feature of features) requests.add(feature)
+    for (const feature of features) citizenRequests.add(feature)
     popup.setFeatures(features)
     popup.show(map.extent.getCenter())
-    await expect.poll(() => shown('relationship')).toEqual([true, true])
-    await expect.poll(() => shown('edit')).toEqual([true, true])
+    await expect.poll(() => getVisibility('relationship')).toEqual([true, true])
+    await expect.poll(() => getVisibility('edit')).toEqual([true, true])
 
     const widget = { showRelatedRecordsFromPopup: vi.fn(), reClickMap: vi.fn() }
     open.mockResolvedValue(widget as never)
@@ -125,11 +127,11 @@ it('offers related records and editing only if the selected feature supports the
     for (const feature of others) projects.add(feature)
     popup.setFeatures(others)
     await new Promise((resolve) => setTimeout(resolve, 200))
-    expect(shown('relationship')).toEqual([false, false])
-    expect(shown('edit')).toEqual([true, true])
+    expect(getVisibility('relationship')).toEqual([false, false])
+    expect(getVisibility('edit')).toEqual([true, true])
     // Without a selected feature, there is nothing to edit.
     popup.clearFeatures()
-    expect(shown('edit')).toEqual([false, false])
+    expect(getVisibility('edit')).toEqual([false, false])
     popup.hide()
   }
   setPhone(false)
@@ -141,9 +143,9 @@ it('offers the state of the last visit, and restores it on the same map', async 
   manager.layerInfosObj!.getLayerInfoById('land')!.setTopLayerVisible(false)
   const { mobile, bigScreen } = manager.getMapInfoWindow()
   window.dispatchEvent(new Event('pagehide'))
-  change(configOf('demonstration'))
+  changeMap(makeConfig('demonstration'))
   // Leaving the page before the saved state was checked doesn't overwrite it.
-  await next('mapChanged')
+  await waitForTopic('mapChanged')
   window.dispatchEvent(new Event('pagehide'))
   expect(manager.map).not.toBe(map)
   expect([mobile!.destroyed, bigScreen!.destroyed]).toEqual([true, true])
@@ -151,48 +153,48 @@ it('offers the state of the last visit, and restores it on the same map', async 
   expect(buttons('edit').length).toBe(2)
 
   const current = manager.map as CorvaneMap
-  const pair = manager.getMapInfoWindow()
+  const popups = manager.getMapInfoWindow()
   expect(current.getLayer('land')!.visible).toBe(true)
   await expect.poll(() => document.querySelector('.appstate-tips')).toBeTruthy()
-  told.length = 0
+  log.length = 0
   document.querySelector<HTMLElement>('.appstate-tips')!.click()
-  expect(told).toEqual(['mapChanged'])
+  expect(log).toEqual(['mapChanged'])
   expect(current.getLayer('land')!.visible).toBe(false)
   expect(manager.map).toBe(current)
-  expect(manager.getMapInfoWindow()).toEqual(pair)
+  expect(manager.getMapInfoWindow()).toEqual(popups)
   expect(buttons('edit').length).toBe(2)
 })
 
 it("creates only one map after two quick changes, and leaves none if the map can't be loaded", async () => {
   const error = vi.spyOn(console, 'error').mockReturnValue()
-  change(configOf('world-cities'))
-  change(configOf('united-states'))
-  told.length = 0
-  await next('mapChanged')
+  changeMap(makeConfig('world-cities'))
+  changeMap(makeConfig('united-states'))
+  log.length = 0
+  await waitForTopic('mapChanged')
   await new Promise((resolve) => setTimeout(resolve, 500))
-  expect(told).toEqual(['mapChanged'])
+  expect(log).toEqual(['mapChanged'])
   expect(manager.map!.itemId).toBe('united-states')
-  expect(box.querySelectorAll('.corvane-map-surface').length).toBe(1)
+  expect(mapElement.querySelectorAll('.corvane-map-surface').length).toBe(1)
 
   await expect.poll(() => manager.layerInfosObj).toBeTruthy()
   window.dispatchEvent(new Event('pagehide'))
   const saved = JSON.stringify(localStorage)
-  change(configOf('no-such-map', { mapOptions: { infoWindow: { width: 300 } } }))
+  changeMap(makeConfig('no-such-map', { mapOptions: { infoWindow: { width: 300 } } }))
   expect(document.querySelector('.corvaneInfoWindow')?.checkVisibility()).toBe(false)
-  await next('mapCreatedFailed')
+  await waitForTopic('mapCreatedFailed')
   expect(document.querySelector('.corvaneInfoWindow')).toBeNull()
   expect(manager.map).toBeUndefined()
   for (const event of ['resize', 'pagehide']) window.dispatchEvent(new Event(event))
   topic.publish('syncExtent', { extent: { xmin: 0, ymin: 0, xmax: 1, ymax: 1 } })
   expect(JSON.stringify(localStorage)).toBe(saved)
-  expect(box.querySelector('.kesto-loading-shelter, .loading-shelter, .loading')).toBeNull()
+  expect(mapElement.querySelector('.kesto-loading-shelter, .loading-shelter, .loading')).toBeNull()
 
   error.mockClear()
-  change(configOf(''))
+  changeMap(makeConfig(''))
   expect(error).toHaveBeenCalledWith('No webmap found. Please set map.itemId in config.json.')
-  change(configOf('x', { '3D': true }))
-  expect(told.at(-1)).toBe('mapCreatedFailed')
+  changeMap(makeConfig('x', { '3D': true }))
+  expect(log.at(-1)).toBe('mapCreatedFailed')
   expect(document.body.textContent).toContain('a 3D map')
-  change(configOf('demonstration'))
-  await next('mapChanged')
+  changeMap(makeConfig('demonstration'))
+  await waitForTopic('mapChanged')
 })

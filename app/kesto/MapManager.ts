@@ -13,7 +13,7 @@ import type CorvaneMap from 'corvane/map'
 import type { MapOptions as CorvaneMapOptions } from 'corvane/map'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { WebMapResponse } from 'corvane/orlune/utils'
-import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
+import loadLayerClass, { isSupported } from 'corvane/orlune/webMap/loadLayerClass'
 import GeometryService from 'corvane/tasks/GeometryService'
 import resumeWork from 'corvane/unsaved/resumeWork'
 import type Handle from 'toolkit/Handle'
@@ -31,11 +31,11 @@ import type { UrlParams } from './ConfigLoader'
 import Message from './controls/Message'
 import LayerInfos from './LayerInfos/LayerInfos'
 import MapUrlParamsHandler from './MapUrlParamsHandler'
+import overlays from './overlays'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
-import followPrinting from './printPage'
-import { handDown, type PageState, reopened } from './reopenPage'
-import room from './room'
+import preparePrinting from './printPage'
+import { type PageState, provideState, reopened } from './reopenPage'
 import showFailedLayers from './showFailedLayers'
 import tokenUtils from './tokenUtils'
 
@@ -56,24 +56,23 @@ interface LayerConfig {
 }
 
 /** If the URL has one of these parameters, it sets the view, and restoring the last visit isn't offered. */
-const placingParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale', 'level']
+const viewParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale', 'level']
 
 let instance: MapManager | undefined
 
-/** The pop-ups that are open on each map. */
-const shown = new WeakMap<CorvaneMap, Set<InfoWindowBase>>()
+const openPopups = new WeakMap<CorvaneMap, Set<InfoWindowBase>>()
 
 /**
  * Shows a pop-up above the tools, which are above the map. For this, the map has no stacking context while one is open.
  */
-function liftWhileShown(popup: InfoWindowBase, map: CorvaneMap): Handle {
-  const windows = shown.get(map) ?? new Set()
-  shown.set(map, windows)
-  const place = (change: 'add' | 'delete') => () => {
-    windows[change](popup)
-    map.root.style.zIndex = windows.size ? 'auto' : '0'
+function raiseWhileOpen(popup: InfoWindowBase, map: CorvaneMap): Handle {
+  const popups = openPopups.get(map) ?? new Set()
+  openPopups.set(map, popups)
+  const update = (change: 'add' | 'delete') => () => {
+    popups[change](popup)
+    map.root.style.zIndex = popups.size ? 'auto' : '0'
   }
-  return handles(popup.on('show', place('add')), popup.on('hide', place('delete')))
+  return handles(popup.on('show', update('add')), popup.on('hide', update('delete')))
 }
 
 /** The single owner of the application's map. */
@@ -98,7 +97,7 @@ export default class MapManager {
   /** Whether the state of the last visit still has to be checked. Until then, it must not be overwritten. */
   #isStateUnread = false
   /** Windows that tools have opened instead of the map's own pop-ups. The last one is used. */
-  #guests: InfoWindowBase[] = []
+  #toolWindows: InfoWindowBase[] = []
 
   static getInstance(
     options?: { appConfig: LiveAppConfig; urlParams: UrlParams },
@@ -122,8 +121,8 @@ export default class MapManager {
     topic.subscribe('changeMapPosition', (position: Position) => this.onChangeMapPosition(position))
     topic.subscribe('syncExtent', (record: { extent: ExtentJSON }) => this.onSyncExtent(record))
     window.addEventListener('resize', () => this.onWindowResize())
-    followPrinting(() => ({ title: stripHTML(this.appConfig.title), map: this.map }))
-    handDown(() => this.stateOfMap())
+    preparePrinting(() => ({ title: stripHTML(this.appConfig.title), map: this.map }))
+    provideState(() => this.getPageState())
     // Phones don't fire "beforeunload", and often never return to a page that was hidden.
     window.addEventListener('beforeunload', () => this.onBeforeUnload())
     window.addEventListener('pagehide', () => this.onBeforeUnload())
@@ -140,18 +139,18 @@ export default class MapManager {
     console.time('Load Map')
     this.loading?.end()
     const { map } = this.appConfig
-    if (map['3D']) this.fail(new Error(this.nls.mapManager.no3D))
+    if (map['3D']) this.reportError(new Error(this.nls.mapManager.no3D))
     else if (map.itemId) {
       this.loading = new Loading(
         this.element,
         (signal) => this.createMap(signal),
-        (response) => this.takeMap(response),
+        (response) => this.initializeMap(response),
       )
       void this.loading.run()
     } else console.error('No webmap found. Please set map.itemId in config.json.')
   }
 
-  private fail(error: Error): void {
+  private reportError(error: Error): void {
     console.error(error)
     new Message({ text: error.message })
     topic.publish('mapCreatedFailed')
@@ -159,8 +158,8 @@ export default class MapManager {
 
   private async createMap(signal: AbortSignal): Promise<WebMapResponse> {
     const { map: element, bingMapsKey } = this.appConfig
-    this.nameServices()
-    IdentityManager.askAgain()
+    this.setDefaultServices()
+    IdentityManager.allowPrompts()
     let mapOptions: Record<string, unknown> = {}
     try {
       mapOptions = this.prepareOptions()
@@ -178,12 +177,12 @@ export default class MapManager {
       const infoWindow = mapOptions['infoWindow'] as InfoWindow | undefined
       if (!infoWindow?.map) infoWindow?.destroy()
       if (!signal.aborted) topic.publish('mapCreatedFailed')
-      tokenUtils.leaveRefused(error)
-      throw new Error(this.whyNoMap(error as Error), { cause: error })
+      tokenUtils.signOutIfRefused(error)
+      throw new Error(this.getErrorMessage(error as Error), { cause: error })
     }
   }
 
-  private whyNoMap(error: Error): string {
+  private getErrorMessage(error: Error): string {
     const { notCreated, noMap } = this.nls.mapManager
     // Portals respond with these codes if they don't have the item, or not for this user.
     const isRefused = error instanceof ServiceError && [400, 403, 404, 498, 499].includes(Number(error.code))
@@ -192,7 +191,7 @@ export default class MapManager {
       : noMap.replace('${reason}', () => error.message)
   }
 
-  private takeMap(response: WebMapResponse): void {
+  private initializeMap(response: WebMapResponse): void {
     const { map, itemInfo } = response
     map.hideZoomSlider()
     map.infoWindow.resize(270, 316)
@@ -210,7 +209,7 @@ export default class MapManager {
   }
 
   /** Sets the application's services as the map API's defaults. */
-  private nameServices(): void {
+  private setDefaultServices(): void {
     const { defaults } = config
     const { geometryService, map } = this.appConfig
     if (geometryService && defaults.geometryService?.url !== geometryService)
@@ -245,19 +244,23 @@ export default class MapManager {
    */
   private splitView({ zoom, scale }: MapOptions): Partial<CorvaneMapOptions> {
     const { urlParams, appConfig, appStateManager } = this
-    const firstView = reopened?.view ?? MapUrlParamsHandler.viewIn(urlParams)
+    const firstView = reopened?.view ?? MapUrlParamsHandler.getInitialView(urlParams)
     if (!['scale', 'level', 'zoom'].some((name) => name in urlParams)) return { firstView }
     const stored = appStateManager.rawAppConfig?.map
-    const own = stored?.itemId === appConfig.map.itemId ? stored?.mapOptions : undefined
-    return { zoom: own?.zoom, scale: own?.scale, firstView: reopened?.view ?? { zoom, scale, ...firstView } }
+    const storedOptions = stored?.itemId === appConfig.map.itemId ? stored?.mapOptions : undefined
+    return {
+      zoom: storedOptions?.zoom,
+      scale: storedOptions?.scale,
+      firstView: reopened?.view ?? { zoom, scale, ...firstView },
+    }
   }
 
-  private stateOfMap(): PageState {
+  private getPageState(): PageState {
     const { map, layerInfosObj } = this
     if (!map) return {}
     const { extent, layers } = stateOf(map, layerInfosObj)
-    const { cover } = map.chosenView
-    return { view: { extent, cover }, layers, baseLayers: map.chosenBase ?? reopened?.baseLayers }
+    const { cover } = map.intendedView
+    return { view: { extent, cover }, layers, baseLayers: map.selectedBasemap ?? reopened?.baseLayers }
   }
 
   private publish(map: CorvaneMap): void {
@@ -280,22 +283,22 @@ export default class MapManager {
   private async checkSavedState(): Promise<void> {
     const { map } = this
     if (!map) return
-    const isPlaced = !!reopened || placingParameters.some((name) => name in this.urlParams)
+    const hasRequestedView = !!reopened || viewParameters.some((name) => name in this.urlParams)
     try {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
       layerInfos.restoreState({ layerOptions: reopened?.layers ?? null })
-      if (isPlaced || !this.appConfig.keepAppState) return
+      if (hasRequestedView || !this.appConfig.keepAppState) return
       const state = await this.appStateManager.getPfbAppState()
-      if (wouldChange(map, layerInfos, state)) this.offerState(map, state).catch(console.error)
+      if (wouldChange(map, layerInfos, state)) this.offerToRestore(map, state).catch(console.error)
     } catch (error) {
       console.error(error)
     }
   }
 
   /** Asks whether to restore the last visit's state. The dialog is loaded on demand, because few visits need it. */
-  private async offerState(map: CorvaneMap, state: AppState): Promise<void> {
+  private async offerToRestore(map: CorvaneMap, state: AppState): Promise<void> {
     const { default: AppStatePopup } = await import('./controls/AppStatePopup')
     if (map !== this.map) return
     const prompt = new AppStatePopup({
@@ -311,7 +314,7 @@ export default class MapManager {
     map.on('unload', () => prompt.destroy())
     prompt.startup()
     prompt.show()
-    prompt.own(room.standFree(prompt.domNode))
+    prompt.own(overlays.registerMovable(prompt.domNode))
   }
 
   /** Shows at the map's edge whether layers are updating. */
@@ -323,8 +326,8 @@ export default class MapManager {
     loader.textContent = kestoNls.waiting.loading
     container.append(loader)
     map.root.append(container)
-    const show = (shown: boolean) => {
-      container.style.display = shown ? '' : 'none'
+    const show = (isUpdating: boolean) => {
+      container.style.display = isUpdating ? '' : 'none'
     }
     show(map.updating)
     map.on('update-start', () => show(true))
@@ -335,11 +338,11 @@ export default class MapManager {
   /** Adds a layer from a configured list. Unknown types are logged and skipped. */
   async createLayer(map: CorvaneMap, dimension: '2D' | '3D', config: LayerConfig): Promise<void> {
     const kind = `${dimension}_${config.type}`
-    if (!isKnown(kind)) {
+    if (!isSupported(kind)) {
       console.error(`There is no layer of the type ${kind}.`)
       return
     }
-    const LayerClass = await classOf(kind)
+    const LayerClass = await loadLayerClass(kind)
     const { label, url, type: _type, icon, infoTemplate, isOperationalLayer, ...options } = config
     if (infoTemplate) options['infoTemplate'] = new InfoTemplate(infoTemplate.title, infoTemplate.content)
     const layer = new LayerClass(url, options) as Layer & { icon?: string }
@@ -367,27 +370,27 @@ export default class MapManager {
       map.root.append(node)
       this._mapMobileInfoWindow = new PopupMobile(null, node)
       this.isMobileInfoWindow = false
-      this.#guests = []
-      for (const popup of [this._mapInfoWindow, this._mapMobileInfoWindow]) liftWhileShown(popup, map)
+      this.#toolWindows = []
+      for (const popup of [this._mapInfoWindow, this._mapMobileInfoWindow]) raiseWhileOpen(popup, map)
     }
-    const own = appInfo.isRunInMobile ? this._mapMobileInfoWindow! : this._mapInfoWindow!
-    const wanted = this.#guests.at(-1) ?? own
-    if (wanted === map.infoWindow) return
+    const mapPopup = appInfo.isRunInMobile ? this._mapMobileInfoWindow! : this._mapInfoWindow!
+    const popup = this.#toolWindows.at(-1) ?? mapPopup
+    if (popup === map.infoWindow) return
     map.infoWindow.hide()
-    map.setInfoWindow(wanted)
-    this.isMobileInfoWindow = wanted === this._mapMobileInfoWindow
+    map.setInfoWindow(popup)
+    this.isMobileInfoWindow = popup === this._mapMobileInfoWindow
   }
 
   /** Shows a tool's window instead of the map's pop-ups, even on phones, until the handle is removed. */
-  replaceInfoWindow(guest: InfoWindowBase): Handle {
-    this.#guests.push(guest)
+  replaceInfoWindow(toolWindow: InfoWindowBase): Handle {
+    this.#toolWindows.push(toolWindow)
     this.resetInfoWindow(false)
-    const lifting = liftWhileShown(guest, this.map!)
+    const raiseHandle = raiseWhileOpen(toolWindow, this.map!)
     return {
       remove: () => {
-        this.#guests = this.#guests.filter((other) => other !== guest)
-        guest.hide()
-        lifting.remove()
+        this.#toolWindows = this.#toolWindows.filter((other) => other !== toolWindow)
+        toolWindow.hide()
+        raiseHandle.remove()
         this.resetInfoWindow(false)
       },
     }
@@ -397,15 +400,15 @@ export default class MapManager {
    * Shows a tool's window in addition to the map's pop-ups, until the handle is removed. Opening a pop-up doesn't close
    * the window, so no input is lost.
    */
-  addWindow(own: InfoWindowBase): Handle {
+  addWindow(toolWindow: InfoWindowBase): Handle {
     const map = this.map!
     map.infoWindow.hide()
-    own.setMap(map)
-    const lifting = liftWhileShown(own, map)
+    toolWindow.setMap(map)
+    const raiseHandle = raiseWhileOpen(toolWindow, map)
     return {
       remove: () => {
-        own.unsetMap(map)
-        lifting.remove()
+        toolWindow.unsetMap(map)
+        raiseHandle.remove()
       },
     }
   }
@@ -446,8 +449,8 @@ export default class MapManager {
     this.appConfig = appConfig
     const { lods } = (reason === 'mapOptionsChange' && (changed as MapOptions | undefined)) || {}
     const hasNewLevels = !!lods && !isEqual(lods, this.#levels ?? [])
-    const isOther = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
-    if (reason === 'mapChange' || hasNewLevels || isOther) this.recreateMap()
+    const isOtherMap = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
+    if (reason === 'mapChange' || hasNewLevels || isOtherMap) this.recreateMap()
   }
 
   private recreateMap(): void {
@@ -476,16 +479,20 @@ export default class MapManager {
  * Whether restoring a state would show another part of the map, or other layers. If the window's shape has changed,
  * only the width or the height can be the same.
  */
-function wouldChange({ chosenView }: CorvaneMap, model: LayerInfos, { extent, layers }: AppState): boolean {
+function wouldChange(
+  { intendedView }: CorvaneMap,
+  layerInfos: LayerInfos,
+  { extent, layers }: AppState,
+): boolean {
   let differs = false
-  model.traversal((info) => {
+  layerInfos.traversal((info) => {
     differs ||= !!layers?.[info.id] && layers[info.id]!.visible !== info.isVisible()
   })
   if (differs || !extent) return differs
-  const { extent: now } = chosenView
-  const [from, to] = [now.getCenter(), extent.getCenter()]
-  const [width, height] = [now.getWidth(), now.getHeight()]
-  const isAside = Math.abs(from.x - to.x) > width / 100 || Math.abs(from.y - to.y) > height / 100
+  const { extent: currentExtent } = intendedView
+  const [from, to] = [currentExtent.getCenter(), extent.getCenter()]
+  const [width, height] = [currentExtent.getWidth(), currentExtent.getHeight()]
+  const isMoved = Math.abs(from.x - to.x) > width / 100 || Math.abs(from.y - to.y) > height / 100
   const isSame = (a: number, b: number) => Math.abs(a / b - 1) < 0.01
-  return isAside || !(isSame(width, extent.getWidth()) || isSame(height, extent.getHeight()))
+  return isMoved || !(isSame(width, extent.getWidth()) || isSame(height, extent.getHeight()))
 }

@@ -3,8 +3,8 @@ import config from 'corvane/config'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import allLayersOf from 'corvane/orlune/allLayersOf.fixture'
 import orluneUtils from 'corvane/orlune/utils'
+import waitForAllLayers from 'corvane/orlune/waitForAllLayers.fixture'
 import type PopupBase from 'corvane/PopupBase'
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import type TextSymbol from 'corvane/symbols/TextSymbol'
@@ -20,16 +20,16 @@ config.defaults.geometryService = new GeometryService(
 )
 
 let map: CorvaneMap
-const said: string[] = []
+const log: string[] = []
 beforeEach(async () => {
-  said.length = 0
+  log.length = 0
   for (const level of ['error', 'log'] as const)
-    vi.spyOn(console, level).mockImplementation((text) => void said.push(String(text)))
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 800px; height: 600px'
-  document.body.append(box)
-  const response = await orluneUtils.createMap('demonstration', box)
-  await allLayersOf(response)
+    vi.spyOn(console, level).mockImplementation((text) => void log.push(String(text)))
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(container)
+  const response = await orluneUtils.createMap('demonstration', container)
+  await waitForAllLayers(response)
   map = response.map
   map.itemInfo = response.itemInfo
 })
@@ -41,31 +41,31 @@ afterEach(() => {
 
 const apply = (parameters: Record<string, string>) =>
   MapUrlParamsHandler.postProcessUrlParams(parameters, map)
-const place = () => {
+const getCenter = () => {
   const center = map.extent.getCenter()
   return [center.getLongitude(), center.getLatitude()].map((value) => Math.round(value * 100) / 100)
 }
-const reaches = (x: number, y: number) => expect.poll(place, { message: said.join() }).toEqual([x, y])
+const expectCenter = (x: number, y: number) => expect.poll(getCenter, { message: log.join() }).toEqual([x, y])
 
 it('shows the extent or center that the URL specifies, in any coordinate system', async () => {
   apply({ extent: '-120;30;-100;40' })
-  await expect.poll(() => place()[0], { message: said.join() }).toBe(-110)
+  await expect.poll(() => getCenter()[0], { message: log.join() }).toBe(-110)
   apply({ center: '10,50', marker: '20;20' })
-  await reaches(10, 50)
+  await expectCenter(10, 50)
   apply({ center: '1113194.9;6446275.8;102100' })
-  await reaches(10, 50)
+  await expectCenter(10, 50)
   apply({ center: '20.5deg;-30.25;abc' })
-  await reaches(20.5, -30.25)
+  await expectCenter(20.5, -30.25)
   // Meters in a UTM zone, which only the geometry service can convert.
   apply({ center: '500000;4649776;32633' })
-  await reaches(15, 42)
+  await expectCenter(15, 42)
   apply({ extent: '490000,4600000,510000,4699552,32633' })
-  await reaches(15, 42)
-  expect(said).toEqual([])
+  await expectCenter(15, 42)
+  expect(log).toEqual([])
 })
 
 it("doesn't move the map if the user has moved or zoomed it before the location is known", async () => {
-  const [here, level] = [place(), map.getLevel()]
+  const [center, level] = [getCenter(), map.getLevel()]
   for (const [index, [name, value]] of Object.entries({
     center: '10,50',
     extent: '-120;30;-100;40',
@@ -73,12 +73,12 @@ it("doesn't move the map if the user has moved or zoomed it before the location 
   }).entries()) {
     apply({ [name]: value })
     await map.setLevel(level + 1 + index)
-    expect([name, place(), map.getLevel()]).toEqual([name, here, level + 1 + index])
+    expect([name, getCenter(), map.getLevel()]).toEqual([name, center, level + 1 + index])
   }
 })
 
 it("logs or ignores invalid parameters, and doesn't move the map", async () => {
-  const before = place()
+  const before = getCenter()
   for (const [name, value, line] of [
     ['extent', '', 'Wrong extent parameters.'],
     ['extent', '1;2;3', 'Wrong extent parameters.'],
@@ -95,20 +95,20 @@ it("logs or ignores invalid parameters, and doesn't move the map", async () => {
     ['query', 'requests;KIND;12abc', 'Invalid field name or type in query URL parameter.'],
     ['query', 'requests;OBJECTID=-1', 'No result from query URL parameter.'],
   ] as const) {
-    said.length = 0
+    log.length = 0
     apply({ [name]: value })
-    await expect.poll(() => said.join(), { message: `${name}=${value}` }).toBe(line)
+    await expect.poll(() => log.join(), { message: `${name}=${value}` }).toBe(line)
   }
-  expect(place()).toEqual(before)
+  expect(getCenter()).toEqual(before)
 })
 
 it('shows a pin with its label at the location, and the title as plain text', async () => {
   apply({ marker: '10;50;;<b>Here</b>;https://nowhere.invalid/pin.png;Home' })
-  await reaches(10, 50)
+  await expectCenter(10, 50)
   const layer = map.getLayer(map.graphicsLayerIds.at(-1)!) as GraphicsLayer
   const [pin, label] = layer.graphics as [GraphicsLayer['graphics'][0], GraphicsLayer['graphics'][0]]
-  const picture = pin.symbol as PictureMarkerSymbol
-  expect([picture.width, picture.height, picture.xoffset, picture.yoffset]).toEqual([26, 26, 0, 13])
+  const pinSymbol = pin.symbol as PictureMarkerSymbol
+  expect([pinSymbol.width, pinSymbol.height, pinSymbol.xoffset, pinSymbol.yoffset]).toEqual([26, 26, 0, 13])
   const text = label.symbol as TextSymbol
   expect([text.text, text.xoffset, text.yoffset]).toEqual(['Home', 13, 26])
   const popup = map.infoWindow as PopupBase
@@ -128,15 +128,15 @@ it("publishes a search text for the page's search boxes", () => {
 it("finds features by a clause or a field's value, and shows them in the pop-up", async () => {
   const popup = map.infoWindow as PopupBase
   apply({ query: 'citizen requests;OBJECTID=3' })
-  await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
+  await expect.poll(() => popup.isShowing, { message: log.join() }).toBe(true)
   expect(popup.getSelectedFeature()!.attributes['OBJECTID']).toBe(3)
   expect(map.getScale()).toBeLessThan(2500)
   popup.hide()
   // A sublayer has no layer of its own on the map.
   apply({ query: "Parcels;ADDRESS;O'Brien" })
-  await expect.poll(() => said.join()).toBe('No result from query URL parameter.')
+  await expect.poll(() => log.join()).toBe('No result from query URL parameter.')
   apply({ query: 'Zoning;ZONE;I-1' })
-  await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
+  await expect.poll(() => popup.isShowing, { message: log.join() }).toBe(true)
   expect(popup.features!.every(({ attributes }) => attributes['ZONE'] === 'I-1')).toBe(true)
   expect(popup.features!.length).toBeGreaterThan(5)
   // The pop-up shows the names of codes, as after a click.
@@ -145,7 +145,7 @@ it("finds features by a clause or a field's value, and shows them in the pop-up"
 
 it('finds features of a layer that is added later', async () => {
   apply({ query: 'late;OBJECTID=3' })
-  await expect.poll(() => said.join()).toBe('Invalid layer name or id.')
+  await expect.poll(() => log.join()).toBe('Invalid layer name or id.')
   const { url } = map.getLayer('requests') as FeatureLayer
   map.addLayer(new FeatureLayer(url!, { id: 'late' }))
   const popup = map.infoWindow as PopupBase

@@ -1,8 +1,8 @@
-import asRecordOf from 'corvane/controls/search/asRecordOf'
+import createRecordTemplate from 'corvane/controls/search/createRecordTemplate'
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
-import { joined } from 'corvane/geometry/worlds'
+import { joinAtDateLine } from 'corvane/geometry/worlds'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
@@ -52,31 +52,31 @@ const handlers: Record<string, Handler> = {
 }
 
 /** Used after the page was reopened: the map keeps the view that the user left. */
-const laterHandlers: Record<string, Handler> = {
+const reopenedHandlers: Record<string, Handler> = {
   marker: drawMarker,
-  ...(!reopened?.who && { find, query: showQuery }),
+  ...(!reopened?.userChange && { find, query: showQuery }),
 }
 
-function parameterIn(urlParams: UrlParams): [name: string, value: string] | undefined {
-  const name = Object.keys(handlers).find((one) => one in urlParams)
+function findParameter(urlParams: UrlParams): [name: string, value: string] | undefined {
+  const name = Object.keys(handlers).find((parameter) => parameter in urlParams)
   return name === undefined ? undefined : [name, String([urlParams[name] ?? ''].flat()[0])]
 }
 
 const MapUrlParamsHandler = {
   /** Returns at once. Services are queried in the background, and no failure stops the map. */
   postProcessUrlParams(urlParams: UrlParams, map: CorvaneMap): void {
-    const found = parameterIn(urlParams)
+    const found = findParameter(urlParams)
     if (!found) return
     const [name, value] = found
-    const handle = (reopened ? laterHandlers : handlers)[name]
+    const handle = (reopened ? reopenedHandlers : handlers)[name]
     Promise.resolve(handle?.(value, map)).catch((error) => console.error(error))
   },
 
   /** The view that the map starts with, if the URL specifies one that can be read without a request. */
-  viewIn(urlParams: UrlParams): View {
-    const [name, value = ''] = parameterIn(urlParams) ?? []
+  getInitialView(urlParams: UrlParams): View {
+    const [name, value = ''] = findParameter(urlParams) ?? []
     const extent = name === 'extent' && readExtent(value)
-    if (extent) return { extent: holdLatitudes(extent), fitExtent: true }
+    if (extent) return { extent: clampLatitudes(extent), fitExtent: true }
     const isMarker = name === 'marker'
     const center = isMarker || name === 'center' ? readPoint(value, isMarker) : null
     return center ? { center } : {}
@@ -86,7 +86,7 @@ const MapUrlParamsHandler = {
 export default MapUrlParamsHandler
 
 /** Widgets that search for the URL's text in their own search box if they are open. */
-const finders = /^widgets\/(NearMe|DistrictLookup|RelatedTableCharts)\/Widget$/
+const searchWidgetPattern = /^widgets\/(NearMe|DistrictLookup|RelatedTableCharts)\/Widget$/
 
 /** Passes the text to a search box on the page. If there is none, the map searches for it. */
 async function find(searchString: string, map: CorvaneMap): Promise<void> {
@@ -96,7 +96,7 @@ async function find(searchString: string, map: CorvaneMap): Promise<void> {
     .getAppConfig()
     ?.visitElement(({ uri = '', visible, openAtStart }) => {
       if (visible !== false)
-        hasBox ||= uri === 'widgets/Search/Widget' || (!!openAtStart && finders.test(uri))
+        hasBox ||= uri === 'widgets/Search/Widget' || (!!openAtStart && searchWidgetPattern.test(uri))
     })
   if (hasBox || !searchString.trim()) return
   const { default: Search } = await import('corvane/controls/Search')
@@ -116,7 +116,7 @@ function splitValue(value: string): string[] {
   return parts.length > 1 ? parts : value.split(',')
 }
 
-function toReference(text: string | undefined): SpatialReference {
+function toSpatialReference(text: string | undefined): SpatialReference {
   const wkid = text?.trim() ? Number(text) : Number.NaN
   return new SpatialReference(Number.isNaN(wkid) ? 4326 : Math.trunc(wkid))
 }
@@ -124,8 +124,8 @@ function toReference(text: string | undefined): SpatialReference {
 function readExtent(value: string): Extent | null {
   const parts = splitValue(value)
   const numbers = parts.slice(0, 4).map(Number.parseFloat) as [number, number, number, number]
-  const isSound = parts.length >= 4 && parts.length <= 5 && numbers.every(Number.isFinite)
-  return isSound ? new Extent(...numbers, toReference(parts[4])) : null
+  const isValid = parts.length >= 4 && parts.length <= 5 && numbers.every(Number.isFinite)
+  return isValid ? new Extent(...numbers, toSpatialReference(parts[4])) : null
 }
 
 /** For a marker, the coordinates have to be complete numbers, and more values may follow. */
@@ -133,27 +133,27 @@ function readPoint(value: string, isMarker = false): Point | null {
   const parts = splitValue(value)
   const read = isMarker ? (part: string) => (part.trim() ? Number(part) : Number.NaN) : Number.parseFloat
   const [x, y] = parts.map(read) as [number, number]
-  const isSound = parts.length >= 2 && parts.length <= (isMarker ? 6 : 3) && Number.isFinite(x + y)
-  return isSound ? new Point(x, y, toReference(parts[2])) : null
+  const isValid = parts.length >= 2 && parts.length <= (isMarker ? 6 : 3) && Number.isFinite(x + y)
+  return isValid ? new Point(x, y, toSpatialReference(parts[2])) : null
 }
 
 async function showExtent(value: string, map: CorvaneMap): Promise<void> {
-  const given = readExtent(value)
-  if (!given) console.error('Wrong extent parameters.')
-  const isUnmoved = watch(map)
-  const extent = given && (await projectTo(map, given, 'Project extent error.'))
+  const requested = readExtent(value)
+  if (!requested) console.error('Wrong extent parameters.')
+  const isUnmoved = watchView(map)
+  const extent = requested && (await projectTo(map, requested, 'Project extent error.'))
   if (extent && isUnmoved()) await map.setExtent(extent, true)
 }
 
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
-  const given = readPoint(value)
-  const isUnmoved = watch(map)
-  const point = given && (await projectTo(map, given, 'Project center point error.'))
+  const requested = readPoint(value)
+  const isUnmoved = watchView(map)
+  const point = requested && (await projectTo(map, requested, 'Project center point error.'))
   if (point && isUnmoved()) await map.centerAt(point)
 }
 
 async function showMarker(value: string, map: CorvaneMap): Promise<void> {
-  const isUnmoved = watch(map)
+  const isUnmoved = watchView(map)
   const point = await drawMarker(value, map)
   if (point && isUnmoved()) await map.centerAt(point)
 }
@@ -162,18 +162,18 @@ async function showMarker(value: string, map: CorvaneMap): Promise<void> {
  * Returns a function that tells whether the map is still where it was. If the user has moved or zoomed it, it doesn't
  * jump to a location that is found late.
  */
-function watch(map: CorvaneMap): () => boolean {
-  const view = () => JSON.stringify(map.chosenView.extent)
+function watchView(map: CorvaneMap): () => boolean {
+  const view = () => JSON.stringify(map.intendedView.extent)
   const before = view()
   return () => view() === before
 }
 
 async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undefined> {
-  const given = readPoint(value, true)
-  if (!given) return undefined
+  const requested = readPoint(value, true)
+  if (!requested) return undefined
   const [, , , title = '', image = '', label = ''] = splitValue(value)
   const symbol = await markerSymbol(/^https?:/i.test(image) ? image : undefined)
-  const point = await projectTo(map, given, 'Project center point error.')
+  const point = await projectTo(map, requested, 'Project center point error.')
   if (!point) return undefined
 
   const layer = new GraphicsLayer()
@@ -215,10 +215,10 @@ async function projectTo<T extends Extent | Point>(
   if (spatialReference.equals(geometry.spatialReference)) return geometry
   try {
     const { projectToMap } = await import('./LayerInfos/projecting')
-    const [projected] = (await projectToMap<Geometry>(holdLatitudes(geometry), map)) as T[]
+    const [projected] = (await projectToMap<Geometry>(clampLatitudes(geometry), map)) as T[]
     if (!projected || !isUsable(projected)) return undefined
     projected.setSpatialReference(spatialReference)
-    return projected instanceof Extent ? (joined(projected) as T) : projected
+    return projected instanceof Extent ? (joinAtDateLine(projected) as T) : projected
   } catch (error) {
     console.error(failure, error)
     return undefined
@@ -233,7 +233,7 @@ function isUsable(geometry: Geometry): boolean {
 }
 
 /** Clips extents near the poles, which web Mercator doesn't reach. */
-function holdLatitudes<T extends Extent | Point>(geometry: T): T {
+function clampLatitudes<T extends Extent | Point>(geometry: T): T {
   const { spatialReference } = geometry
   if (!(geometry instanceof Extent) || !spatialReference.isGeographic()) return geometry
   const { xmin, ymin, xmax, ymax } = geometry
@@ -241,9 +241,9 @@ function holdLatitudes<T extends Extent | Point>(geometry: T): T {
 }
 
 /** If a layer takes longer than this to load, the map no longer jumps to its features. In milliseconds. */
-const patience = 60_000
+const timeout = 60_000
 
-async function showQuery(value: string, map: CorvaneMap, since = performance.now()): Promise<void> {
+async function showQuery(value: string, map: CorvaneMap, startedAt = performance.now()): Promise<void> {
   const parts = splitValue(value)
   if (parts.length < 2 || parts.length > 3) {
     console.error('query URL parameter is not correct.')
@@ -256,11 +256,11 @@ async function showQuery(value: string, map: CorvaneMap, since = performance.now
     console.error('Invalid layer name or id.')
     // The layer may still be loading.
     await changed
-    if (performance.now() - since < patience) await showQuery(value, map, since)
+    if (performance.now() - startedAt < timeout) await showQuery(value, map, startedAt)
     return
   }
   const { info, layer } = found
-  const where = parts.length === 2 ? parts[1]! : compare(layer, parts[1]!, parts[2]!)
+  const where = parts.length === 2 ? parts[1]! : buildClause(layer, parts[1]!, parts[2]!)
   if (!where) {
     console.error('Invalid field name or type in query URL parameter.')
     return
@@ -283,14 +283,14 @@ async function findLayer(
 ): Promise<{ info: LayerInfo; layer: FeatureLayer } | undefined> {
   for (const reference of [{ title: text }, { id: text }]) {
     try {
-      const answers = await Promise.all(
+      const results = await Promise.all(
         layerInfos.findAll(reference).map(async (info) => {
           const [type, layer] = await Promise.all([info.getLayerType(), info.getLayerObject()])
           return type === 'FeatureLayer' && layer ? { info, layer: layer as FeatureLayer } : undefined
         }),
       )
-      const answer = answers.find((entry) => !!entry)
-      if (answer) return answer
+      const result = results.find((entry) => !!entry)
+      if (result) return result
     } catch (error) {
       console.error('Find layer error from query URL parameter', error)
       return undefined
@@ -303,15 +303,15 @@ const numberTypes = typesOf('number')
 const textTypes = ['String', 'OID'].map((type) => `corvaneFieldType${type}`)
 
 /** Builds a clause from a field and a value. The value is escaped. */
-function compare(
+function buildClause(
   layer: Pick<FeatureLayer, 'fields' | 'url'>,
   fieldName: string,
   value: string,
 ): string | undefined {
-  const wanted = fieldName.toLowerCase()
+  const searchedName = fieldName.toLowerCase()
   let clause: string | undefined
   for (const { name, alias, type } of layer.fields) {
-    if (name.toLowerCase() !== wanted && alias?.toLowerCase() !== wanted) continue
+    if (name.toLowerCase() !== searchedName && alias?.toLowerCase() !== searchedName) continue
     if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
       clause = `${name}=${Number(value)}`
     if (textTypes.includes(type)) clause = `${name}=${textLiteral(value, layer.url)}`
@@ -326,14 +326,14 @@ async function showInPopup(
   features: Graphic[],
 ): Promise<void> {
   if (!map.getLayer(info.id)) {
-    const shown = new GraphicsLayer()
-    shown.setRenderer(layer.renderer)
-    map.addLayer(shown)
-    for (const feature of features) shown.add(feature)
+    const resultLayer = new GraphicsLayer()
+    resultLayer.setRenderer(layer.renderer)
+    map.addLayer(resultLayer)
+    for (const feature of features) resultLayer.add(feature)
   }
   // Queried features get a pop-up, even if their layer shows none on a click.
   const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
-  const own = template && asRecordOf(layer, template)
-  for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(own)
+  const recordTemplate = template && createRecordTemplate(layer, template)
+  for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(recordTemplate)
   await openPopupFor(map, features)
 }

@@ -1,8 +1,8 @@
 import Mover from 'toolkit/Mover'
 import ResizeHandle from 'toolkit/ResizeHandle'
 import BaseWidgetPanel from './BaseWidgetPanel'
-import { containerOf } from './placing'
-import nameButton from './utils/nameButton'
+import { containerOf } from './positioning'
+import labelPanelButton from './utils/labelPanelButton'
 
 /** In pixels. */
 export interface Size {
@@ -22,24 +22,24 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
   moveable?: Mover
   resizeHandle?: ResizeHandle
   /** How many pixels of the panel the user has pushed over the right edge. */
-  protected beyond = 0
+  protected overhang = 0
   #handle?: HTMLElement
 
   /** The element that the user drags the panel by, if any. */
   protected abstract get handle(): HTMLElement | undefined
 
   /** The part of its container that the panel may cover. */
-  protected get room(): Box {
+  protected get availableArea(): Box {
     const { clientWidth: w, clientHeight: h } = containerOf(this.position)
     return { l: 0, t: 0, w, h }
   }
 
   /** Sets up the buttons of the title bar. Pressing one neither drags the panel nor activates it. */
-  protected wire(
+  protected setUpButtons(
     buttons: [node: HTMLElement, name: 'close' | 'maximize' | 'fold', action: () => void][],
   ): void {
     for (const [node, name, action] of buttons) {
-      nameButton(node, name)
+      labelPanelButton(node, name)
       this.listen(node, 'pointerdown', (event) => event.stopPropagation())
       this.listen(node, 'click', (event) => {
         event.stopPropagation()
@@ -62,7 +62,7 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
     this.disableMoveable()
     this.#handle = handle
     if (!handle) return
-    this.moveable = new Mover(this.domNode, { handle, within: () => this.limits() })
+    this.moveable = new Mover(this.domNode, { handle, within: () => this.getDragArea() })
     this.moveable.on('first-move', () => this.onMoveStart())
     this.moveable.on('move-stop', () => this.onMoveStop())
   }
@@ -71,11 +71,11 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
    * Where the panel can be dragged to. A quarter of its width stays visible, so that it can be dragged back; a folded
    * panel stays completely visible.
    */
-  private limits(): Box {
+  private getDragArea(): Box {
     const { left, top } = containerOf(this.position).getBoundingClientRect()
-    const { l, t, w, h } = this.room
-    const beyond = this.windowState === 'minimized' ? 0 : this.domNode.offsetWidth * 0.75
-    return { l: left + l - beyond, t: top + t, w: w + beyond * 2, h }
+    const { l, t, w, h } = this.availableArea
+    const maxOverhang = this.windowState === 'minimized' ? 0 : this.domNode.offsetWidth * 0.75
+    return { l: left + l - maxOverhang, t: top + t, w: w + maxOverhang * 2, h }
   }
 
   disableMoveable(): void {
@@ -97,7 +97,7 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
       target: this.domNode,
       minWidth: this._originalBox.w,
       minHeight: this._originalBox.h,
-      onResize: (size) => this.takeSize(size),
+      onResize: (size) => this.applySize(size),
       label: kestoNls.panel.resize,
     })
   }
@@ -107,7 +107,7 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
     this.resizeHandle = undefined
   }
 
-  protected abstract takeSize(size: Size): void
+  protected abstract applySize(size: Size): void
 
   override destroy(): void {
     this.disableMoveable()
@@ -120,9 +120,9 @@ export default abstract class MovablePanel extends BaseWidgetPanel {
  * Keeps a panel where the user left it, and moves it only as far as a smaller page requires. A panel that the user
  * pushed over an edge, by up to three quarters of its width, stays there.
  */
-export function keepInside(box: Box, room: Size, beyond = 0) {
-  const [least, most] = [Math.min(0, box.l), Math.max(0, room.w - box.w) + beyond]
-  const left = Math.max(least, Math.min(box.l, most, room.w - box.w / 4))
-  const top = Math.max(0, Math.min(box.t, room.h - box.h))
+export function keepInside(box: Box, containerSize: Size, overhang = 0) {
+  const [minLeft, maxLeft] = [Math.min(0, box.l), Math.max(0, containerSize.w - box.w) + overhang]
+  const left = Math.max(minLeft, Math.min(box.l, maxLeft, containerSize.w - box.w / 4))
+  const top = Math.max(0, Math.min(box.t, containerSize.h - box.h))
   return { left, top, width: box.w, height: box.h }
 }

@@ -3,9 +3,9 @@ import Control from 'toolkit/Control'
 import type { ConfigElement, Position, WidgetElement } from './AppConfig'
 import type BaseWidget from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
+import overlays from './overlays'
 import type PanelManager from './PanelManager'
-import { containerOf } from './placing'
-import room from './room'
+import { containerOf } from './positioning'
 import { getPositionStyle } from './utils/position'
 import showIcon from './utils/showIcon'
 import type WidgetManager from './WidgetManager'
@@ -23,8 +23,7 @@ interface IconOptions {
   map?: CorvaneMap
 }
 
-/** The icon whose widget is loading. */
-let loading: OnScreenWidgetIcon | undefined
+let loadingIcon: OnScreenWidgetIcon | undefined
 
 /** An icon on the map that opens and closes a widget or group. */
 export default class OnScreenWidgetIcon extends Control {
@@ -69,8 +68,8 @@ export default class OnScreenWidgetIcon extends Control {
 
   switchToOpen(): void {
     // A widget that is still loading can't be closed by the code below.
-    if (loading !== this) loading?.switchToClose()
-    loading = this
+    if (loadingIcon !== this) loadingIcon?.switchToClose()
+    loadingIcon = this
     this.setState('opened')
     const { gid } = this.widgetConfig
     if (gid) this.#panelManager.closeAllPanelsInGroup(gid)
@@ -80,7 +79,7 @@ export default class OnScreenWidgetIcon extends Control {
     this.iconNode.src = 'kesto/images/loading_circle.gif'
     const opening = this.isOffPanel ? this.openWidget() : this.openPanel()
     const done = () => {
-      if (loading === this) loading = undefined
+      if (loadingIcon === this) loadingIcon = undefined
     }
     opening.finally(done).then(
       () => this.showImage(),
@@ -99,7 +98,7 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.widget !== widget) {
       this.widget = widget
       this.own(widget.on('close', () => this.onClosed()))
-      widget.own(room.standFree(widget.domNode))
+      widget.own(overlays.registerMovable(widget.domNode))
       // The position depends on the widget's size, which is known only once it is open, and may still grow.
       this.watchSize(() => this.placeWidget(widget), widget.domNode)
     }
@@ -113,7 +112,7 @@ export default class OnScreenWidgetIcon extends Control {
   private placeWidget(widget: BaseWidget): void {
     if (widget.state === 'closed' || widget.destroyed) return
     widget.setPosition(this.getOffPanelWidgetPosition(widget))
-    room.arrange()
+    overlays.arrange()
   }
 
   private async openPanel(): Promise<void> {

@@ -1,8 +1,8 @@
 import type { Position } from './AppConfig'
 import type { PanelOptions } from './BaseWidgetPanel'
 import MovablePanel, { type Box, keepInside, type Size } from './MovablePanel'
-import { belowHeader, containerOf, layOut } from './placing'
-import pageRoom from './room'
+import overlays from './overlays'
+import { belowHeader, containerOf, movePanel } from './positioning'
 
 const template = `
 <section>
@@ -32,7 +32,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
 
   constructor(options: PanelOptions) {
     super(options, { template, baseClass: 'kesto-on-screen-widget-panel' })
-    this.wire([
+    this.setUpButtons([
       [this.attached('closeNode'), 'close', () => void this.panelManager.closePanel(this)],
       [this.maxNode, 'maximize', () => this._onMaxBtnClicked()],
       [this.foldableNode, 'fold', () => this._onFoldableNodeClicked()],
@@ -80,10 +80,10 @@ export default class OnScreenWidgetPanel extends MovablePanel {
   private boxOfPosition(): Box {
     const { width, height, left, top } = this.position
     return {
-      w: finite(width) || defaultSize.w,
-      h: finite(height) || defaultSize.h,
-      l: finite(left),
-      t: finite(top),
+      w: finiteOrZero(width) || defaultSize.w,
+      h: finiteOrZero(height) || defaultSize.h,
+      l: finiteOrZero(left),
+      t: finiteOrZero(top),
     }
   }
 
@@ -100,14 +100,14 @@ export default class OnScreenWidgetPanel extends MovablePanel {
   _getPositionInfo(): { isRunInMobile: true } | { left: number; top: number; width: number; height: number } {
     if (appInfo.isRunInMobile) return { isRunInMobile: true }
     const container = containerOf(this.position)
-    const room = { w: container.offsetWidth, h: container.offsetHeight }
-    if (this.movedByUser) return keepInside(this._positionInfoBox, room, this.beyond)
-    const place = boxBesideIcon(this._positionInfoBox, room, isRTL)
-    const corner = container.getBoundingClientRect()
-    const { x, y } = pageRoom.wayBesideTools(
-      new DOMRect(corner.left + place.left, corner.top + place.top, place.width, place.height),
+    const containerSize = { w: container.offsetWidth, h: container.offsetHeight }
+    if (this.movedByUser) return keepInside(this._positionInfoBox, containerSize, this.overhang)
+    const box = boxNextToIcon(this._positionInfoBox, containerSize, isRTL)
+    const containerBox = container.getBoundingClientRect()
+    const { x, y } = overlays.getOffsetFromTools(
+      new DOMRect(containerBox.left + box.left, containerBox.top + box.top, box.width, box.height),
     )
-    return { ...place, left: place.left + x, top: place.top + y }
+    return { ...box, left: box.left + x, top: box.top + y }
   }
 
   _onResponsible(info: ReturnType<OnScreenWidgetPanel['_getPositionInfo']>): void {
@@ -117,7 +117,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
 
   private layOutOnPhone(): void {
     const layout = document.getElementById(kestoConfig.layoutId)!
-    layOut(this, layout, belowHeader(this.panelManager.getPositionOnMobile(this)))
+    movePanel(this, layout, belowHeader(this.panelManager.getPositionOnMobile(this)))
     this.disableMoveable()
     this.disableResizable()
     this.titleNode.classList.replace('title-normal', 'title-full')
@@ -162,12 +162,12 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     super.onMoveStop()
     this.movedByUser = true
     const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
-    this.beyond = Math.max(0, left + width - containerOf(this.position).offsetWidth)
+    this.overhang = Math.max(0, left + width - containerOf(this.position).offsetWidth)
     this._normalizePositionObj({ left, top, width, height })
     this.makePositionInfoBox()
   }
 
-  protected override takeSize(size: Size): void {
+  protected override applySize(size: Size): void {
     this.resize(size)
   }
 
@@ -197,18 +197,18 @@ export default class OnScreenWidgetPanel extends MovablePanel {
   }
 }
 
-function finite(value: number | string | undefined): number {
+function finiteOrZero(value: number | string | undefined): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : 0
 }
 
 /** Places a panel above or below its icon, wherever there is more room, and never beyond the left or top edge. */
-export function boxBesideIcon(anchor: Box, room: { w: number; h: number }, rightToLeft = false) {
-  let left = rightToLeft ? room.w - anchor.l : anchor.l
+export function boxNextToIcon(anchor: Box, containerSize: { w: number; h: number }, rightToLeft = false) {
+  let left = rightToLeft ? containerSize.w - anchor.l : anchor.l
   let top = 5
-  const [above, below] = [anchor.t, room.h - anchor.t]
+  const [above, below] = [anchor.t, containerSize.h - anchor.t]
   if (above >= below) {
     if (above >= anchor.h) top = anchor.t - anchor.h - 43
   } else if (below >= anchor.h) top = anchor.t + 43
-  if (left + anchor.w > room.w) left -= anchor.w
+  if (left + anchor.w > containerSize.w) left -= anchor.w
   return { left: Math.max(0, left), top: Math.max(0, top), width: anchor.w, height: anchor.h }
 }

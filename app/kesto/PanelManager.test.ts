@@ -3,12 +3,12 @@ import { userEvent } from 'vitest/browser'
 import type { GroupElement } from './AppConfig'
 import PanelManager, { phonePosition } from './PanelManager'
 import freshPage, { makeMapElement } from './testPage'
-import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
+import { hookCalls, makeTestWidget, withTestPanel } from './testWidgets.fixture'
 
 const manager = PanelManager.getInstance()
 const { widgetManager } = manager
 /** `loadWidget` resolves 50 ms after the widget was created. */
-const widgetsToCome = () => new Promise((resolve) => setTimeout(resolve, 90))
+const waitForWidgets = () => new Promise((resolve) => setTimeout(resolve, 90))
 
 beforeEach(() => {
   freshPage().append(makeMapElement())
@@ -19,23 +19,29 @@ beforeEach(() => {
 afterEach(() => {
   manager.destroyAllPanels()
   widgetManager.destroyAllWidgets()
-  told.length = 0
+  hookCalls.length = 0
   vi.restoreAllMocks()
 })
 
 async function show(id: string, duration = 0) {
-  const panel = await manager.showPanel(inTrialPanel(trialWidget(id), duration))
-  await widgetsToCome()
+  const panel = await manager.showPanel(withTestPanel(makeTestWidget(id), duration))
+  await waitForWidgets()
   return panel
 }
 
 test('without an animation, every step has finished when the call returns', async () => {
   const panel = await show('a')
-  expect(told).toEqual(['a_panel startup', 'a_panel onOpen', 'a_panel onActive', 'a startup', 'a onOpen'])
-  told.length = 0
+  expect(hookCalls).toEqual([
+    'a_panel startup',
+    'a_panel onOpen',
+    'a_panel onActive',
+    'a startup',
+    'a onOpen',
+  ])
+  hookCalls.length = 0
   void manager.closePanel(panel)
   manager.minimizePanel(panel)
-  expect(told).toEqual([
+  expect(hookCalls).toEqual([
     'a_panel onDeActive',
     'a_panel onClose',
     'a onClose',
@@ -50,13 +56,13 @@ test('without an animation, every step has finished when the call returns', asyn
     'minimized',
     'minimized',
   ])
-  told.length = 0
+  hookCalls.length = 0
   await manager.openPanel(panel)
-  expect(told).toEqual([])
+  expect(hookCalls).toEqual([])
 })
 
 test("a template in a panel's configuration isn't inserted as HTML", async () => {
-  const element = inTrialPanel(trialWidget('a'))
+  const element = withTestPanel(makeTestWidget('a'))
   const templateString = '<div><img src="x" alt="stranger"></div>'
   element.panel!.options = { ...element.panel!.options, templateString }
   const { domNode } = await manager.showPanel(element)
@@ -65,11 +71,11 @@ test("a template in a panel's configuration isn't inserted as HTML", async () =>
 
 test("clicking a button of a panel that is fading out doesn't bring the panel back", async () => {
   const panel = await show('a', 60)
-  const fold = document.createElement('button')
-  fold.addEventListener('click', () => manager.minimizePanel(panel))
-  panel.domNode.append(fold)
+  const minimizeButton = document.createElement('button')
+  minimizeButton.addEventListener('click', () => manager.minimizePanel(panel))
+  panel.domNode.append(minimizeButton)
   const closed = manager.closePanel(panel)
-  fold.click()
+  minimizeButton.click()
   await closed
   expect(panel.state).toBe('closed')
 })
@@ -98,9 +104,9 @@ test('only one panel is active and above the others, and a destroyed panel is cl
   ])
   a.domNode.click()
   expect([a.state, b.state, manager.activePanel]).toEqual(['active', 'opened', a])
-  told.length = 0
+  hookCalls.length = 0
   manager.destroyPanel(a)
-  expect(told).toEqual(['a_panel onClose', 'a onClose'])
+  expect(hookCalls).toEqual(['a_panel onClose', 'a onClose'])
   expect([manager.activePanel, manager.getPanelById('a_panel'), widgetManager.getWidgetById('a')]).toEqual([
     null,
     undefined,
@@ -111,7 +117,7 @@ test('only one panel is active and above the others, and a destroyed panel is cl
 test('activating a widget outside a panel deactivates the active panel, and vice versa', async () => {
   const a = await show('a')
   const b = await show('b')
-  const outside = await widgetManager.loadWidget(trialWidget('c', { inPanel: false }))
+  const outside = await widgetManager.loadWidget(makeTestWidget('c', { inPanel: false }))
   document.body.append(outside.domNode)
   widgetManager.openWidget(outside)
   expect([outside.state, manager.activePanel]).toEqual(['opened', b])
@@ -133,26 +139,26 @@ test('activating a widget outside a panel deactivates the active panel, and vice
 })
 
 test('during a fade, the last request wins, and no step runs twice', async () => {
-  const panel = await manager.showPanel(inTrialPanel(trialWidget('a'), 60))
-  expect([panel.state, told.includes('a_panel onOpen')]).toEqual(['opened', false])
+  const panel = await manager.showPanel(withTestPanel(makeTestWidget('a'), 60))
+  expect([panel.state, hookCalls.includes('a_panel onOpen')]).toEqual(['opened', false])
   const opening = manager.openPanel(panel)
   const closing = manager.closePanel(panel)
   expect(panel.state).toBe('active')
-  const again = manager.openPanel(panel)
-  await Promise.all([opening, closing, again])
-  await widgetsToCome()
+  const reopening = manager.openPanel(panel)
+  await Promise.all([opening, closing, reopening])
+  await waitForWidgets()
   expect([panel.state, getComputedStyle(panel.domNode).opacity]).toEqual(['active', '1'])
-  expect(told.filter((entry) => entry.startsWith('a_panel'))).toEqual([
+  expect(hookCalls.filter((entry) => entry.startsWith('a_panel'))).toEqual([
     'a_panel startup',
     'a_panel onOpen',
     'a_panel onActive',
   ])
 
-  told.length = 0
+  hookCalls.length = 0
   void manager.closePanel(panel)
   manager.destroyPanel(panel)
-  await widgetsToCome()
-  expect(told).toEqual(['a_panel onClose', 'a onClose'])
+  await waitForWidgets()
+  expect(hookCalls).toEqual(['a_panel onClose', 'a onClose'])
 })
 
 test("a group has a frame for each visible widget, and one that fails doesn't affect the others", async () => {
@@ -161,21 +167,21 @@ test("a group has a frame for each visible widget, and one that fails doesn't af
     id: 'g',
     gid: 'g',
     widgets: [
-      trialWidget('a', { gid: 'g', config: { fails: true } }),
-      trialWidget('hidden', { gid: 'g', visible: false }),
-      trialWidget('missing', { gid: 'g', uri: 'widgets/Missing/Widget' }),
-      trialWidget('b', { gid: 'g' }),
+      makeTestWidget('a', { gid: 'g', config: { fails: true } }),
+      makeTestWidget('hidden', { gid: 'g', visible: false }),
+      makeTestWidget('missing', { gid: 'g', uri: 'widgets/Missing/Widget' }),
+      makeTestWidget('b', { gid: 'g' }),
     ],
   }
-  const panel = await manager.showPanel(inTrialPanel(group))
+  const panel = await manager.showPanel(withTestPanel(group))
   await expect.poll(() => panel.domNode.textContent).toContain("can't be loaded")
-  await widgetsToCome()
+  await waitForWidgets()
   expect(panel.frames.map((frame) => frame.widget?.state)).toEqual(['opened', undefined, 'opened'])
   expect(panel.getWidgetById('b')!.getPanel()).toBe(panel)
   expect(panel.domNode.querySelector('.kesto-loading-indicator, .loading-section')).toBeNull()
   expect(errors).toHaveBeenCalledWith(expect.stringContaining('fail to open widget Trial'))
-  panel.reloadWidget(trialWidget('b', { gid: 'g', label: 'New' }))
-  await widgetsToCome()
+  panel.reloadWidget(makeTestWidget('b', { gid: 'g', label: 'New' }))
+  await waitForWidgets()
   expect(panel.getWidgetById('b')).toMatchObject({ label: 'New', state: 'opened' })
 })
 
@@ -192,22 +198,22 @@ test('a widget that failed to load is loaded again when its panel reopens', asyn
 })
 
 test('a widget that loads after its panel was closed stays closed, and destroyed panels never appear', async () => {
-  const panel = await manager.showPanel(inTrialPanel(trialWidget('a')))
+  const panel = await manager.showPanel(withTestPanel(makeTestWidget('a')))
   void manager.closePanel(panel)
-  await widgetsToCome()
+  await waitForWidgets()
   expect(panel.getWidgetById('a')!.state).toBe('closed')
 
-  const coming = manager.showPanel(inTrialPanel(trialWidget('b')))
+  const loading = manager.showPanel(withTestPanel(makeTestWidget('b')))
   manager.destroyAllPanels()
-  await expect(coming).rejects.toThrow('b_panel')
+  await expect(loading).rejects.toThrow('b_panel')
   expect(document.getElementById('b_panel')).toBeNull()
 })
 
 test('a panel that is created again while its widget is loading keeps the widget', async () => {
-  const element = inTrialPanel(trialWidget('a'))
+  const element = withTestPanel(makeTestWidget('a'))
   manager.destroyPanel(await manager.showPanel(element))
   const panel = await manager.showPanel(element)
-  await widgetsToCome()
+  await waitForWidgets()
   await expect.poll(() => panel.getWidgetById('a')).toMatchObject({ state: 'opened', destroyed: false })
 })
 

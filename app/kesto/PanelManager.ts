@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import { pauseTools } from 'corvane/map/takeClicks'
-import { type Fade, fadeIn, fadeOut } from 'toolkit/fade'
+import { fadeIn, fadeOut, type RunningAnimation } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
 import type { Texts } from 'toolkit/i18n'
@@ -10,12 +10,12 @@ import type BaseWidget from './BaseWidget'
 import type { WindowState } from './BaseWidget'
 import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
 import { loadClass, loadTexts } from './modules'
-import { enter, leave } from './opener'
-import { raise, restoreLayer } from './placing'
+import { focusOpened, hideClosed } from './opener'
+import overlays from './overlays'
+import { raise, restoreZIndex } from './positioning'
 import reportMissing from './reportMissing'
-import room from './room'
 import { setVerticalCenter } from './utils/dom'
-import takeHanded from './utils/takeHanded'
+import reapplyOptions from './utils/reapplyOptions'
 import WidgetManager from './WidgetManager'
 
 export interface PhonePosition extends Position {
@@ -26,7 +26,7 @@ export interface PhonePosition extends Position {
 /** A fade in progress. `finish` skips to its end. */
 interface Transition {
   kind: 'open' | 'close'
-  fade: Fade
+  fade: RunningAnimation
   finish(): void
   done: Promise<void>
 }
@@ -40,9 +40,9 @@ export default class PanelManager {
   widgetManager = WidgetManager.getInstance()
   map?: CorvaneMap
   #transitions = new Map<BaseWidgetPanel, Transition>()
-  #coming = new Map<string, Promise<BaseWidgetPanel>>()
+  #pendingPanels = new Map<string, Promise<BaseWidgetPanel>>()
   /** Counts how often all panels were destroyed, so that panels requested before that are dropped. */
-  #era = 0
+  #generation = 0
   #mapResize?: Handle
 
   static getInstance(): PanelManager {
@@ -68,7 +68,7 @@ export default class PanelManager {
     this.map = map
     this.#mapResize?.remove()
     this.#mapResize = map.on('resize', () => this.onMapResize())
-    room.setMap(map)
+    overlays.setMap(map)
   }
 
   /** Opens the panel of a widget or group, and creates it the first time. */
@@ -80,32 +80,32 @@ export default class PanelManager {
       return existing
     }
     // A second click while the panel is loading waits for the same panel.
-    const known = this.#coming.get(id)
-    if (known) return known
-    const era = this.#era
-    const coming = this.createPanel(id, element)
+    const pending = this.#pendingPanels.get(id)
+    if (pending) return pending
+    const generation = this.#generation
+    const promise = this.createPanel(id, element)
       .catch((error) => {
-        if (era === this.#era) reportFailure(element)
+        if (generation === this.#generation) reportFailure(element)
         throw error
       })
       .finally(() => {
-        if (this.#coming.get(id) === coming) this.#coming.delete(id)
+        if (this.#pendingPanels.get(id) === promise) this.#pendingPanels.delete(id)
       })
-    this.#coming.set(id, coming)
-    return coming
+    this.#pendingPanels.set(id, promise)
+    return promise
   }
 
   private async createPanel(id: string, element: ConfigElement): Promise<BaseWidgetPanel> {
     const { uri = 'kesto/OnScreenWidgetPanel', position = {}, options } = element.panel ?? {}
-    const era = this.#era
+    const generation = this.#generation
     const [PanelClass, nls] = await Promise.all([
       loadClass(uri, BaseWidgetPanel) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
       uri.startsWith('themes/') ? loadThemeTexts(uri) : {},
     ])
-    if (era !== this.#era) throw new Error(`The panel "${id}" is no longer needed.`)
+    if (generation !== this.#generation) throw new Error(`The panel "${id}" is no longer needed.`)
     let panel: BaseWidgetPanel
     try {
-      const handed = {
+      const panelOptions = {
         label: element.label,
         config: element,
         uri,
@@ -120,15 +120,15 @@ export default class PanelManager {
         // Only the class may define the template, because anyone can write the options.
         templateString: undefined,
       }
-      panel = new PanelClass(handed)
-      takeHanded(panel, handed)
+      panel = new PanelClass(panelOptions)
+      reapplyOptions(panel, panelOptions)
       console.info(`panel [${id}] created.`)
     } catch (error) {
       console.error(`create panel error: ${error}, panelId: ${id}`)
       throw error
     }
     // The layout already keeps its tools clear of a panel that is always on the screen.
-    panel.own(room.lieOver(panel.domNode, isPlaced(panel) ? 'placed' : 'opened'))
+    panel.own(overlays.registerCover(panel.domNode, isAlwaysOnScreen(panel) ? 'layout' : 'opened'))
     panel.setPosition(position)
     setVerticalCenter(panel.domNode)
     void this.openPanel(panel)
@@ -156,9 +156,9 @@ export default class PanelManager {
    * Opens a panel. The last request wins: a panel that is fading out comes back as if it had never been closed. Without
    * an animation, the panel is open when the call returns.
    */
-  openPanel(which: BaseWidgetPanel | string): Promise<BaseWidgetPanel> {
-    const panel = this.find(which)
-    if (!panel) return Promise.reject(new Error(`There is no panel "${which}".`))
+  openPanel(panelOrId: BaseWidgetPanel | string): Promise<BaseWidgetPanel> {
+    const panel = this.find(panelOrId)
+    if (!panel) return Promise.reject(new Error(`There is no panel "${panelOrId}".`))
     if (!panel.started) attempt(`startup panel ${panel.id}`, () => panel.startup())
     // A startup that failed isn't repeated.
     panel.started = true
@@ -169,7 +169,7 @@ export default class PanelManager {
       transition.fade.cancel()
       this.#transitions.delete(panel)
       panel.domNode.style.opacity = ''
-      this.takePhone(panel)
+      this.claimPhoneArea(panel)
       panel.emit('opening', {})
       this._activePanel(panel)
       return Promise.resolve(panel)
@@ -177,9 +177,9 @@ export default class PanelManager {
     if (panel.state !== 'closed') return Promise.resolve(panel)
 
     panel.setState('opened')
-    this.takePhone(panel)
+    this.claimPhoneArea(panel)
     panel.emit('opening', {})
-    const done = this.transit(panel, 'open', () => {
+    const done = this.startTransition(panel, 'open', () => {
       panel.domNode.style.display = ''
       panel.onOpen()
       panel.emit('open', {})
@@ -187,28 +187,28 @@ export default class PanelManager {
     })
     // Closed panels aren't notified when the page changes its size.
     attempt(`resize panel ${panel.id}`, () => panel.resize())
-    enter(panel.domNode, panel.containerNode)
+    focusOpened(panel.domNode, panel.containerNode)
     return done.then(() => panel)
   }
 
-  /** On phones, a panel and anything else that opens below the map share one place, so each closes the other. */
-  private takePhone(panel: BaseWidgetPanel): void {
-    if (appInfo.isRunInMobile && !isPlaced(panel)) topic.publish('phoneTaken')
+  /** On phones, a panel and anything else that opens below the map share one area, so each closes the other. */
+  private claimPhoneArea(panel: BaseWidgetPanel): void {
+    if (appInfo.isRunInMobile && !isAlwaysOnScreen(panel)) topic.publish('phoneAreaClaimed')
   }
 
-  leavePhone(): void {
+  closePanelsOnPhone(): void {
     if (!appInfo.isRunInMobile) return
-    for (const panel of this.panels) if (!isPlaced(panel)) void this.closePanel(panel)
+    for (const panel of this.panels) if (!isAlwaysOnScreen(panel)) void this.closePanel(panel)
   }
 
-  closePanel(which: BaseWidgetPanel | string): Promise<void> {
-    const panel = this.find(which)
+  closePanel(panelOrId: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(panelOrId)
     if (!panel || panel.state === 'closed') return Promise.resolve()
     const transition = this.#transitions.get(panel)
     if (transition?.kind === 'close') return transition.done
     // Finish opening the panel first, so that every `onClose` follows an `onOpen`.
     transition?.finish()
-    const closed = this.transit(panel, 'close', () => this.finishClosing(panel))
+    const closed = this.startTransition(panel, 'close', () => this.finishClosing(panel))
     // The panel's icon shows it as closed from now on, so a click on the icon opens it again.
     if (this.isClosing(panel)) panel.emit('closing', {})
     return closed
@@ -221,16 +221,20 @@ export default class PanelManager {
     }
     panel.setState('closed')
     panel.onClose()
-    leave(panel.domNode)
-    this.letCoveredRest()
+    hideClosed(panel.domNode)
+    this.pauseCoveredTools()
     panel.emit('close', {})
   }
 
-  /** Plays a panel's fade and then calls `then`. Without a fade, it calls it at once. */
-  private transit(panel: BaseWidgetPanel, kind: Transition['kind'], then: () => void): Promise<void> {
+  /** Plays a panel's fade, and then calls `onEnd`. Without a fade, calls it at once. */
+  private startTransition(
+    panel: BaseWidgetPanel,
+    kind: Transition['kind'],
+    onEnd: () => void,
+  ): Promise<void> {
     const fade = kind === 'open' ? startOpening(panel) : startClosing(panel)
     if (!fade) {
-      then()
+      onEnd()
       return Promise.resolve()
     }
     const finish = () => {
@@ -238,20 +242,20 @@ export default class PanelManager {
       this.#transitions.delete(panel)
       fade.cancel()
       panel.domNode.style.opacity = ''
-      then()
+      onEnd()
     }
     const transition: Transition = { kind, fade, finish, done: fade.finished.then(finish) }
     this.#transitions.set(panel, transition)
     return transition.done
   }
 
-  playOpenPanelAnimation(which: BaseWidgetPanel | string): Promise<void> {
-    const panel = this.find(which)
+  playOpenPanelAnimation(panelOrId: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(panelOrId)
     return Promise.resolve(panel && startOpening(panel)?.finished).then(() => {})
   }
 
-  playClosePanelAnimation(which: BaseWidgetPanel | string): Promise<void> {
-    const panel = this.find(which)
+  playClosePanelAnimation(panelOrId: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(panelOrId)
     return Promise.resolve(panel && startClosing(panel)?.finished).then(() => {})
   }
 
@@ -268,15 +272,15 @@ export default class PanelManager {
   }
 
   private setWindowState(
-    which: BaseWidgetPanel | string,
+    panelOrId: BaseWidgetPanel | string,
     state: WindowState,
     step: string,
     hook: (panel: BaseWidgetPanel) => void,
   ): void {
-    const panel = this.find(which)
+    const panel = this.find(panelOrId)
     if (!panel) return
     if (panel.state === 'closed' || this.isClosing(panel)) void this.openPanel(panel)
-    if (state !== 'minimized') this.takePhone(panel)
+    if (state !== 'minimized') this.claimPhoneArea(panel)
     panel.setWindowState(state)
     attempt(`${step} panel ${panel.id}`, () => hook(panel))
   }
@@ -288,8 +292,8 @@ export default class PanelManager {
     else console.error(`error state: ${state}`)
   }
 
-  destroyPanel(which: BaseWidgetPanel | string): void {
-    const panel = this.find(which)
+  destroyPanel(panelOrId: BaseWidgetPanel | string): void {
+    const panel = this.find(panelOrId)
     if (!panel || panel.destroyed) return
     if (this.activePanel === panel) this.activePanel = null
     const transition = this.#transitions.get(panel)
@@ -302,13 +306,13 @@ export default class PanelManager {
   }
 
   destroyAllPanels(): void {
-    this.#era++
-    this.#coming.clear()
+    this.#generation++
+    this.#pendingPanels.clear()
     for (const panel of [...this.panels]) this.destroyPanel(panel)
   }
 
-  closeOtherPanelsInTheSameGroup(which: BaseWidgetPanel | string): void {
-    const panel = this.find(which)
+  closeOtherPanelsInTheSameGroup(panelOrId: BaseWidgetPanel | string): void {
+    const panel = this.find(panelOrId)
     if (!panel) return
     for (const other of this.panels)
       if (other.gid === panel.gid && other.id !== panel.id) void this.closePanel(other)
@@ -322,15 +326,15 @@ export default class PanelManager {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo !== 'map') panel.resize()
     }
-    room.tell()
-    this.letCoveredRest()
+    overlays.update()
+    this.pauseCoveredTools()
   }
 
   onMapResize(): void {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo === 'map') panel.resize()
     }
-    room.tell()
+    overlays.update()
   }
 
   _onPanelClick(panel: BaseWidgetPanel): void {
@@ -356,12 +360,12 @@ export default class PanelManager {
     if (panel.state === 'active') return
     panel.setState('active')
     if (panel.moveTopOnActive) raise(panel)
-    this.letCoveredRest()
+    this.pauseCoveredTools()
     panel.onActive()
   }
 
   /** On phones, panels cover each other. A tool in a covered panel no longer gets the map's clicks. */
-  private letCoveredRest(): void {
+  private pauseCoveredTools(): void {
     const { map } = this
     if (map) for (const panel of this.panels) pauseTools(map, panel.containerNode, isCovered(panel.domNode))
   }
@@ -374,8 +378,10 @@ export default class PanelManager {
   }
 
   /** On phones, a panel takes up the lower half of the page, or the trailing half in landscape. */
-  getPositionOnMobile(which: Pick<BaseWidgetPanel, 'windowState' | 'titleHeight'> | string): PhonePosition {
-    const panel = typeof which === 'string' ? this.getPanelById(which) : which
+  getPositionOnMobile(
+    panelOrId: Pick<BaseWidgetPanel, 'windowState' | 'titleHeight'> | string,
+  ): PhonePosition {
+    const panel = typeof panelOrId === 'string' ? this.getPanelById(panelOrId) : panelOrId
     const layout = document.getElementById(kestoConfig.layoutId)
     if (!panel || !layout) return {}
     panel.titleHeight ??= 35
@@ -384,29 +390,37 @@ export default class PanelManager {
 }
 
 /** Whether the panel shows a group that is always on the screen. */
-function isPlaced({ config }: BaseWidgetPanel): boolean {
+function isAlwaysOnScreen({ config }: BaseWidgetPanel): boolean {
   return !!config.isOnScreen && !!config.widgets
 }
 
 function isCovered(panel: HTMLElement): boolean {
   if (!appInfo.isRunInMobile || !panel.offsetWidth) return false
   const { left, top, right, bottom } = panel.getBoundingClientRect()
-  const above = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)?.closest('.kesto-panel')
-  if (!above || above.contains(panel) || panel.contains(above)) return false
-  const over = above.getBoundingClientRect()
-  return over.left <= left && over.top <= top && over.right >= right && over.bottom >= bottom
+  const coveringPanel = document
+    .elementFromPoint((left + right) / 2, (top + bottom) / 2)
+    ?.closest('.kesto-panel')
+  if (!coveringPanel || coveringPanel.contains(panel) || panel.contains(coveringPanel)) return false
+  const coveringBox = coveringPanel.getBoundingClientRect()
+  return (
+    coveringBox.left <= left &&
+    coveringBox.top <= top &&
+    coveringBox.right >= right &&
+    coveringBox.bottom >= bottom
+  )
 }
 
 export function phonePosition(
   state: WindowState,
-  title: number,
+  titleHeight: number,
   width: number,
   height: number,
 ): PhonePosition {
   const portrait = height > width
-  const half = height / 2
-  const whole = { left: 0, right: 0, top: 0, bottom: 0, width: 'auto', height: 'auto' }
-  if (state === 'maximized') return { ...whole, contentHeight: height - title, borderRadiusStyle: corners() }
+  const halfHeight = height / 2
+  const fullPage = { left: 0, right: 0, top: 0, bottom: 0, width: 'auto', height: 'auto' }
+  if (state === 'maximized')
+    return { ...fullPage, contentHeight: height - titleHeight, borderRadiusStyle: corners() }
   const rounded = portrait
     ? corners('TopLeft', 'TopRight')
     : isRTL
@@ -414,11 +428,17 @@ export function phonePosition(
       : corners('TopLeft', 'BottomLeft')
   const side = portrait ? {} : { left: width - width / 2, width: width / 2 }
   if (state === 'minimized') {
-    const bar = { ...whole, ...side, top: 'auto', height: title }
+    const bar = { ...fullPage, ...side, top: 'auto', height: titleHeight }
     return { ...bar, contentHeight: portrait ? 0 : height, borderRadiusStyle: rounded }
   }
-  const top = portrait ? half : 0
-  return { ...whole, ...side, top, contentHeight: height - half - title, borderRadiusStyle: rounded }
+  const top = portrait ? halfHeight : 0
+  return {
+    ...fullPage,
+    ...side,
+    top,
+    contentHeight: height - halfHeight - titleHeight,
+    borderRadiusStyle: rounded,
+  }
 }
 
 /** The CSS that rounds the given corners and makes the others square. */
@@ -431,18 +451,18 @@ export function corners(...round: string[]): Record<string, string | number> {
 
 function deactivate(panel: BaseWidgetPanel): void {
   panel.setState('opened')
-  restoreLayer(panel)
+  restoreZIndex(panel)
   attempt(`deactivate panel ${panel.id}`, () => panel.onDeActive())
 }
 
-function startOpening(panel: BaseWidgetPanel): Fade | undefined {
+function startOpening(panel: BaseWidgetPanel): RunningAnimation | undefined {
   if (panel.openAnimation !== 'fadeIn' || !panel.animationDuration) return
   panel.domNode.style.opacity = '0'
   panel.domNode.style.display = ''
   return fadeIn(panel.domNode, panel.animationDuration)
 }
 
-function startClosing(panel: BaseWidgetPanel): Fade | undefined {
+function startClosing(panel: BaseWidgetPanel): RunningAnimation | undefined {
   if (panel.closeAnimation !== 'fadeOut' || !panel.animationDuration) return
   return fadeOut(panel.domNode, panel.animationDuration)
 }

@@ -1,12 +1,12 @@
 import type { ConfigElement, GroupElement, WidgetElement } from './AppConfig'
 import type BaseWidget from './BaseWidget'
+import overlays from './overlays'
 import PanelManager from './PanelManager'
-import room from './room'
 
 // biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor accepts whatever its base accepts
 type WidgetClass = abstract new (...args: any[]) => BaseWidget
 
-interface OwnKeys {
+interface ElementOverrides {
   index?: number
   openType?: GroupElement['openType']
 }
@@ -27,14 +27,14 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     declare controlledWidgets?: string[] | 'all'
     declare controlledGroups?: string[] | 'all'
     panelManager = PanelManager.getInstance()
-    #own = new Map<string, OwnKeys>()
-    #marked: (Element | null | undefined)[] = []
+    #overrides = new Map<string, ElementOverrides>()
+    #highlightedIcons: (Element | null | undefined)[] = []
 
     override postCreate(): void {
       super.postCreate()
       this.controlledWidgets ??= 'all'
       this.controlledGroups ??= 'all'
-      this.own(room.lieOver(this.domNode, 'dock'))
+      this.own(overlays.registerCover(this.domNode, 'dock'))
     }
 
     /** The controlled widgets and groups that are open. */
@@ -45,7 +45,7 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     setOpenedIds(_ids: string[]): void {}
 
     /** The icons for an element in the controller, scrolled into view if necessary. */
-    iconsOf(_id: string): (Element | null | undefined)[] {
+    revealIcons(_id: string): (Element | null | undefined)[] {
       return []
     }
 
@@ -53,31 +53,31 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     override onAction(action: string, data: unknown): void {
       if (action !== 'highLight' && action !== 'removeHighLight') return
       const { widgetId = '' } = (data ?? {}) as { widgetId?: string }
-      for (const icon of this.#marked) icon?.classList.remove('kesto-highlight')
-      this.#marked = action === 'highLight' ? this.iconsOf(widgetId) : []
-      for (const icon of this.#marked) icon?.classList.add('kesto-highlight')
+      for (const icon of this.#highlightedIcons) icon?.classList.remove('kesto-highlight')
+      this.#highlightedIcons = action === 'highLight' ? this.revealIcons(widgetId) : []
+      for (const icon of this.#highlightedIcons) icon?.classList.add('kesto-highlight')
     }
 
     /**
      * Sets the order of an element and how it opens, for this controller only. The configuration stays as it is,
      * because all widgets share it.
      */
-    arrange(id: string, keys: OwnKeys): void {
-      this.#own.set(id, { ...this.#own.get(id), ...keys })
+    overrideElement(id: string, overrides: ElementOverrides): void {
+      this.#overrides.set(id, { ...this.#overrides.get(id), ...overrides })
     }
 
     getWidgetConfigs(): WidgetElement[] {
-      return this.#arranged(choose(this.appConfig.widgetPool?.widgets, this.controlledWidgets))
+      return this.#withOverrides(selectControlled(this.appConfig.widgetPool?.widgets, this.controlledWidgets))
     }
 
     getGroupConfigs(): GroupElement[] {
-      return this.#arranged(choose(this.appConfig.widgetPool?.groups, this.controlledGroups))
+      return this.#withOverrides(selectControlled(this.appConfig.widgetPool?.groups, this.controlledGroups))
     }
 
-    #arranged<T extends ConfigElement>(elements: T[]): T[] {
+    #withOverrides<T extends ConfigElement>(elements: T[]): T[] {
       return elements.map((element) => {
-        const own = this.#own.get(element.id)
-        return own ? { ...element, ...own } : element
+        const overrides = this.#overrides.get(element.id)
+        return overrides ? { ...element, ...overrides } : element
       })
     }
 
@@ -110,7 +110,7 @@ export function isOrHas(id: string): (element: ConfigElement) => boolean {
   return (element) => element.id === id || !!element.widgets?.some((widget) => widget.id === id)
 }
 
-function choose<T extends { id: string }>(
+function selectControlled<T extends { id: string }>(
   elements: T[] | undefined,
   controlled: string[] | 'all' | undefined,
 ): T[] {

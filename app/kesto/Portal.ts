@@ -67,7 +67,7 @@ export default class Portal {
   helperServices?: PortalSelf['helperServices']
   #self?: Promise<PortalSelf>
   /** The token that `#self` was requested with. */
-  #readWith?: string
+  #selfToken?: string
   #user?: PortalUser
 
   constructor(portalUrl: string) {
@@ -88,28 +88,28 @@ export default class Portal {
   loadSelfInfo(): Promise<PortalSelf> {
     this.updateCredential()
     const token = this.credential?.token
-    if (token !== this.#readWith) this.#self = undefined
-    this.#readWith = token
+    if (token !== this.#selfToken) this.#self = undefined
+    this.#selfToken = token
     this.#self ??= this.#readSelf()
     return this.#self
   }
 
   #readSelf(): Promise<PortalSelf> {
-    const token = this.#readWith
-    const asked = this.send<PortalSelf>('portals/self', {}, false, 30_000).then((self) => {
+    const token = this.#selfToken
+    const pending = this.send<PortalSelf>('portals/self', {}, false, 30_000).then((self) => {
       // A late response may be for a user who has signed out.
-      if (token !== this.#readWith) return self
+      if (token !== this.#selfToken) return self
       this.helperServices = self.helperServices
       this.#user = self.user && new PortalUser(this, self.user)
       return self
     })
-    const forget = () => {
-      if (this.#self === asked) this.#self = undefined
+    const clearRequest = () => {
+      if (this.#self === pending) this.#self = undefined
     }
     // If there is no response for this long, the next call sends a new request.
-    const patience = setTimeout(forget, 10_000)
-    asked.catch(forget).finally(() => clearTimeout(patience))
-    return asked
+    const timer = setTimeout(clearRequest, 10_000)
+    pending.catch(clearRequest).finally(() => clearTimeout(timer))
+    return pending
   }
 
   haveSignIn(): boolean {
@@ -129,13 +129,13 @@ export default class Portal {
   }
 
   async queryItems(query: PortalQuery): Promise<SearchResult<PortalItem>> {
-    const answer = await this.get<SearchResult<ItemRecord>>('search', { ...query })
-    return { ...answer, results: answer.results.map((item) => this.complete(item)) }
+    const response = await this.get<SearchResult<ItemRecord>>('search', { ...query })
+    return { ...response, results: response.results.map((item) => this.complete(item)) }
   }
 
   async queryGroups(query: PortalQuery): Promise<SearchResult<PortalGroup>> {
-    const answer = await this.get<SearchResult<GroupRecord>>('community/groups', { ...query })
-    return { ...answer, results: answer.results.map((group) => new PortalGroup(this, group)) }
+    const response = await this.get<SearchResult<GroupRecord>>('community/groups', { ...query })
+    return { ...response, results: response.results.map((group) => new PortalGroup(this, group)) }
   }
 
   async getItemById(itemId: string): Promise<PortalItem> {
@@ -223,8 +223,12 @@ export class PortalUser implements UserRecord {
   }
 
   addItem(item: object, folder = ''): Promise<{ success: boolean; id: string }> {
-    const place = folder ? `/${encodeURIComponent(folder)}` : ''
-    return this.#portal.send(`content/users/${encodeURIComponent(this.username)}${place}/addItem`, item, true)
+    const folderPath = folder ? `/${encodeURIComponent(folder)}` : ''
+    return this.#portal.send(
+      `content/users/${encodeURIComponent(this.username)}${folderPath}/addItem`,
+      item,
+      true,
+    )
   }
 
   updateItem(itemId: string, item: object): Promise<{ success: boolean; id: string }> {

@@ -15,9 +15,9 @@ export default class PrintedLegend extends Legend {
   /** The legend for what the map shows now. */
   draw(): HTMLElement {
     this.startup()
-    const sheet = this.domNode.cloneNode(true) as HTMLElement
+    const copy = this.domNode.cloneNode(true) as HTMLElement
     const ids = outsideLegend.layers(this.map!).map((id) => `${this.id}_${id}`)
-    for (const part of [...sheet.children]) if (ids.includes(part.id)) part.remove()
-    return sheet
+    for (const part of [...copy.children]) if (ids.includes(part.id)) part.remove()
+    return copy
   }
 }

@@ -44,7 +44,7 @@ const privileges = {
 type PrivilegeTree = Record<string, Record<string, Record<string, boolean>>>
 
 const builtIn = { admin: ['org_admin', 'account_admin'], publisher: ['org_publisher', 'account_publisher'] }
-const ordinary = [
+const standardRoles = [
   ...builtIn.admin,
   ...builtIn.publisher,
   'org_user',
@@ -70,8 +70,8 @@ export default class Role {
   }
 
   /** Replaces all privileges. Unknown ones are ignored. */
-  setPrivileges(texts: string[]): void {
-    this.privilegeObj = mapLeaves((text) => texts.includes(text))
+  setPrivileges(granted: string[]): void {
+    this.privilegeObj = mapLeaves((privilege) => granted.includes(privilege))
   }
 
   _applyToAll(value: boolean): void {
@@ -81,17 +81,17 @@ export default class Role {
   }
 
   _buildPrivilegesArray(): string[] {
-    const texts: string[] = []
-    mapLeaves((text) => {
-      const [group, level, name] = text.split(':') as [string, string, string]
-      if (this.privilegeObj[group]?.[level]?.[name] === true) texts.push(text)
+    const granted: string[] = []
+    mapLeaves((privilege) => {
+      const [group, level, name] = privilege.split(':') as [string, string, string]
+      if (this.privilegeObj[group]?.[level]?.[name] === true) granted.push(privilege)
       return false
     })
     // Code that reads this list expects "purchase" before "manage".
-    const place = texts.indexOf('marketplace:admin:manage')
-    if (place >= 0 && texts[place + 1] === 'marketplace:admin:purchase')
-      texts.splice(place, 2, texts[place + 1]!, texts[place]!)
-    return texts
+    const index = granted.indexOf('marketplace:admin:manage')
+    if (index >= 0 && granted[index + 1] === 'marketplace:admin:purchase')
+      granted.splice(index, 2, granted[index + 1]!, granted[index]!)
+    return granted
   }
 
   isAdmin(): boolean {
@@ -104,45 +104,45 @@ export default class Role {
 
   /** Whether the organization created the role itself. Such a role has its own ID. */
   isCustom(): boolean {
-    return !!this.id && !ordinary.includes(this.id)
+    return !!this.id && !standardRoles.includes(this.id)
   }
 
   canCreateItem(): boolean {
-    return this.may('portal', 'user', 'createItem')
+    return this.hasPrivilege('portal', 'user', 'createItem')
   }
 
   canPublishFeatures(): boolean {
-    return this.may('portal', 'publisher', 'publishFeatures')
+    return this.hasPrivilege('portal', 'publisher', 'publishFeatures')
   }
 
   canUseSpatialAnalysis(): boolean {
-    return this.may('premium', 'user', 'spatialanalysis')
+    return this.hasPrivilege('premium', 'user', 'spatialanalysis')
   }
 
   canUseNetworkAnalysis(): boolean {
-    return this.may('premium', 'user', 'networkanalysis')
+    return this.hasPrivilege('premium', 'user', 'networkanalysis')
   }
 
   canUseLocafill(): boolean {
-    return this.may('premium', 'user', 'locafill')
+    return this.hasPrivilege('premium', 'user', 'locafill')
   }
 
   canUseElevation(): boolean {
-    return this.may('premium', 'user', 'elevation')
+    return this.hasPrivilege('premium', 'user', 'elevation')
   }
 
-  private may(group: string, level: string, name: string): boolean {
+  private hasPrivilege(group: string, level: string, name: string): boolean {
     return this.privilegeObj[group]?.[level]?.[name] === true
   }
 }
 
-function mapLeaves(value: (text: string) => boolean): PrivilegeTree {
+function mapLeaves(getValue: (text: string) => boolean): PrivilegeTree {
   const tree: PrivilegeTree = {}
   for (const [group, levels] of Object.entries(privileges)) {
     tree[group] = {}
     for (const [level, names] of Object.entries(levels)) {
       tree[group][level] = Object.fromEntries(
-        names.map((name: string) => [name, value(`${group}:${level}:${name}`)]),
+        names.map((name: string) => [name, getValue(`${group}:${level}:${name}`)]),
       )
     }
   }

@@ -50,11 +50,11 @@ export default class ServiceBrowserRule {
   }
 
   async defaultGetItem(url: string): Promise<ServiceBrowserItem | null> {
-    const address = removeSuffixSlashes(url)
-    if (!this.isUrlEndWithServiceType(address)) return null
+    const cleanUrl = removeSuffixSlashes(url)
+    if (!this.isUrlEndWithServiceType(cleanUrl)) return null
     try {
-      const definition = await this.getRestInfo(address)
-      return { ...this.readNames(address), url: address, definition }
+      const definition = await this.getRestInfo(cleanUrl)
+      return { ...this.readNames(cleanUrl), url: cleanUrl, definition }
     } catch (error) {
       console.error(error)
       throw { errorCode: 'NETWORK_ERROR', error }
@@ -62,9 +62,9 @@ export default class ServiceBrowserRule {
   }
 
   /** A service's name and type, which may be in upper or lower case in the URL. */
-  readNames(address: string): Pick<ServiceBrowserItem, 'name' | 'type'> {
-    const [name = '', written = ''] = address.split('/').slice(-2)
-    const type = this.serviceTypes.find((known) => isSame(known, written)) ?? written
+  readNames(url: string): Pick<ServiceBrowserItem, 'name' | 'type'> {
+    const [name = '', urlType = ''] = url.split('/').slice(-2)
+    const type = this.serviceTypes.find((supported) => isSameText(supported, urlType)) ?? urlType
     return { name, type }
   }
 
@@ -77,20 +77,20 @@ export default class ServiceBrowserRule {
    * users who only browse a directory aren't asked to sign in.
    */
   async getRestInfo(url: string): Promise<RestInfo> {
-    const address = removeSuffixSlashes(url)
-    const known = this._restInfoCache[address]
-    if (known) return known
-    const info = await readDescription<RestInfo>(address, { timeout: 20_000, disableIdentityLookup: true })
-    this._restInfoCache[address] = info
+    const cleanUrl = removeSuffixSlashes(url)
+    const cached = this._restInfoCache[cleanUrl]
+    if (cached) return cached
+    const info = await readDescription<RestInfo>(cleanUrl, { timeout: 20_000, disableIdentityLookup: true })
+    this._restInfoCache[cleanUrl] = info
     return info
   }
 
   isServiceTypeSupported(type: string): boolean {
-    return this.serviceTypes.some((known) => isSame(known, type))
+    return this.serviceTypes.some((supported) => isSameText(supported, type))
   }
 
   isUrlEndWithServiceType(url: string): boolean {
-    return this.serviceTypes.some((type) => isSame(`/${type}`, url.slice(-type.length - 1)))
+    return this.serviceTypes.some((type) => isSameText(`/${type}`, url.slice(-type.length - 1)))
   }
 
   isUrlContainsServiceType(url: string): boolean {
@@ -98,6 +98,6 @@ export default class ServiceBrowserRule {
   }
 }
 
-function isSame(one: string, other: string): boolean {
-  return one.toLowerCase() === other.toLowerCase()
+function isSameText(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
 }

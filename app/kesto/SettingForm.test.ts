@@ -12,19 +12,19 @@ const templateString = `<div>
 const nls = { size: 'Size', isOn: 'On', small: 'Small', large: 'Large' }
 
 class Page extends SettingForm {
-  answer?: Promise<Record<string, unknown>>
+  pendingConfig?: Promise<Record<string, unknown>>
   size = this.bound('look.size', this.numberBox('size', 'size', { min: 1, invalidMessage: 'At least 1' }))
   isOn = this.bound('isOn', this.checkBox('isOn', 'isOn', { checked: true }))
-  kind = this.bound('look.kind', this.choice('kind', ['small', 'large']))
+  kind = this.bound('look.kind', this.radioGroup('kind', ['small', 'large']))
 
   protected override complete(config: Record<string, unknown>) {
-    return this.answer ? () => this.answer! : config
+    return this.pendingConfig ? () => this.pendingConfig! : config
   }
 }
 
-function open(config: Record<string, unknown>, answer?: Page['answer']): Page {
+function open(config: Record<string, unknown>, pendingConfig?: Page['pendingConfig']): Page {
   const page = new Page({ id: 'trial', nls, templateString, config })
-  page.answer = answer
+  page.pendingConfig = pendingConfig
   page.placeAt(freshPage()).startup()
   return page
 }
@@ -56,10 +56,10 @@ it("returns false if a field is invalid, and shows the field's message", async (
 it('returns the stored configuration until it has loaded, and if loading fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const stored = { look: { kind: 'small' } }
-  let answer = (_config: Record<string, unknown>) => {}
-  const late = open(structuredClone(stored), new Promise((resolve) => (answer = resolve)))
+  let resolvePending = (_config: Record<string, unknown>) => {}
+  const late = open(structuredClone(stored), new Promise((resolve) => (resolvePending = resolve)))
   expect(late.getConfig()).toEqual(stored)
-  answer({ look: { kind: 'large' } })
+  resolvePending({ look: { kind: 'large' } })
   await expect.poll(() => late.getConfig()).toEqual({ isOn: true, look: { kind: 'large' } })
   late.destroy()
 

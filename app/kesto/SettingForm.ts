@@ -24,7 +24,7 @@ interface Binding extends Conversion {
 }
 
 /** Controls that can validate their value. */
-interface Checked {
+interface Validatable {
   domNode: HTMLElement
   invalidMessage: string
   validate(): boolean
@@ -35,13 +35,13 @@ interface Checked {
  * A settings page whose fields are bound to properties of the configuration. `setConfig` and `getConfig` need no code:
  *
  *     export default class Setting extends SettingForm<Config, typeof texts> {
- *       unit = this.bound('scalebar.unit', this.choice('unit', ['english', 'metric']))
+ *       unit = this.bound('scalebar.unit', this.radioGroup('unit', ['english', 'metric']))
  *       places = this.bound('places', this.numberBox('places', 'placesText', { min: 0, value: 3 }))
  *     }
  *
- * If the configuration lacks a property, the field shows the one from the class's `defaults`, or else its initial value.
- * Until the page has loaded, and if that fails, `getConfig` returns what was stored. After that, it updates the bound
- * properties, and leaves everything else unchanged.
+ * If the configuration lacks a property, the field shows the one from the class's `defaults`, or else its initial
+ * value. Until the page has loaded, and if that fails, `getConfig` returns what was stored. After that, it updates the
+ * bound properties, and leaves everything else unchanged.
  */
 export default class SettingForm<
   Config extends Record<string, unknown> = Record<string, unknown>,
@@ -49,7 +49,7 @@ export default class SettingForm<
 > extends BaseWidgetSetting<Nls> {
   declare config: Config
   #bindings: Binding[] = []
-  #proposed = new Map<Field, unknown>()
+  #shownDefaults = new Map<Field, unknown>()
   protected isFilled = false
   /** Whether the page needs a map. Without one, it shows an error and returns what was stored. */
   protected needsMap = false
@@ -68,26 +68,26 @@ export default class SettingForm<
   override setConfig(config: Config): void {
     this.config = config
     this.isFilled = false
-    const shown = this.defaults ? { ...this.defaults, ...config } : config
-    const whole = this.needsMap && !this.map ? missLayers : this.complete(shown)
-    if (typeof whole !== 'function') this.fill(whole)
-    else void this.load(whole, (found) => config === this.config && this.fill(found))
+    const withDefaults = this.defaults ? { ...this.defaults, ...config } : config
+    const completed = this.needsMap && !this.map ? throwNoMap : this.complete(withDefaults)
+    if (typeof completed !== 'function') this.fill(completed)
+    else void this.load(completed, (found) => config === this.config && this.fill(found))
   }
 
   /** Returns false if the value of a field is invalid. Then the user has been notified, and the field has the focus. */
   override getConfig(): Config | false {
     if (!this.isFilled) return this.config
-    const bindings = this.#bindings.filter(({ field }) => !this.isProposed(field))
-    const wrong = bindings.map(({ field }) => field).filter(isWrong)[0] as Checked | undefined
-    if (wrong) {
+    const bindings = this.#bindings.filter(({ field }) => !this.showsDefault(field))
+    const invalidField = bindings.map(({ field }) => field).filter(isInvalid)[0] as Validatable | undefined
+    if (invalidField) {
       // The focus returns here when the message is closed.
-      wrong.focus()
-      new Message({ text: wrong.invalidMessage })
+      invalidField.focus()
+      new Message({ text: invalidField.invalidMessage })
       return false
     }
-    for (const { keys, field, store = same } of bindings) {
+    for (const { keys, field, store = identity } of bindings) {
       const value = store(read(field))
-      if (value !== undefined) put(this.config, keys, value)
+      if (value !== undefined) setValueAt(this.config, keys, value)
     }
     return this.config
   }
@@ -98,9 +98,9 @@ export default class SettingForm<
   }
 
   private fill(config: Config): void {
-    for (const { keys, field, initial, show = same } of this.#bindings)
-      write(field, show(find(config, keys)) ?? initial)
-    this.#proposed.clear()
+    for (const { keys, field, initial, show = identity } of this.#bindings)
+      write(field, show(getValueAt(config, keys)) ?? initial)
+    this.#shownDefaults.clear()
     this.isFilled = true
     this.onFilled()
   }
@@ -109,21 +109,21 @@ export default class SettingForm<
   protected onFilled(): void {}
 
   /** Shows the widget's default in an empty field. It is stored only if the user changes it. */
-  protected propose(field: Field, value: unknown): void {
+  protected showDefault(field: Field, value: unknown): void {
     if (!value || read(field) || this.destroyed) return
-    this.#proposed.set(field, value)
+    this.#shownDefaults.set(field, value)
     write(field, value)
   }
 
   /** Whether a field still shows what was proposed. */
-  protected isProposed(field: Field): boolean {
-    return this.#proposed.has(field) && read(field) === this.#proposed.get(field)
+  protected showsDefault(field: Field): boolean {
+    return this.#shownDefaults.has(field) && read(field) === this.#shownDefaults.get(field)
   }
 }
 
-const same = (value: unknown) => value
+const identity = (value: unknown) => value
 
-function missLayers(): never {
+function throwNoMap(): never {
   throw new Error(kestoNls.layerChooserFromMap.failed)
 }
 
@@ -137,23 +137,23 @@ function write(field: Field, value: unknown): void {
 }
 
 /** Whether a field's value is invalid. Hidden fields aren't checked. */
-function isWrong(field: Field & Partial<Checked>): boolean {
+function isInvalid(field: Field & Partial<Validatable>): boolean {
   return !!field.validate && !field.domNode?.closest('[hidden]') && !field.validate()
 }
 
-function find(record: unknown, keys: string[]): unknown {
+function getValueAt(record: unknown, keys: string[]): unknown {
   return keys.reduce((value, key) => (isRecord(value) ? value[key] : undefined), record)
 }
 
-function put(record: Record<string, unknown>, keys: string[], value: unknown): void {
+function setValueAt(record: Record<string, unknown>, keys: string[], value: unknown): void {
   const last = keys.at(-1)!
-  let place = record
+  let parent = record
   for (const [index, key] of keys.slice(0, -1).entries()) {
     // A number is the index of an array.
-    if (!isRecord(place[key])) place[key] = Number.isInteger(Number(keys[index + 1])) ? [] : {}
-    place = place[key] as Record<string, unknown>
+    if (!isRecord(parent[key])) parent[key] = Number.isInteger(Number(keys[index + 1])) ? [] : {}
+    parent = parent[key] as Record<string, unknown>
   }
-  place[last] = value
+  parent[last] = value
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -11,7 +11,7 @@ import PanelManager from './PanelManager'
 import PoolControllerMixin from './PoolControllerMixin'
 import shared from './shared/utils'
 import freshPage, { makeMapElement } from './testPage'
-import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
+import { hookCalls, makeTestWidget, withTestPanel } from './testWidgets.fixture'
 
 const panelManager = PanelManager.getInstance()
 const { widgetManager: manager } = panelManager
@@ -24,7 +24,7 @@ beforeEach(() => {
 afterEach(() => {
   panelManager.destroyAllPanels()
   manager.destroyAllWidgets()
-  told.length = 0
+  hookCalls.length = 0
   vi.restoreAllMocks()
 })
 
@@ -34,22 +34,22 @@ test('callers of `loadWidget` get the widget before its events are fired', async
     manager.on('widget-created', (widget) => order.push(`event ${widget.id}`)),
     topic.subscribe('widgetCreated', (widget: BaseWidget) => order.push(`topic ${widget.id}`)),
   ]
-  const announced = new Promise((resolve) => topic.subscribe('widgetCreated', resolve))
+  const created = new Promise((resolve) => topic.subscribe('widgetCreated', resolve))
   const load = async () => {
-    const widget = await manager.loadWidget(trialWidget('a'))
+    const widget = await manager.loadWidget(makeTestWidget('a'))
     order.push('asked')
     return widget
   }
   const [first, second] = await Promise.all([load(), load()])
   expect(first).toBe(second)
-  await announced
+  await created
   expect(order).toEqual(['asked', 'asked', 'event a', 'topic a'])
-  expect(await manager.loadWidget(trialWidget('a'))).toBe(first)
+  expect(await manager.loadWidget(makeTestWidget('a'))).toBe(first)
   for (const handle of handles) handle.remove()
 })
 
 test('a widget gets its texts, its configuration, and the properties of its element', async () => {
-  const element = trialWidget('a', { config: { title: '${greeting}' }, openAtStart: true })
+  const element = makeTestWidget('a', { config: { title: '${greeting}' }, openAtStart: true })
   const widget = manager.createWidget(element, BaseWidget, {
     config: element.config as Record<string, unknown>,
     i18n: { greeting: 'Hello' },
@@ -64,14 +64,14 @@ test('a widget gets its texts, its configuration, and the properties of its elem
 })
 
 test("a template in a widget's element isn't used, because anyone could have stored it", async () => {
-  const element = { ...trialWidget('a'), templateString: '<form action="https://evil.example/"></form>' }
+  const element = { ...makeTestWidget('a'), templateString: '<form action="https://evil.example/"></form>' }
   const widget = await manager.loadWidget(element)
   expect(widget.domNode.tagName).toBe('DIV')
 })
 
 test('each change of state calls its hook once, and closing an active widget deactivates it first', async () => {
-  const widget = await manager.loadWidget(trialWidget('a', { inPanel: false, position: { zIndex: 5 } }))
-  const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
+  const widget = await manager.loadWidget(makeTestWidget('a', { inPanel: false, position: { zIndex: 5 } }))
+  const other = await manager.loadWidget(makeTestWidget('b', { inPanel: false }))
   manager.activateWidget(widget)
   expect([manager.activeWidget, widget.state]).toEqual([widget, 'closed'])
   manager.activeWidget = null
@@ -84,7 +84,7 @@ test('each change of state calls its hook once, and closing an active widget dea
   manager.closeWidget('b')
   manager.closeWidget('b')
   manager.closeWidget('nobody')
-  expect(told).toEqual([
+  expect(hookCalls).toEqual([
     'a startup',
     'a onOpen',
     'b startup',
@@ -100,8 +100,8 @@ test('each change of state calls its hook once, and closing an active widget dea
 
 test('a widget next to its button gets the focus when opened by keyboard, and returns it when it closes', async () => {
   const button = document.body.appendChild(document.createElement('button'))
-  const widget = await manager.loadWidget(trialWidget('a', { inPanel: false }))
-  const fixed = await manager.loadWidget(trialWidget('b', { inPanel: false, isOnScreen: true }))
+  const widget = await manager.loadWidget(makeTestWidget('a', { inPanel: false }))
+  const fixed = await manager.loadWidget(makeTestWidget('b', { inPanel: false, isOnScreen: true }))
   document.body.append(widget.domNode, fixed.domNode)
   await userEvent.keyboard('{Tab}')
   button.focus()
@@ -119,8 +119,8 @@ test("a tool that receives the map's clicks stays active when the user clicks a 
   const infoWindow = { hide() {} }
   const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {}, infoWindow } as unknown as CorvaneMap
   manager.map = map
-  const tool = await manager.loadWidget(trialWidget('a'))
-  const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
+  const tool = await manager.loadWidget(makeTestWidget('a'))
+  const other = await manager.loadWidget(makeTestWidget('b', { inPanel: false }))
   for (const each of [tool, other]) manager.openWidget(each)
   tool.domNode.click()
   const clicks = takeClicks(map, () => ({ remove() {} }))
@@ -133,15 +133,15 @@ test("a tool that receives the map's clicks stays active when the user clicks a 
 })
 
 test("the builder's actions wait until their widget has opened", async () => {
-  const act = (elementId: string) =>
+  const sendAction = (elementId: string) =>
     topic.publish('builder/actionTriggered', { elementId, action: 'shine', data: 1 })
-  act('map')
-  act('a')
+  sendAction('map')
+  sendAction('a')
   expect(manager.missedActions).toEqual([{ id: 'a', action: { name: 'shine', data: 1 } }])
-  const widget = await manager.loadWidget(trialWidget('a'))
+  const widget = await manager.loadWidget(makeTestWidget('a'))
   const onAction = vi.spyOn(widget, 'onAction')
   manager.openWidget(widget)
-  act('a')
+  sendAction('a')
   expect(onAction.mock.calls).toEqual([
     ['shine', 1],
     ['shine', 1],
@@ -150,17 +150,17 @@ test("the builder's actions wait until their widget has opened", async () => {
 })
 
 test('a missing configuration file is reported to the user', async () => {
-  const element = trialWidget('a', { config: 'configs/nowhere/config_gone.json' })
+  const element = makeTestWidget('a', { config: 'configs/nowhere/config_gone.json' })
   await expect(manager.loadWidget(element)).rejects.toThrow()
   expect(document.body.textContent).toContain(`load widget resouce error: ${element.uri}`)
 })
 
 test('destroying all widgets also cancels those that are still loading', async () => {
-  const coming = manager.loadWidget(trialWidget('a'))
+  const loading = manager.loadWidget(makeTestWidget('a'))
   manager.destroyAllWidgets()
-  const [late, fresh] = await Promise.allSettled([coming, manager.loadWidget(trialWidget('a'))])
-  expect(late.status).toBe('rejected')
-  expect(fresh).toMatchObject({ status: 'fulfilled', value: { destroyed: false } })
+  const [first, second] = await Promise.allSettled([loading, manager.loadWidget(makeTestWidget('a'))])
+  expect(first.status).toBe('rejected')
+  expect(second).toMatchObject({ status: 'fulfilled', value: { destroyed: false } })
 })
 
 /** A controller that opens its widgets with a delay, as some do. */
@@ -173,20 +173,20 @@ class Controller extends PoolControllerMixin(BaseWidget) {
   }
 }
 
-function configWith(pool: AppConfig['widgetPool']): LiveAppConfig {
+function makeConfig(pool: AppConfig['widgetPool']): LiveAppConfig {
   const config = { map: {}, widgetOnScreen: {}, widgetPool: pool } as unknown as LiveAppConfig
   config.getConfigElementById = (id) => shared.getConfigElementById(config, id)
   return config
 }
 
 test('a widget of the pool opens through its controller, even if it is in a group', async () => {
-  const group = { id: 'g', gid: 'g', index: 0, visible: true, widgets: [trialWidget('b', { gid: 'g' })] }
-  const hidden = trialWidget('h', { index: 2, visible: false })
-  manager.appConfig = configWith({
-    widgets: [inTrialPanel(trialWidget('a', { index: 1 })), hidden, trialWidget('c', { index: 3 })],
-    groups: [inTrialPanel(group)],
+  const group = { id: 'g', gid: 'g', index: 0, visible: true, widgets: [makeTestWidget('b', { gid: 'g' })] }
+  const hidden = makeTestWidget('h', { index: 2, visible: false })
+  manager.appConfig = makeConfig({
+    widgets: [withTestPanel(makeTestWidget('a', { index: 1 })), hidden, makeTestWidget('c', { index: 3 })],
+    groups: [withTestPanel(group)],
   })
-  const element = trialWidget('bar', { isController: true, inPanel: false, controlledWidgets: ['h', 'a'] })
+  const element = makeTestWidget('bar', { isController: true, inPanel: false, controlledWidgets: ['h', 'a'] })
   const controller = manager.createWidget(element, Controller, {}) as Controller
   expect(controller.getAllConfigs().map(({ id }) => id)).toEqual(['g', 'a'])
   expect([
@@ -208,7 +208,10 @@ test('a widget of the pool opens through its controller, even if it is in a grou
 
 test('published data can be fetched later, with its history if the widget keeps one', async () => {
   const store = DataManager.getInstance()
-  const [a, b] = [await manager.loadWidget(trialWidget('a')), await manager.loadWidget(trialWidget('b'))]
+  const [a, b] = [
+    await manager.loadWidget(makeTestWidget('a')),
+    await manager.loadWidget(makeTestWidget('b')),
+  ]
   const received = vi.spyOn(b, 'onReceiveData')
   const missing = vi.spyOn(b, 'onNoData')
   a.publishData(1)
@@ -243,13 +246,13 @@ test('published data can be fetched later, with its history if the widget keeps 
 })
 
 test('a configuration can only create widgets and panels, not other classes', async () => {
-  const ask = vi.fn()
+  const StrangerClass = vi.fn()
   const stranger = 'widgets/Stranger/Widget'
-  registry.add({ [stranger]: async () => ({ default: ask }) })
+  registry.add({ [stranger]: async () => ({ default: StrangerClass }) })
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const made = manager.loadWidget(trialWidget('a', { uri: stranger }))
-  await expect(made).rejects.toThrow('is neither a widget nor a panel')
-  const shown = panelManager.showPanel(trialWidget('b', { panel: { uri: stranger } }))
-  await expect(shown).rejects.toThrow('is neither a widget nor a panel')
-  expect(ask).not.toHaveBeenCalled()
+  const loading = manager.loadWidget(makeTestWidget('a', { uri: stranger }))
+  await expect(loading).rejects.toThrow('is neither a widget nor a panel')
+  const showing = panelManager.showPanel(makeTestWidget('b', { panel: { uri: stranger } }))
+  await expect(showing).rejects.toThrow('is neither a widget nor a panel')
+  expect(StrangerClass).not.toHaveBeenCalled()
 })

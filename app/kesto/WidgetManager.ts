@@ -11,20 +11,20 @@ import type BaseWidgetPanel from './BaseWidgetPanel'
 import type BaseWidgetSetting from './BaseWidgetSetting'
 import Message from './controls/Message'
 import { loadClass, loadModule } from './modules'
-import { enter, leave } from './opener'
+import { focusOpened, hideClosed } from './opener'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
-import { raise, restoreLayer } from './placing'
+import { raise, restoreZIndex } from './positioning'
 import reportMissing, { missingTools } from './reportMissing'
 import { lacksPanel, processWidgetSetting, replacePlaceHolder } from './utils/manifest'
-import takeHanded from './utils/takeHanded'
+import reapplyOptions from './utils/reapplyOptions'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadDefaults,
   loadWidgetManifest,
   loadWidgetResources,
   loadWidgetSettingPageResources,
-  renewWidgetManifest,
+  refreshWidgetManifest,
   tryLoadWidgetConfig,
   type WidgetResources,
 } from './widgetResources'
@@ -60,7 +60,7 @@ export default class WidgetManager extends Evented<{
   /** Whether the page has started. Until then, there is no time to read each widget's own manifest. */
   #isStarted = false
   /** Counts how often all widgets were destroyed, so that widgets requested before that are dropped. */
-  #era = 0
+  #generation = 0
 
   static getInstance(): WidgetManager {
     return (instance ??= new WidgetManager())
@@ -69,51 +69,53 @@ export default class WidgetManager extends Evented<{
   constructor() {
     super()
     // In the builder's own window, the host republishes the application's topics with this prefix.
-    const ofApp = <K extends string>(name: K) => (globalThis.isBuilder ? `app/${name}` : name) as K
-    const hear = topic.subscribe
-    hear(ofApp('mapLoaded'), (map) => this._onMapLoaded(map))
-    hear(ofApp('mapChanged'), (map) => this._onMapChanged(map))
-    hear(ofApp('appConfigLoaded'), (config) => this._onAppConfigLoaded(config))
-    hear(ofApp('appConfigChanged'), (config, reason, changed) =>
+    const appTopic = <K extends string>(name: K) => (globalThis.isBuilder ? `app/${name}` : name) as K
+    const subscribe = topic.subscribe
+    subscribe(appTopic('mapLoaded'), (map) => this._onMapLoaded(map))
+    subscribe(appTopic('mapChanged'), (map) => this._onMapChanged(map))
+    subscribe(appTopic('appConfigLoaded'), (config) => this._onAppConfigLoaded(config))
+    subscribe(appTopic('appConfigChanged'), (config, reason, changed) =>
       this._onAppConfigChanged(config, reason, changed),
     )
-    hear('preloadWidgetsLoaded', () => {
+    subscribe('preloadWidgetsLoaded', () => {
       this.#isStarted = true
     })
-    hear('userSignIn', (credential) => this.tellAll('onSignIn', (widget) => widget.onSignIn(credential)))
-    hear('userSignOut', () => this.tellAll('onSignOut', (widget) => widget.onSignOut()))
-    hear('builder/actionTriggered', (info) => this._onActionTriggered(info))
-    missingTools.on('again', (ids) => {
+    subscribe('userSignIn', (credential) =>
+      this.notifyAll('onSignIn', (widget) => widget.onSignIn(credential)),
+    )
+    subscribe('userSignOut', () => this.notifyAll('onSignOut', (widget) => widget.onSignOut()))
+    subscribe('builder/actionTriggered', (info) => this._onActionTriggered(info))
+    missingTools.on('retry', (ids) => {
       for (const id of ids) this.triggerWidgetOpen(id).catch((error) => console.error(error))
     })
-    hear('/dnd/move/start', (mover) => this._onMoveStart(mover))
+    subscribe('/dnd/move/start', (mover) => this._onMoveStart(mover))
   }
 
   /**
    * Returns an element's widget, and creates it if necessary. The promise resolves 50 ms after the widget was created,
    * before "widget-created" and "widgetCreated" are fired.
    */
-  async loadWidget(given: WidgetElement): Promise<BaseWidget> {
-    const element = { ...given }
+  async loadWidget(original: WidgetElement): Promise<BaseWidget> {
+    const element = { ...original }
     if (!element.folderUrl) processWidgetSetting(element)
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
 
-    const era = this.#era
-    const wantedAt = performance.now()
+    const generation = this.#generation
+    const requestedAt = performance.now()
     const [WidgetClass] = await Promise.all([
       this.loadWidgetClass(element),
-      this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
+      this.#isStarted ? refreshWidgetManifest(element) : loadWidgetManifest(element),
     ]).catch((error) => {
-      if (era === this.#era) reportMissing(`load widget resouce error: ${element.uri}`, element)
+      if (generation === this.#generation) reportMissing(`load widget resouce error: ${element.uri}`, element)
       throw error
     })
     const [resources, defaults] = await Promise.all([
       loadWidgetResources(element),
       loadDefaults(element, WidgetClass.defaults ?? WidgetClass.usual),
     ])
-    if (era !== this.#era) throw new Error(`The widget "${element.id}" is no longer needed.`)
-    const known = this.getWidgetById(element.id)
+    if (generation !== this.#generation) throw new Error(`The widget "${element.id}" is no longer needed.`)
+    const alreadyLoaded = this.getWidgetById(element.id)
     let widget: BaseWidget
     try {
       widget = this.createWidget(element, WidgetClass, { ...resources, defaults })
@@ -122,8 +124,8 @@ export default class WidgetManager extends Evented<{
       new Message({ text: `create widget error: ${element.uri}` })
       throw error
     }
-    if (known) return known
-    widget.wantedAt = wantedAt
+    if (alreadyLoaded) return alreadyLoaded
+    widget.requestedAt = requestedAt
     widget.domNode.dataset['widgetName'] = element.name ?? ''
     console.info(`widget [${element.uri}] created.`)
 
@@ -150,13 +152,13 @@ export default class WidgetManager extends Evented<{
     const { i18n, template, defaults } = resources
     const { _appData } = this.appConfig ?? {}
     const isInFile = typeof element.config !== 'object'
-    const chosen =
+    const mergedConfig =
       _appData && isInFile
         ? mergeTemplateValuesToWidgetConfig(element.id, resources.config, _appData)
         : resources.config
-    const config = chosen && i18n ? replacePlaceHolder(chosen, i18n) : chosen
+    const config = mergedConfig && i18n ? replacePlaceHolder(mergedConfig, i18n) : mergedConfig
     const { id, name, icon, uri, folderUrl, position, openAtStart } = element
-    const handed = {
+    const runtimeOptions = {
       rawConfig: element.config,
       nls: i18n ?? {},
       label: element.label ?? name,
@@ -166,7 +168,7 @@ export default class WidgetManager extends Evented<{
     }
     const widget = new WidgetClass({
       ...element,
-      ...handed,
+      ...runtimeOptions,
       config: config ?? {},
       // Only the folder or the class may define the template, because anyone can write an element.
       templateString: template || undefined,
@@ -177,8 +179,12 @@ export default class WidgetManager extends Evented<{
     widget.own(after(widget, 'startup', () => this._postWidgetStartup(widget)))
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
     try {
-      const ofElement = { id, name, icon, uri, folderUrl, position, openAtStart }
-      takeHanded(widget, { ...ofElement, ...handed, config: { ...defaults, ...config } }, template)
+      const elementOptions = { id, name, icon, uri, folderUrl, position, openAtStart }
+      reapplyOptions(
+        widget,
+        { ...elementOptions, ...runtimeOptions, config: { ...defaults, ...config } },
+        template,
+      )
       // Listen only now, because the class's own template may have replaced the node.
       widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
       widget.postCreate()
@@ -196,8 +202,8 @@ export default class WidgetManager extends Evented<{
   }
 
   /** Opening never makes a widget active. */
-  openWidget(which: BaseWidget | string): void {
-    const widget = this.find(which)
+  openWidget(widgetOrId: BaseWidget | string): void {
+    const widget = this.find(widgetOrId)
     if (!widget) return
     if (!widget.started) {
       // A startup that fails isn't repeated.
@@ -206,25 +212,25 @@ export default class WidgetManager extends Evented<{
     }
     if (widget.state !== 'closed') return
     widget.domNode.style.display = ''
-    widget.wantedAt ||= performance.now()
+    widget.requestedAt ||= performance.now()
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
     // Widgets without a panel open next to a button and get the focus, unless they are always on the screen.
     if (widget.inPanel === false && (widget.closeable || !widget.isOnScreen)) {
       widget.domNode.tabIndex = -1
-      enter(widget.domNode)
+      focusOpened(widget.domNode)
     }
     widget.emit('open', {})
     this.emit('widget-opened', widget)
   }
 
-  closeWidget(which: BaseWidget | string): void {
-    const widget = this.find(which)
+  closeWidget(widgetOrId: BaseWidget | string): void {
+    const widget = this.find(widgetOrId)
     if (!widget || widget.state === 'closed') return
     if (this.activeWidget === widget) this.deactivateWidget()
-    leave(widget.domNode)
+    hideClosed(widget.domNode)
     // Set again when the widget reopens.
-    widget.wantedAt = 0
+    widget.requestedAt = 0
     widget.setState('closed')
     this.attempt('close', widget, () => widget.onClose())
     widget.emit('close', {})
@@ -255,7 +261,7 @@ export default class WidgetManager extends Evented<{
     this.activeWidget = null
     if (widget?.state !== 'active') return
     widget.setState('opened')
-    if (widget.inPanel === false) restoreLayer(widget)
+    if (widget.inPanel === false) restoreZIndex(widget)
     this.attempt('deactivate', widget, () => widget.onDeActive())
   }
 
@@ -272,12 +278,12 @@ export default class WidgetManager extends Evented<{
   }
 
   private setWindowState(
-    which: BaseWidget | string,
+    widgetOrId: BaseWidget | string,
     state: WindowState,
     step: string,
     hook: (widget: BaseWidget) => void,
   ): void {
-    const widget = this.find(which)
+    const widget = this.find(widgetOrId)
     if (!widget) return
     if (widget.state === 'closed') this.openWidget(widget)
     widget.setWindowState(state)
@@ -297,7 +303,7 @@ export default class WidgetManager extends Evented<{
 
   /** Destroys all widgets so that the page can be laid out again. Those that are still loading are dropped. */
   destroyAllWidgets(): void {
-    this.#era++
+    this.#generation++
     for (const widget of [...this.loaded]) this.destroyWidget(widget)
   }
 
@@ -312,15 +318,16 @@ export default class WidgetManager extends Evented<{
     if (popup instanceof PopupBase) popup.restore()
     // Wait for the menu, because panels of the pool have no place without it.
     const menu = this.appConfig?.widgetOnScreen.widgets?.find(
-      (one) => one.isController && one.visible !== false,
+      (entry) => entry.isController && entry.visible !== false,
     )
     if (!element.isOnScreen && menu) await this.whenOpen(menu.id)
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
     const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
     // In a group that opens as a menu, the widget opens alone.
-    const known = controller?.getConfigById?.(element.gid ?? '')
-    const hasMenu = known?.widgets && known.widgets.length > 1 && known.openType === 'dropDown'
+    const groupConfig = controller?.getConfigById?.(element.gid ?? '')
+    const hasMenu =
+      groupConfig?.widgets && groupConfig.widgets.length > 1 && groupConfig.openType === 'dropDown'
     const owner = group?.widgets && !hasMenu ? group : element
     if (element.isOnScreen) topic.publish('openWidget', owner.id)
     else if (controller) controller.setOpenedIds([owner.id])
@@ -342,16 +349,16 @@ export default class WidgetManager extends Evented<{
     const widget = this.getWidgetById(id)
     if (widget && widget.state !== 'closed') return Promise.resolve(widget)
     return new Promise((resolve, reject) => {
-      const end = (settle: () => void) => {
+      const finish = (settle: () => void) => {
         clearTimeout(timer)
         handle.remove()
         settle()
       }
       const handle = this.on('widget-opened', (opened) => {
-        if (opened.id === id) end(() => resolve(opened))
+        if (opened.id === id) finish(() => resolve(opened))
       })
-      const late = () => reject(new Error(`The widget "${id}" could not be opened.`))
-      const timer = setTimeout(() => end(late), 30000)
+      const fail = () => reject(new Error(`The widget "${id}" could not be opened.`))
+      const timer = setTimeout(() => finish(fail), 30000)
     })
   }
 
@@ -393,8 +400,8 @@ export default class WidgetManager extends Evented<{
   tryLoadWidgetConfig = tryLoadWidgetConfig
 
   /** Creates a widget's settings page for the builder's host. */
-  async loadWidgetSettingPage(given: WidgetElement): Promise<BaseWidgetSetting> {
-    const element = { ...given, id: `${given.id}_setting` }
+  async loadWidgetSettingPage(original: WidgetElement): Promise<BaseWidgetSetting> {
+    const element = { ...original, id: `${original.id}_setting` }
     if (!element.folderUrl) processWidgetSetting(element)
     const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
     const [{ i18n, template }, defaults] = await Promise.all([
@@ -402,16 +409,20 @@ export default class WidgetManager extends Evented<{
       loadDefaults(element, PageClass.defaults ?? PageClass.usual),
     ])
     try {
-      const handed = { nls: i18n, appConfig: this.appConfig, map: this.map }
+      const pageOptions = { nls: i18n, appConfig: this.appConfig, map: this.map }
       const page = new PageClass({
-        ...handed,
+        ...pageOptions,
         ...(defaults && { defaults }),
         class: 'kesto-widget-setting',
         ...element,
         templateString: template || undefined,
       })
       const { id, folderUrl, config } = element
-      takeHanded(page, { ...handed, id, folderUrl, ...(typeof config === 'object' && { config }) }, template)
+      reapplyOptions(
+        page,
+        { ...pageOptions, id, folderUrl, ...(typeof config === 'object' && { config }) },
+        template,
+      )
       page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
       page.postCreate()
       return page
@@ -438,7 +449,7 @@ export default class WidgetManager extends Evented<{
   _onClickWidget(widget: BaseWidget): void {
     if (widget.destroyed || widget.state === 'closed') return
     const { map, activeWidget: tool } = this
-    // Users who measure or set stops want to continue after zooming in.
+    // A tool that uses map clicks, such as measuring, stays active while the user clicks the zoom buttons or the like.
     const isInUse = map && tool && tool !== widget && areClicksTaken(map)
     if (!isInUse || widget.inPanel !== false) this._activeWidget(widget)
   }
@@ -463,7 +474,7 @@ export default class WidgetManager extends Evented<{
   _onAppConfigChanged(config: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = config
     // Each widget keeps the previous configuration until it has been notified, so that it can compare the two.
-    this.tellAll('onAppConfigChanged', (widget) => {
+    this.notifyAll('onAppConfigChanged', (widget) => {
       try {
         widget.onAppConfigChanged(config, reason, changed)
       } finally {
@@ -491,8 +502,8 @@ export default class WidgetManager extends Evented<{
     }
   }
 
-  private tellAll(step: string, tell: (widget: BaseWidget) => void): void {
-    for (const widget of [...this.loaded]) this.attempt(step, widget, () => tell(widget))
+  private notifyAll(step: string, notify: (widget: BaseWidget) => void): void {
+    for (const widget of [...this.loaded]) this.attempt(step, widget, () => notify(widget))
   }
 
   private attempt(step: string, widget: BaseWidget, action: () => void): void {

@@ -52,7 +52,7 @@ function cleanWidget(element: WidgetElement): void {
   if (element.icon === `${element.amdFolder}images/icon.png`) delete element.icon
   // Don't store a default label, because it depends on the user's language.
   if (element.label === element.manifest?.label) delete element.label
-  const own = lacksPanel(element) && { inPanel: false }
+  const panelSetting = lacksPanel(element) && { inPanel: false }
   for (const member of [...widgetMembers, ...shared.widgetProperties]) delete element[member]
-  Object.assign(element, own)
+  Object.assign(element, panelSetting)
 }

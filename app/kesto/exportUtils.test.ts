@@ -5,7 +5,7 @@ import catchDownloads from './export/downloads.fixture'
 import exportUtils, { type ExportFormat } from './exportUtils'
 import freshPage from './testPage'
 
-const rest = `${inject('services')}/server/rest/services`
+const restUrl = `${inject('services')}/server/rest/services`
 const files = catchDownloads()
 const { createDataSource } = exportUtils
 let layout: HTMLElement
@@ -53,7 +53,7 @@ test('exports tables only as CSV, with a byte order mark for spreadsheets', asyn
 })
 
 test('exports all records of a layer, in the format that was selected when the download started', async () => {
-  const url = `${rest.replace('/server/', '/switch/late:100/server/')}/Planning/LandAndBuildings/MapServer`
+  const url = `${restUrl.replace('/server/', '/switch/late:100/server/')}/Planning/LandAndBuildings/MapServer`
   const { layers } = await (await fetch(`${url}?f=json`)).json()
   const parcels = layers.find(({ name }: { name: string }) => name === 'Parcels').id
   const { count } = await (await fetch(`${url}/${parcels}/query?f=json&returnCountOnly=true`)).json()
@@ -73,7 +73,7 @@ test('exports all records of a layer, in the format that was selected when the d
 
 test('a failed export creates no file and shows an error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
-  const source = createDataSource({ type: 'table', url: `${rest}/World/MapServer/99`, filename: 'x' })!
+  const source = createDataSource({ type: 'table', url: `${restUrl}/World/MapServer/99`, filename: 'x' })!
   source.setFormat('CSV')
   source.download()
   await vi.waitUntil(() => document.querySelector('.kesto-message'))
@@ -100,15 +100,15 @@ test('the list of formats opens within the window, and a click downloads the dat
   expect(items.map((item) => item.dataset['value'])).toEqual(['CSV', 'FeatureSet', 'GeoJSON'])
   expect(domNode.offsetWidth).toBe(0)
 
-  const at = (x: number) => {
+  const showAt = (x: number) => {
     chooser.show(x, 300)
     const { left, right, top, width } = domNode.getBoundingClientRect()
     chooser.hide()
     return { left, right, top, width }
   }
-  expect(at(10)).toMatchObject({ left: 0, top: 300 })
-  expect(at(innerWidth - 50).right).toBeCloseTo(innerWidth, 1)
-  const { left, width } = at(500)
+  expect(showAt(10)).toMatchObject({ left: 0, top: 300 })
+  expect(showAt(innerWidth - 50).right).toBeCloseTo(innerWidth, 1)
+  const { left, width } = showAt(500)
   expect(left).toBeCloseTo(500 - width / 2, 1)
 
   chooser.show(500, 300)

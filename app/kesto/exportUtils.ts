@@ -1,10 +1,10 @@
 import { load, project } from 'corvane/geometry/projection'
 import SpatialReference from 'corvane/SpatialReference'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
-import { readable } from './CSVUtils'
-import { type Column, csvHead, csvLines } from './export/csv'
+import { formatRecords } from './CSVUtils'
+import { type Column, csvHeader, csvLines } from './export/csv'
 import readAll from './export/readAll'
-import runExport, { type Course, inParts, inSilence } from './export/runExport'
+import runExport, { inBatches, type ProgressMonitor, silentMonitor } from './export/runExport'
 import saveFile from './export/saveFile'
 import { corvaneConverter } from './jsonConverters'
 import type { FieldInfo } from './utils/fields'
@@ -18,7 +18,7 @@ const formats = {
 export type ExportFormat = keyof typeof formats
 
 /** Returns the text of a file, or null if there is nothing to write in this format. */
-type Writer = (course: Course) => Promise<string | null>
+type Writer = (monitor: ProgressMonitor) => Promise<string | null>
 
 export interface ExportTable {
   fields: Column[]
@@ -59,9 +59,9 @@ export abstract class ExportDataSource {
     this.format = format
   }
 
-  getExportString(course = inSilence): Promise<string | null> {
-    const write = this.chooseWriter()
-    return write ? write(course) : Promise.resolve('')
+  getExportString(monitor = silentMonitor): Promise<string | null> {
+    const write = this.selectWriter()
+    return write ? write(monitor) : Promise.resolve('')
   }
 
   /**
@@ -69,19 +69,19 @@ export abstract class ExportDataSource {
    * format in the meantime.
    */
   download(): void {
-    this.chooseWriter()
+    this.selectWriter()
     const fileName = this.filename + this.suffix
-    runExport(fileName, async (course) => {
-      const text = await this.getExportString(course)
-      course.signal.throwIfAborted()
+    runExport(fileName, async (monitor) => {
+      const text = await this.getExportString(monitor)
+      monitor.signal.throwIfAborted()
       if (text === null) return
       // Spreadsheets recognize UTF-8 only by a byte order mark, but other programs can't handle it.
-      const marked = fileName.endsWith('.csv') ? text.replace(/^\uFEFF?/, '\uFEFF') : text
-      saveFile(fileName, [marked], 'text/plain;charset=utf-8')
+      const content = fileName.endsWith('.csv') ? text.replace(/^\uFEFF?/, '\uFEFF') : text
+      saveFile(fileName, [content], 'text/plain;charset=utf-8')
     })
   }
 
-  private chooseWriter(): Writer | undefined {
+  private selectWriter(): Writer | undefined {
     const write = this.format && this.writers[this.format]
     if (write) this.suffix = formats[this.format!].suffix
     return write
@@ -92,9 +92,9 @@ class FeatureSetDataSource extends ExportDataSource {
   featureSet: FeatureSet | null
   url: string | null
   protected writers = {
-    CSV: this.writer((set) => this._createCSVFromFeatureSet(set)),
-    FeatureSet: this.writer((set) => JSON.stringify(set.toJson())),
-    GeoJSON: this.writer(writeGeoJson),
+    CSV: this.createWriter((set) => this._createCSVFromFeatureSet(set)),
+    FeatureSet: this.createWriter((set) => JSON.stringify(set.toJson())),
+    GeoJSON: this.createWriter(writeGeoJson),
   }
 
   constructor(options: SourceOptions<FeatureSet>) {
@@ -103,27 +103,29 @@ class FeatureSetDataSource extends ExportDataSource {
     this.url = options.url ?? null
   }
 
-  async _getFeatureSet(course: Course): Promise<FeatureSet | null> {
-    return this.featureSet ?? (this.url ? readAll(this.url, { returnGeometry: true }, course) : null)
+  async _getFeatureSet(monitor: ProgressMonitor): Promise<FeatureSet | null> {
+    return this.featureSet ?? (this.url ? readAll(this.url, { returnGeometry: true }, monitor) : null)
   }
 
   /** The columns have the fields' aliases as titles, or their names if there are no aliases. */
   _createCSVFromFeatureSet({ features, fieldAliases, fields }: FeatureSet): string | null {
-    const titled = Object.keys(fieldAliases ?? {})
-    const names = titled.length ? titled : Object.keys(features[0]?.attributes ?? {})
+    const aliased = Object.keys(fieldAliases ?? {})
+    const names = aliased.length ? aliased : Object.keys(features[0]?.attributes ?? {})
     if (!names.length) return null
     const columns = names.map((name) => ({
       ...fields?.find((field) => field.name === name),
       name,
       alias: fieldAliases?.[name],
     }))
-    return csvText({ fields: columns, datas: features.map(({ attributes }) => attributes) })
+    return toCSV({ fields: columns, datas: features.map(({ attributes }) => attributes) })
   }
 
-  private writer(write: (set: FeatureSet, course: Course) => string | null | Promise<string>): Writer {
-    return async (course) => {
-      const set = await this._getFeatureSet(course)
-      return set ? write(set, course) : ''
+  private createWriter(
+    write: (set: FeatureSet, monitor: ProgressMonitor) => string | null | Promise<string>,
+  ): Writer {
+    return async (monitor) => {
+      const set = await this._getFeatureSet(monitor)
+      return set ? write(set, monitor) : ''
     }
   }
 }
@@ -132,9 +134,9 @@ class TableDataSource extends ExportDataSource {
   table: ExportTable | null
   url: string | null
   protected writers = {
-    CSV: async (course: Course) => {
-      const table = await this._getTableData(course)
-      return table ? `\uFEFF${csvText(table)}` : ''
+    CSV: async (monitor: ProgressMonitor) => {
+      const table = await this._getTableData(monitor)
+      return table ? `\uFEFF${toCSV(table)}` : ''
     },
   }
 
@@ -144,9 +146,9 @@ class TableDataSource extends ExportDataSource {
     this.url = options.url ?? null
   }
 
-  async _getTableData(course: Course): Promise<ExportTable | null> {
+  async _getTableData(monitor: ProgressMonitor): Promise<ExportTable | null> {
     if (this.table || !this.url) return this.table
-    const { fields, features } = await readAll(this.url, {}, course)
+    const { fields, features } = await readAll(this.url, {}, monitor)
     return { fields: (fields ?? []) as Column[], datas: features.map(({ attributes }) => attributes) }
   }
 }
@@ -167,22 +169,24 @@ export default {
 } as const
 
 /** Dates and codes are written in readable form: spreadsheets can't convert milliseconds to dates. */
-function csvText({ fields, datas }: ExportTable): string {
-  const known = fields.map((field) => (typeof field === 'string' ? { name: field } : field)) as FieldInfo[]
-  const records = readable({}, datas, known, { formatDate: true, formatCodedValue: true })
-  return csvHead(fields) + csvLines(fields, records)
+function toCSV({ fields, datas }: ExportTable): string {
+  const fieldInfos = fields.map((field) =>
+    typeof field === 'string' ? { name: field } : field,
+  ) as FieldInfo[]
+  const records = formatRecords({}, datas, fieldInfos, { formatDate: true, formatCodedValue: true })
+  return csvHeader(fields) + csvLines(fields, records)
 }
 
 /** GeoJSON uses longitudes and latitudes. Long sets are written in batches, so that the page stays responsive. */
-async function writeGeoJson({ features }: FeatureSet, course: Course): Promise<string> {
+async function writeGeoJson({ features }: FeatureSet, monitor: ProgressMonitor): Promise<string> {
   await load(...new Set(features.flatMap(({ geometry }) => geometry?.spatialReference ?? [])))
   const { toGeoJson } = corvaneConverter()
-  const degrees = new SpatialReference(4326)
+  const wgs84 = new SpatialReference(4326)
   const texts: string[] = []
-  for await (const part of inParts(features, course)) {
-    for (const { geometry, attributes } of part) {
-      const place = geometry && project(geometry, degrees).toJson()
-      texts.push(JSON.stringify(toGeoJson({ geometry: place, attributes })))
+  for await (const batch of inBatches(features, monitor)) {
+    for (const { geometry, attributes } of batch) {
+      const json = geometry && project(geometry, wgs84).toJson()
+      texts.push(JSON.stringify(toGeoJson({ geometry: json, attributes })))
     }
   }
   return `{"type":"FeatureCollection","features":[${texts.join(',')}]}`

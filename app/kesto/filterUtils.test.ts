@@ -14,7 +14,7 @@ const fields = [
   { name: 'SHAPE', type: 'corvaneFieldTypeGeometry' },
 ]
 
-function make(isHosted = false): FilterUtils {
+function createUtils(isHosted = false): FilterUtils {
   const utils = new FilterUtils()
   utils.isHosted = isHosted
   expect(utils.setFieldsStoreByFieldInfos(fields)).toBe(6)
@@ -27,7 +27,7 @@ const names: Record<FieldKind, [string, string]> = {
   date: ['BUILT', 'SOLD'],
 }
 
-function part(operator: string, valueObj: FilterValue, more: Partial<FilterPart> = {}): FilterPart {
+function makePart(operator: string, valueObj: FilterValue, overrides: Partial<FilterPart> = {}): FilterPart {
   const shortType = /^[a-z]+(?=Operator)/.exec(operator)![0] as FieldKind
   const name = names[shortType][0]
   return {
@@ -36,12 +36,12 @@ function part(operator: string, valueObj: FilterValue, more: Partial<FilterPart>
     valueObj,
     interactiveObj: '',
     caseSensitive: false,
-    ...more,
+    ...overrides,
   }
 }
 
-const clauseOf = (given: FilterPart, isHosted = false) =>
-  make(isHosted).getExprByFilterObj({ logicalOperator: 'AND', parts: [given] })
+const clauseOf = (comparison: FilterPart, isHosted = false) =>
+  createUtils(isHosted).getExprByFilterObj({ logicalOperator: 'AND', parts: [comparison] })
 
 /** Texts that are hard to parse in a clause. */
 const texts = [
@@ -86,24 +86,24 @@ function valuesFor(kind: FieldKind, operator: string): FilterValue[] {
 
 test('every comparison can be read back from its clause, for every kind of service', () => {
   for (const isHosted of [false, true]) {
-    const utils = make(isHosted)
+    const utils = createUtils(isHosted)
     for (const [kind, operators] of Object.entries(operatorsByKind)) {
       for (const operator of operators) {
         for (const valueObj of valuesFor(kind as FieldKind, operator)) {
           for (const caseSensitive of [false, true]) {
             const filter: FilterObject = {
               logicalOperator: 'AND',
-              parts: [part(operator, { ...valueObj }, { caseSensitive })],
+              parts: [makePart(operator, { ...valueObj }, { caseSensitive })],
             }
             const clause = utils.getExprByFilterObj(filter)
-            const read = utils.getFilterObjByExpr(clause!)
-            expect(read, clause!).toBeTruthy()
-            const [comparison] = read!.parts as [FilterPart]
+            const parsed = utils.getFilterObjByExpr(clause!)
+            expect(parsed, clause!).toBeTruthy()
+            const [comparison] = parsed!.parts as [FilterPart]
             expect(
               [comparison.operator, comparison.valueObj.value, comparison.valueObj.value2],
               clause!,
             ).toEqual([operator, valueObj.value, valueObj.value2])
-            expect(utils.getExprByFilterObj(read!), clause!).toBe(clause)
+            expect(utils.getExprByFilterObj(parsed!), clause!).toBe(clause)
           }
         }
       }
@@ -112,93 +112,103 @@ test('every comparison can be read back from its clause, for every kind of servi
 })
 
 test.each([
-  [part('stringOperatorIs', { value: "O'Brien" }), "NAME = 'O''Brien'", "NAME = 'O''Brien'"],
+  [makePart('stringOperatorIs', { value: "O'Brien" }), "NAME = 'O''Brien'", "NAME = 'O''Brien'"],
   [
-    part('stringOperatorContains', { value: 'Київ' }),
+    makePart('stringOperatorContains', { value: 'Київ' }),
     "UPPER(NAME) LIKE UPPER('%Київ%')",
     "UPPER(NAME) LIKE UPPER(N'%Київ%')",
   ],
   [
-    part('stringOperatorContains', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
+    makePart(
+      'stringOperatorContains',
+      { value: 'O’Brien' },
+      { interactiveObj: { prompt: 'Who?', hint: '' } },
+    ),
     "(UPPER(NAME) LIKE UPPER('%O’Brien%') OR UPPER(NAME) LIKE UPPER('%O''Brien%'))",
     "(UPPER(NAME) LIKE UPPER(N'%O’Brien%') OR UPPER(NAME) LIKE UPPER(N'%O''Brien%'))",
   ],
   [
-    part('stringOperatorIsNot', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
+    makePart('stringOperatorIsNot', { value: 'O’Brien' }, { interactiveObj: { prompt: 'Who?', hint: '' } }),
     "(NAME <> 'O’Brien' AND NAME <> 'O''Brien')",
     "(NAME <> N'O’Brien' AND NAME <> N'O''Brien')",
   ],
   [
-    part('stringOperatorStartsWith', { value: 'ab' }, { caseSensitive: true }),
+    makePart('stringOperatorStartsWith', { value: 'ab' }, { caseSensitive: true }),
     "NAME LIKE 'ab%'",
     "UPPER(NAME) LIKE UPPER('ab%')",
   ],
   [
-    part('numberOperatorIsBetween', { value1: 5, value2: 10 }),
+    makePart('numberOperatorIsBetween', { value1: 5, value2: 10 }),
     'POP BETWEEN 5 AND 10',
     'POP BETWEEN 5 AND 10',
   ],
-  [part('numberOperatorIs', { type: 'unique' }), '', ''],
-  [part('numberOperatorIs', { value: 1, isValid: false }), null, null],
-  [part('dateOperatorIsOn', { value: 'some day' }), '', ''],
-  [part('dateOperatorIsBefore', { type: 'field', value: 'SOLD' }), 'BUILT < SOLD', 'BUILT < SOLD'],
-])('a comparison becomes a clause that its service understands: %#', (given, own, hosted) => {
-  expect(clauseOf({ ...given })).toBe(own)
-  expect(clauseOf({ ...given }, true)).toBe(hosted)
-})
+  [makePart('numberOperatorIs', { type: 'unique' }), '', ''],
+  [makePart('numberOperatorIs', { value: 1, isValid: false }), null, null],
+  [makePart('dateOperatorIsOn', { value: 'some day' }), '', ''],
+  [makePart('dateOperatorIsBefore', { type: 'field', value: 'SOLD' }), 'BUILT < SOLD', 'BUILT < SOLD'],
+])(
+  'a comparison becomes a clause that its service understands: %#',
+  (comparison, expected, expectedHosted) => {
+    expect(clauseOf({ ...comparison })).toBe(expected)
+    expect(clauseOf({ ...comparison }, true)).toBe(expectedHosted)
+  },
+)
 
 test('a day, or the last day of a range, ends at 23:59:59', () => {
-  const utils = make()
-  const at = (day: string) => utils.formatDate(new Date(day))
-  const last = (day: string) => at(`${day} 23:59:59`)
-  expect(clauseOf(part('dateOperatorIsOn', { value: 'Tue May 03 2016' }))).toBe(
-    `BUILT BETWEEN timestamp '${at('May 3 2016')}' AND timestamp '${last('May 3 2016')}'`,
+  const utils = createUtils()
+  const formatDay = (day: string) => utils.formatDate(new Date(day))
+  const endOf = (day: string) => formatDay(`${day} 23:59:59`)
+  expect(clauseOf(makePart('dateOperatorIsOn', { value: 'Tue May 03 2016' }))).toBe(
+    `BUILT BETWEEN timestamp '${formatDay('May 3 2016')}' AND timestamp '${endOf('May 3 2016')}'`,
   )
   expect(
-    clauseOf(part('dateOperatorIsBetween', { value1: 'Sun May 01 2016', value2: 'Tue May 03 2016' }), true),
-  ).toBe(`BUILT BETWEEN '${at('May 1 2016')}' AND '${last('May 3 2016')}'`)
-  expect(clauseOf(part('dateOperatorIsAfter', { value: 'Tue May 03 2016' }))).toBe(
-    `BUILT > timestamp '${last('May 3 2016')}'`,
+    clauseOf(
+      makePart('dateOperatorIsBetween', { value1: 'Sun May 01 2016', value2: 'Tue May 03 2016' }),
+      true,
+    ),
+  ).toBe(`BUILT BETWEEN '${formatDay('May 1 2016')}' AND '${endOf('May 3 2016')}'`)
+  expect(clauseOf(makePart('dateOperatorIsAfter', { value: 'Tue May 03 2016' }))).toBe(
+    `BUILT > timestamp '${endOf('May 3 2016')}'`,
   )
 })
 
 test.each([
   ['Berlin', '2016-05-02 22:00:00', '2016-05-03 22:00:00'],
-  ['New York, to its last second', '2016-05-03 04:00:00', '2016-05-04 03:59:59'],
+  ['New York (ending at 23:59:59)', '2016-05-03 04:00:00', '2016-05-04 03:59:59'],
   ['Delhi', '2016-05-02 18:30:00', '2016-05-03 18:30:00'],
   ['Auckland in summer', '2016-05-02 11:00:00', '2016-05-03 11:00:00'],
   ['Honolulu', '2016-05-03 10:00:00', '2016-05-04 10:00:00'],
 ])('a day that was written in %s is read as the same day here', (_, from, to) => {
-  const read = (clause: string) => {
-    const { operator, valueObj } = make().getFilterObjByExpr(`BUILT ${clause}`)!.parts[0] as FilterPart
+  const parseDay = (clause: string) => {
+    const { operator, valueObj } = createUtils().getFilterObjByExpr(`BUILT ${clause}`)!.parts[0] as FilterPart
     return [operator, valueObj.value ?? valueObj.value1, valueObj.value2]
   }
   const day = 'Tue May 03 2016'
-  expect(read(`BETWEEN timestamp '${from}' AND timestamp '${to}'`)).toEqual([
+  expect(parseDay(`BETWEEN timestamp '${from}' AND timestamp '${to}'`)).toEqual([
     'dateOperatorIsOn',
     day,
     undefined,
   ])
-  expect(read(`< timestamp '${from}'`)).toEqual(['dateOperatorIsBefore', day, undefined])
-  expect(read(`> timestamp '${to}'`)).toEqual(['dateOperatorIsAfter', day, undefined])
+  expect(parseDay(`< timestamp '${from}'`)).toEqual(['dateOperatorIsBefore', day, undefined])
+  expect(parseDay(`> timestamp '${to}'`)).toEqual(['dateOperatorIsAfter', day, undefined])
   const range = `BETWEEN '2016-04-30 ${from.slice(11)}' AND '${to}'`
-  expect(read(range)[2]).toBe(day)
+  expect(parseDay(range)[2]).toBe(day)
 })
 
 test('each comparison has a label', () => {
   const labels = messages.filterBuilder as Record<string, unknown>
-  expect(Object.keys(make().OPERATORS).filter((operator) => !labels[operator])).toEqual([])
+  expect(Object.keys(createUtils().OPERATORS).filter((operator) => !labels[operator])).toEqual([])
 })
 
 test('parts and sets are put in parentheses, and questions become numbered placeholders', () => {
-  const utils = make()
+  const utils = createUtils()
   const set = {
     logicalOperator: 'OR' as const,
-    parts: [part('numberOperatorIs', { value: 2 }), part('stringOperatorIs', { value: 'A' })],
+    parts: [makePart('numberOperatorIs', { value: 2 }), makePart('stringOperatorIs', { value: 'A' })],
   }
   const filter: FilterObject = {
     logicalOperator: 'AND',
-    parts: [part('numberOperatorIsGreaterThan', { value: 1000 }), set],
+    parts: [makePart('numberOperatorIsGreaterThan', { value: 1000 }), set],
   }
   expect(utils.getExprByFilterObj(filter)).toBe("(POP > 1000) AND ((POP = 2) OR (NAME = 'A'))")
   expect(utils.getFilterObjByExpr(filter.expr!)).toMatchObject({
@@ -207,22 +217,22 @@ test('parts and sets are put in parentheses, and questions become numbered place
   })
   expect(utils.getExprByFilterObj({ logicalOperator: 'AND', parts: [] })).toBe('1=1')
 
-  const asked = part(
+  const interactive = makePart(
     'dateOperatorIsOn',
     { value: 'Tue May 03 2016' },
     { interactiveObj: { prompt: 'When?', hint: '' } },
   )
-  expect(utils.isAskForValues({ logicalOperator: 'AND', parts: [asked] })).toBe(true)
-  expect(utils.builtFilterString(asked, 3)).toBe("BUILT BETWEEN timestamp '{3}' AND timestamp '{4}'")
+  expect(utils.isAskForValues({ logicalOperator: 'AND', parts: [interactive] })).toBe(true)
+  expect(utils.builtFilterString(interactive, 3)).toBe("BUILT BETWEEN timestamp '{3}' AND timestamp '{4}'")
 })
 
 test('AND binds before OR, as in the database', () => {
-  const read = make().getFilterObjByExpr("POP = 1 AND MAXPOP = 2 OR NAME = 'x'")!
-  expect(read).toMatchObject({
+  const parsed = createUtils().getFilterObjByExpr("POP = 1 AND MAXPOP = 2 OR NAME = 'x'")!
+  expect(parsed).toMatchObject({
     logicalOperator: 'OR',
     parts: [{ logicalOperator: 'AND', parts: [{}, {}] }, { operator: 'stringOperatorIs' }],
   })
-  const other = make().getFilterObjByExpr("POP BETWEEN 1 AND 5 AND (NAME = 'x' OR NAME IS NULL)")!
+  const other = createUtils().getFilterObjByExpr("POP BETWEEN 1 AND 5 AND (NAME = 'x' OR NAME IS NULL)")!
   expect(other).toMatchObject({
     logicalOperator: 'AND',
     parts: [{ operator: 'numberOperatorIsBetween' }, { logicalOperator: 'OR' }],
@@ -241,12 +251,12 @@ test.each([
   "BUILT < timestamp '2016-05-03 11:22:33'",
   'POP = 1 OR (POP = 2 AND (POP = 3 OR POP = 4))',
 ])("%s can't be shown as comparisons", (clause) => {
-  expect(make().getFilterObjByExpr(clause)).toBeNull()
+  expect(createUtils().getFilterObjByExpr(clause)).toBeNull()
 })
 
 test('a clause without spaces is read like one with them', () => {
-  const read = make().getFilterObjByExpr("POP>5 AND NAME='x' AND NAME LIKE'a%' AND MAXPOP<>POP")!
-  expect(read.parts).toMatchObject([
+  const parsed = createUtils().getFilterObjByExpr("POP>5 AND NAME='x' AND NAME LIKE'a%' AND MAXPOP<>POP")!
+  expect(parsed.parts).toMatchObject([
     { operator: 'numberOperatorIsGreaterThan', valueObj: { value: 5 } },
     { operator: 'stringOperatorIs', valueObj: { value: 'x' } },
     { operator: 'stringOperatorStartsWith', valueObj: { value: 'a' } },

@@ -7,9 +7,9 @@ import {
   type FilterObject,
   type FilterPart,
   type FilterSet,
-  isSet,
+  isFilterSet,
 } from './filter/FilterObject'
-import { operators, operatorsByKind, shapeOf } from './filter/operators'
+import { getOperandKind, operators, operatorsByKind } from './filter/operators'
 import { parseClause } from './filter/parseClause'
 import { containsNonLatinCharacter, isNotEmptyString, isValidNumber } from './utils/texts'
 
@@ -91,16 +91,16 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
     _isPartReadyToBuild({ fieldObj, operator, valueObj }: FilterPart): boolean {
       const { type = 'value', value, value1, value2 } = valueObj
       const { shortType } = fieldObj
-      const fits = { string: isNotEmptyString, number: isValidNumber, date: isDay }[shortType]
+      const isValidValue = { string: isNotEmptyString, number: isValidNumber, date: isDay }[shortType]
       if (type === 'field') return isNotEmptyString(value)
-      if (type === 'unique') return shortType !== 'date' && fits(value)
-      const shape = shapeOf(operator)
-      if (shape === 'blank') return true
-      return shape === 'range' ? fits(value1) && fits(value2) : fits(value)
+      if (type === 'unique') return shortType !== 'date' && isValidValue(value)
+      const operandKind = getOperandKind(operator)
+      if (operandKind === 'blank') return true
+      return operandKind === 'range' ? isValidValue(value1) && isValidValue(value2) : isValidValue(value)
     }
 
     builtFilterString(part: FilterPart | FilterSet, placeholder?: number): string | null {
-      if (!isSet(part)) return this.builtSingleFilterString(part, placeholder).whereClause
+      if (!isFilterSet(part)) return this.builtSingleFilterString(part, placeholder).whereClause
       const clauses = part.parts.map((member) => this.builtFilterString(member, placeholder))
       if (clauses.some((clause) => clause === null)) return null
       part.expr =

@@ -1,8 +1,8 @@
 import type CorvaneMap from 'corvane/map'
-import { appendPath, isSameAddress } from 'corvane/urlUtils'
+import { appendPath, isSameUrl } from 'corvane/urlUtils'
 import findStoredLayers, { type LayerNames } from './findStoredLayers'
+import findUnavailableLayers from './findUnavailableLayers'
 import type LayerInfo from './LayerInfos/LayerInfo'
-import unavailableLayers from './unavailableLayers'
 
 /**
  * Finds the layer on the map that each record of a tool's settings belongs to. If its service doesn't respond, the
@@ -14,20 +14,20 @@ export default function findLayersOnMap<Layer>(
   describe: (layer: Layer) => LayerNames,
   map?: CorvaneMap,
 ): (Layer | null | undefined)[] {
-  const shown = layers.map((layer) => ({ names: describe(layer), layer }))
-  const away = (map ? unavailableLayers(map) : []).filter(
-    ({ id }) => !shown.some(({ names }) => names.id === id),
+  const present = layers.map((layer) => ({ names: describe(layer), layer }))
+  const unavailable = (map ? findUnavailableLayers(map) : []).filter(
+    ({ id }) => !present.some(({ names }) => names.id === id),
   )
-  const isAway = (record: LayerNames) => away.some((service) => isPartOf(record, service))
+  const isUnavailable = (record: LayerNames) => unavailable.some((service) => isPartOf(record, service))
   // Without this, records without an ID would match another layer of the same name.
-  const parts = stored.filter((record) => !record.id && isAway(record))
-  const all = [...shown, ...[...away, ...parts].map((names) => ({ names, layer: null }))]
+  const sublayers = stored.filter((record) => !record.id && isUnavailable(record))
+  const all = [...present, ...[...unavailable, ...sublayers].map((names) => ({ names, layer: null }))]
   const found = findStoredLayers(stored, all, ({ names }) => names)
-  return found.map((one, index) => (one ? one.layer : isAway(stored[index]!) ? null : undefined))
+  return found.map((match, index) => (match ? match.layer : isUnavailable(stored[index]!) ? null : undefined))
 }
 
 /** The names that are stored with a layer's ID. If someone has changed the ID by hand, the names no longer count. */
-export function namesBeside(id: string, names?: LayerNames): LayerNames {
+export function getStoredNames(id: string, names?: LayerNames): LayerNames {
   return names?.id === id ? names : { id }
 }
 
@@ -39,6 +39,8 @@ export function namesOf(info: LayerInfo): LayerNames {
 /** Whether a record is for a layer of this service. If the service doesn't respond, only the ID and URL can tell. */
 function isPartOf({ id, url }: LayerNames, service: LayerNames): boolean {
   const [, number] = /\/(\d+)\/*(\?|$)/.exec(url ?? '') ?? []
-  const isBelow = !!number && !!service.url && isSameAddress(url, appendPath(service.url, number))
-  return isBelow || (!!service.id && ['_', '.'].some((dot) => id?.startsWith(service.id + dot)))
+  const isSublayer = !!number && !!service.url && isSameUrl(url, appendPath(service.url, number))
+  return (
+    isSublayer || (!!service.id && ['_', '.'].some((separator) => id?.startsWith(service.id + separator)))
+  )
 }

@@ -1,34 +1,42 @@
 import { expect, test } from 'vitest'
 import findStoredLayers, { type LayerNames } from './findStoredLayers'
 
-const at = (id: string, title: string, path = 'Requests') => ({
+const makeLayer = (id: string, title: string, path = 'Requests') => ({
   id,
   title,
   url: `https://town.example/${path}/MapServer/1`,
 })
-const open = at('requests_1', 'Open requests')
-const closed = at('requests_2', 'Closed requests')
+const open = makeLayer('requests_1', 'Open requests')
+const closed = makeLayer('requests_2', 'Closed requests')
 const { id, title, url } = open
 /** A layer of a service that numbers its layers. */
-const part = (number: number, title: string, place = 'Town/MapServer') => ({
+const makeSublayer = (number: number, title: string, servicePath = 'Town/MapServer') => ({
   id: `town_${number}`,
   title,
-  url: `https://town.example/${place}/${number}`,
+  url: `https://town.example/${servicePath}/${number}`,
 })
-const doctors = part(0, 'Doctors')
-const anew = [part(0, 'Schools'), part(1, 'Doctors')]
-const oldPart = { ...part(0, 'A'), id: 'old_0' }
+const doctors = makeSublayer(0, 'Doctors')
+const republished = [makeSublayer(0, 'Schools'), makeSublayer(1, 'Doctors')]
+const oldSublayer = { ...makeSublayer(0, 'A'), id: 'old_0' }
 const withToken = (layer: LayerNames) => ({ ...layer, url: `${layer.url}?token=a/b` })
-const doctorsAlone = { title: 'Doctors', url: doctors.url }
+const doctorsWithoutId = { title: 'Doctors', url: doctors.url }
 /** The same layer, added to the map again by itself. */
-const own = { ...doctors, id: 'own' }
-const editable = [part(0, 'Schools', 'Town/FeatureServer'), part(1, 'Doctors', 'Town/FeatureServer')]
+const separate = { ...doctors, id: 'own' }
+const editable = [
+  makeSublayer(0, 'Schools', 'Town/FeatureServer'),
+  makeSublayer(1, 'Doctors', 'Town/FeatureServer'),
+]
 
 test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: number[]]>([
   ['the exact layers, in any order', [open, closed], [closed, open], [1, 0]],
   ['a renamed layer', [open], [closed, { ...open, title: 'New' }], [1]],
-  ['a layer whose service has moved', [open], [at(id, title, 'Moved')], [0]],
-  ['a layer that was added to the map again', [open, closed], [open, at('x', 'Closed requests')], [0, 1]],
+  ['a layer whose service has moved', [open], [makeLayer(id, title, 'Moved')], [0]],
+  [
+    'a layer that was added to the map again',
+    [open, closed],
+    [open, makeLayer('x', 'Closed requests')],
+    [0, 1],
+  ],
   [
     'a layer without a URL that was added to the map again',
     [{ id: 'x', title }],
@@ -36,16 +44,16 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
     [1],
   ],
   ['no other layer with the same URL', [open, closed], [open], [0, -1]],
-  ['no layer of another map with the same ID', [open], [at(id, 'Counties', 'Land')], [-1]],
+  ['no layer of another map with the same ID', [open], [makeLayer(id, 'Counties', 'Land')], [-1]],
   [
     'the layer with the stored ID, not another one with the stored title',
     [{ id, title: 'Counties' }],
-    [at('x', 'Counties'), open],
+    [makeLayer('x', 'Counties'), open],
     [1],
   ],
   ['no other layer with the title of a removed one', [{ id: 'x', title }], [closed, open], [-1]],
   ['a renamed layer that was stored without a URL', [{ id, title: 'Old' }], [closed, open], [1]],
-  ['no layer of another service with the same title', [open], [at('x', title, 'Land')], [-1]],
+  ['no layer of another service with the same title', [open], [makeLayer('x', title, 'Land')], [-1]],
   ['a layer that was stored only by ID', [{ id: 'REQUESTS_2' }], [open, closed], [1]],
   [
     'the layers at a URL in turn, if only the URL was stored',
@@ -63,13 +71,13 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   [
     'the layer at the stored URL if several have the same title',
     [{ title, url }],
-    [at('x', title, 'Land'), open],
+    [makeLayer('x', title, 'Land'), open],
     [1],
   ],
   [
     'neither of two layers with the same title at other URLs',
     [{ title, url }],
-    [at('x', title, 'A'), at('y', title, 'B')],
+    [makeLayer('x', title, 'A'), makeLayer('y', title, 'B')],
     [-1],
   ],
   ['the same layer if two records are identical', [open, { ...open }], [closed, open], [1, 1]],
@@ -88,7 +96,7 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   [
     'a renamed layer that was stored without an ID',
     [{ title: 'Old', url }],
-    [at('x', 'New', 'Land'), open],
+    [makeLayer('x', 'New', 'Land'), open],
     [1],
   ],
   [
@@ -100,64 +108,74 @@ test.each<[what: string, stored: LayerNames[], layers: LayerNames[], found: numb
   ['a title in a different letter case', [{ title: 'open Requests' }], [closed, open], [1]],
   [
     'no layer that took the position of a removed one in the list',
-    [at('layer_0', 'Gone')],
-    [at('layer_0', 'Next', 'B')],
+    [makeLayer('layer_0', 'Gone')],
+    [makeLayer('layer_0', 'Next', 'B')],
     [-1],
   ],
   [
     'a layer that moved to another position in the list',
-    [at('layer_1', title)],
-    [at('layer_1', 'Next'), at('layer_0', title)],
+    [makeLayer('layer_1', title)],
+    [makeLayer('layer_1', 'Next'), makeLayer('layer_0', title)],
     [1],
   ],
   [
     'a position in the list if nothing else was stored',
     [{ id: 'layer_1' }],
-    [closed, at('layer_1', 'Next')],
+    [closed, makeLayer('layer_1', 'Next')],
     [1],
   ],
   ['each layer only once, with exact matches first', [{ ...open, id: 'x' }, open], [open], [-1, 0]],
-  ['the sublayer with the stored title, not the one that now has its number', [doctors], anew, [1]],
+  ['the sublayer with the stored title, not the one that now has its number', [doctors], republished, [1]],
   [
     'the sublayer with the stored title in a service that was added again',
     [{ ...doctors, id: 'old_0' }],
-    anew,
+    republished,
     [1],
   ],
   [
     'the same sublayer for identical records if two have the stored title',
-    [oldPart, oldPart],
-    [part(0, 'A'), part(1, 'A')],
+    [oldSublayer, oldSublayer],
+    [makeSublayer(0, 'A'), makeSublayer(1, 'A')],
     [0, 0],
   ],
   [
     'the sublayer with the stored title, even if its URL contains a token',
     [doctors],
-    anew.map(withToken),
+    republished.map(withToken),
     [1],
   ],
-  ['the sublayer with the stored title if no ID was stored', [doctorsAlone, doctorsAlone], anew, [1, 1]],
-  ['a renamed sublayer', [doctors], [part(0, 'Surgeries'), part(1, 'Schools')], [0]],
+  [
+    'the sublayer with the stored title if no ID was stored',
+    [doctorsWithoutId, doctorsWithoutId],
+    republished,
+    [1, 1],
+  ],
+  ['a renamed sublayer', [doctors], [makeSublayer(0, 'Surgeries'), makeSublayer(1, 'Schools')], [0]],
   [
     'the sublayer with the stored number if two have the same title',
-    [part(1, 'A')],
-    [part(0, 'A'), part(1, 'A')],
+    [makeSublayer(1, 'A')],
+    [makeSublayer(0, 'A'), makeSublayer(1, 'A')],
     [1],
   ],
-  ['no sublayer that belongs to another record', [doctors, part(5, 'Doctors')], [doctors], [0, -1]],
+  ['no sublayer that belongs to another record', [doctors, makeSublayer(5, 'Doctors')], [doctors], [0, -1]],
   [
     'no sublayer that has the number of a removed one',
-    [doctors, part(1, 'Schools')],
-    [part(0, 'Schools')],
+    [doctors, makeSublayer(1, 'Schools')],
+    [makeSublayer(0, 'Schools')],
     [-1, 0],
   ],
   [
     'the layer at the stored URL, not a sublayer with the same title',
-    [doctorsAlone],
-    [part(1, 'Doctors'), own],
+    [doctorsWithoutId],
+    [makeSublayer(1, 'Doctors'), separate],
     [1],
   ],
-  ['the editable layer with the stored ID', [part(0, 'Doctors', 'Town/FeatureServer')], editable, [0]],
+  [
+    'the editable layer with the stored ID',
+    [makeSublayer(0, 'Doctors', 'Town/FeatureServer')],
+    editable,
+    [0],
+  ],
 ])('stored settings apply to %s', (_what, stored, layers, found) => {
   expect(findStoredLayers(stored, layers, (layer) => layer)).toEqual(found.map((index) => layers[index]))
 })

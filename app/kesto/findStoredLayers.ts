@@ -1,4 +1,4 @@
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 
 /** What settings or a map store to identify a layer. */
 export interface LayerNames {
@@ -18,29 +18,30 @@ export default function findStoredLayers<Layer>(
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
   const all = new Map(layers.map((layer) => [layer, describe(layer)]))
-  const present = renumbered(stored, [...all.values()])
-  const moved = present.filter((record, index) => record !== stored[index])
+  const updatedRecords = updateSublayerNumbers(stored, [...all.values()])
+  const renumberedRecords = updatedRecords.filter((record, index) => record !== stored[index])
   // If another sublayer now has this record's number, the record's own layer is gone.
   const isGone = (record: LayerNames) =>
-    !!record.title && moved.some((other) => hasId(record, other) && !isCalled(record, other))
-  const records = present.map((record) => (isGone(record) ? {} : withoutPlace(record)))
-  const free = new Map(all)
+    !!record.title && renumberedRecords.some((other) => hasId(record, other) && !hasTitle(record, other))
+  const records = updatedRecords.map((record) => (isGone(record) ? {} : withoutPositionId(record)))
+  const unmatched = new Map(all)
   const found: (Layer | undefined)[] = records.map(() => undefined)
-  const find = (candidates: typeof all, isMeant: Way) =>
+  const find = (candidates: typeof all, matches: Matcher) =>
     records.forEach((record, index) => {
       if (found[index]) return
-      const fitting = [...candidates].filter(([, layer]) => isMeant(record, layer))
+      const matching = [...candidates].filter(([, layer]) => matches(record, layer))
       // If several layers match, only those with the stored title and URL count.
-      const [first] = fitting.length > 1 ? fitting.filter(([, layer]) => fits(record, layer)) : fitting
+      const [first] =
+        matching.length > 1 ? matching.filter(([, layer]) => hasTitleAndUrl(record, layer)) : matching
       if (!first) return
       found[index] = first[0]
-      free.delete(first[0])
+      unmatched.delete(first[0])
     })
-  for (const isMeant of byId) find(all, isMeant)
-  for (const isMeant of byOtherNames) find(free, isMeant)
-  find(all, (record, layer) => !record.id && fits(record, layer))
+  for (const matches of byId) find(all, matches)
+  for (const matches of byOtherNames) find(unmatched, matches)
+  find(all, (record, layer) => !record.id && hasTitleAndUrl(record, layer))
   return found.map(
-    (layer, index) => layer ?? found[records.findIndex((other) => isAlike(records[index]!, other))],
+    (layer, index) => layer ?? found[records.findIndex((other) => isSameRecord(records[index]!, other))],
   )
 }
 
@@ -48,81 +49,85 @@ export default function findStoredLayers<Layer>(
  * If a map has no IDs, each layer gets one from its position in the list. After a layer is removed, the next one gets
  * its ID. So such an ID counts only if nothing else is known.
  */
-function withoutPlace({ id, title, url }: LayerNames): LayerNames {
-  const isMadeUp = !!(title || url) && /^(layer|table)_\d+([._]|$)/.test(id ?? '')
-  return { id: isMadeUp ? null : id, title, url }
+function withoutPositionId({ id, title, url }: LayerNames): LayerNames {
+  const isPositionId = !!(title || url) && /^(layer|table)_\d+([._]|$)/.test(id ?? '')
+  return { id: isPositionId ? null : id, title, url }
 }
 
 /**
  * Whether a match is certain enough to edit the layer. If the map has no IDs, a layer that matches only by title or URL
  * may be another one that has taken the place of a removed layer.
  */
-export function isSure(record: LayerNames, layer: LayerNames): boolean {
-  return !record.id || !!withoutPlace(record).id || fits(record, layer)
+export function isCertainMatch(record: LayerNames, layer: LayerNames): boolean {
+  return !record.id || !!withoutPositionId(record).id || hasTitleAndUrl(record, layer)
 }
 
-function isAlike(one: LayerNames, other: LayerNames): boolean {
-  return one.id === other.id && one.title === other.title && one.url === other.url
+function isSameRecord(a: LayerNames, b: LayerNames): boolean {
+  return a.id === b.id && a.title === b.title && a.url === b.url
 }
 
-type Way = (record: LayerNames, layer: LayerNames) => boolean
+type Matcher = (record: LayerNames, layer: LayerNames) => boolean
 
-const isCalled: Way = ({ title }, layer) => !!title && title === layer.title
-const isCalledAlike: Way = ({ title }, layer) => !!title && title.toLowerCase() === layer.title?.toLowerCase()
-const isThere: Way = ({ url }, layer) => isSameAddress(url, layer.url)
-const hasId: Way = ({ id }, layer) => !!id && id.toLowerCase() === layer.id?.toLowerCase()
+const hasTitle: Matcher = ({ title }, layer) => !!title && title === layer.title
+const hasSimilarTitle: Matcher = ({ title }, layer) =>
+  !!title && title.toLowerCase() === layer.title?.toLowerCase()
+const hasUrl: Matcher = ({ url }, layer) => isSameUrl(url, layer.url)
+const hasId: Matcher = ({ id }, layer) => !!id && id.toLowerCase() === layer.id?.toLowerCase()
 
 /** Whether the layer has the stored title and URL. If only one of them is stored, only that one counts. */
-const fits: Way = (record, layer) =>
+const hasTitleAndUrl: Matcher = (record, layer) =>
   !!(record.title || record.url) &&
-  (!record.title || isCalled(record, layer)) &&
-  (!record.url || isThere(record, layer))
+  (!record.title || hasTitle(record, layer)) &&
+  (!record.url || hasUrl(record, layer))
 
 /** Whether both title and URL contradict a match. Then the layer belongs to another map. */
-const isForeign: Way = (record, layer) =>
+const isFromOtherMap: Matcher = (record, layer) =>
   !!(record.title && layer.title && record.url && layer.url) &&
-  !isCalled(record, layer) &&
-  !isThere(record, layer)
+  !hasTitle(record, layer) &&
+  !hasUrl(record, layer)
 
 /**
  * Updates records whose sublayers have a new number, which is part of their ID and URL, because the service was
  * published again. The title tells which sublayer it is, unless that one belongs to another record.
  */
-export function renumbered(records: LayerNames[], layers: LayerNames[]): LayerNames[] {
-  const isThat: Way = (record, layer) => fits(record, layer) && (!record.id || hasId(record, layer))
-  const isTaken = (layer: LayerNames) => records.some((record) => isThat(record, layer))
+export function updateSublayerNumbers(records: LayerNames[], layers: LayerNames[]): LayerNames[] {
+  const isExact: Matcher = (record, layer) =>
+    hasTitleAndUrl(record, layer) && (!record.id || hasId(record, layer))
+  const isTaken = (layer: LayerNames) => records.some((record) => isExact(record, layer))
   return records.map((record) => {
     // Keep exact matches: a map may also show a sublayer separately, under the title of another one.
-    if (layers.some((layer) => isThat(record, layer))) return record
-    const part = partOf(withoutPlace(record))
-    for (const isOfService of [hasId, isThere]) {
-      const alike = layers.filter((layer) => isCalled(record, layer) && isOfService(part, partOf(layer)))
-      if (alike.some((layer) => partOf(layer).number === part.number)) return record
-      if (alike.length === 1 && !isTaken(alike[0]!)) return alike[0]!
+    if (layers.some((layer) => isExact(record, layer))) return record
+    const sublayer = parseSublayer(withoutPositionId(record))
+    for (const hasService of [hasId, hasUrl]) {
+      const sameTitle = layers.filter(
+        (layer) => hasTitle(record, layer) && hasService(sublayer, parseSublayer(layer)),
+      )
+      if (sameTitle.some((layer) => parseSublayer(layer).number === sublayer.number)) return record
+      if (sameTitle.length === 1 && !isTaken(sameTitle[0]!)) return sameTitle[0]!
     }
     return record
   })
 }
 
 /** A sublayer's service, and its number there. Editable layers don't count as sublayers. */
-function partOf({ id, url }: LayerNames): LayerNames & { number?: string } {
+function parseSublayer({ id, url }: LayerNames): LayerNames & { number?: string } {
   const [, service, number] = /^(.+\/MapServer)\b.*?\/(\d+)\/*(\?|$)/i.exec(url ?? '') ?? []
-  const [, own, same] = /^(.+)[._](\d+)$/.exec(id ?? '') ?? []
-  return !id || number === same ? { id: own, url: service, number } : {}
+  const [, serviceId, idNumber] = /^(.+)[._](\d+)$/.exec(id ?? '') ?? []
+  return !id || number === idNumber ? { id: serviceId, url: service, number } : {}
 }
 
 /** Matches by ID, starting with the most exact one. */
-const byId: Way[] = [
-  (record, layer) => hasId(record, layer) && isCalled(record, layer) && isThere(record, layer),
-  (record, layer) => hasId(record, layer) && (isCalled(record, layer) || isThere(record, layer)),
-  (record, layer) => hasId(record, layer) && !isForeign(record, layer),
+const byId: Matcher[] = [
+  (record, layer) => hasId(record, layer) && hasTitle(record, layer) && hasUrl(record, layer),
+  (record, layer) => hasId(record, layer) && (hasTitle(record, layer) || hasUrl(record, layer)),
+  (record, layer) => hasId(record, layer) && !isFromOtherMap(record, layer),
 ]
-const byOtherNames: Way[] = [
+const byOtherNames: Matcher[] = [
   // Layers from files have no URL.
-  (record, layer) => isCalled(record, layer) && (isThere(record, layer) || (!record.url && !layer.url)),
-  ...[isThere, isCalled, isCalledAlike].map(
-    (isMeant): Way =>
+  (record, layer) => hasTitle(record, layer) && (hasUrl(record, layer) || (!record.url && !layer.url)),
+  ...[hasUrl, hasTitle, hasSimilarTitle].map(
+    (matches): Matcher =>
       (record, layer) =>
-        !record.id && isMeant(record, layer),
+        !record.id && matches(record, layer),
   ),
 ]

@@ -2,7 +2,7 @@ import type texts from './nls/main.json'
 
 /** Global variables that the start scripts set for every part of the application, bundled or not. */
 declare global {
-  /** The framework's texts, in the locale chosen at start. */
+  /** The framework's texts, in the locale selected at start. */
   var kestoNls: typeof texts
   var kestoConfig: KestoConfig
   var appInfo: { isRunInPortal: boolean; appPath: string; isRunInMobile: boolean; [key: string]: unknown }

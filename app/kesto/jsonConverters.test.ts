@@ -60,10 +60,10 @@ test.each([
   // In GeoJSON, outer rings are counterclockwise, and holes are clockwise.
   [{ rings: [square(0, 0, 9), hole(1, 1, 2)] }, 'Polygon', [hole(0, 0, 9), square(1, 1, 2)]],
 ])('%j can be converted to GeoJSON and back', (geometry, type, coordinates) => {
-  const written = toGeoJson(geometry)!
-  expect(written).toEqual({ type, coordinates })
+  const geoJson = toGeoJson(geometry)!
+  expect(geoJson).toEqual({ type, coordinates })
   const { z: _, ...rest } = geometry as { z?: number }
-  expect(toCorvane(written)).toEqual({ ...rest, spatialReference: { wkid: 4326 } })
+  expect(toCorvane(geoJson)).toEqual({ ...rest, spatialReference: { wkid: 4326 } })
 })
 
 test.each([[{ x: 'NaN', y: 1 }], [{ x: null, y: null }], [{ rings: [hole(0, 0, 9)] }], [{ rings: [] }]])(
@@ -79,13 +79,13 @@ test('a hole belongs to the innermost ring around it, wherever it is in the list
     hole(4, 4, 5),
     square(50, 0, 9),
   ]
-  const written = toGeoJson({ rings: [pond, land, other, lake, island] })!
-  const turned = (...rings: number[][][]) => rings.map((ring) => ring.toReversed())
-  expect(written).toEqual({
+  const geoJson = toGeoJson({ rings: [pond, land, other, lake, island] })!
+  const reversed = (...rings: number[][][]) => rings.map((ring) => ring.toReversed())
+  expect(geoJson).toEqual({
     type: 'MultiPolygon',
-    coordinates: [turned(land!, lake!), turned(other!), turned(island!, pond!)],
+    coordinates: [reversed(land!, lake!), reversed(other!), reversed(island!, pond!)],
   })
-  const { rings } = toCorvane(written) as { rings: number[][][] }
+  const { rings } = toCorvane(geoJson) as { rings: number[][][] }
   expect(rings).toEqual([land, lake, other, island, pond])
 })
 
@@ -119,15 +119,15 @@ test('features keep their geometry and attributes, even if they have only one of
   const set = {
     features: [{ geometry: { x: 1, y: 2 }, attributes: { name: 'A' } }, null, { attributes: { name: 'B' } }],
   }
-  const written = toGeoJson(set)!
-  expect(written).toEqual({
+  const geoJson = toGeoJson(set)!
+  expect(geoJson).toEqual({
     type: 'FeatureCollection',
     features: [
       { type: 'Feature', geometry: { type: 'Point', coordinates: [1, 2] }, properties: { name: 'A' } },
       { type: 'Feature', geometry: null, properties: { name: 'B' } },
     ],
   })
-  expect(toCorvane(written)).toEqual({
+  expect(toCorvane(geoJson)).toEqual({
     features: [
       { geometry: { x: 1, y: 2, spatialReference: { wkid: 4326 } }, attributes: { name: 'A' } },
       { attributes: { name: 'B' } },

@@ -58,7 +58,7 @@ function writeFeature({ geometry, attributes }: ServiceFeature): GeoJson {
 }
 
 function writeGeometry({ x, y, points, paths, rings }: ServiceGeometry): GeoJson | null {
-  if (isOrdinate(x) && isOrdinate(y)) return { type: 'Point', coordinates: [x, y] }
+  if (isCoordinate(x) && isCoordinate(y)) return { type: 'Point', coordinates: [x, y] }
   if (points?.length) return { type: 'MultiPoint', coordinates: points }
   if (paths?.length === 1) return { type: 'LineString', coordinates: paths[0] }
   if (paths?.length) return { type: 'MultiLineString', coordinates: paths }
@@ -67,7 +67,7 @@ function writeGeometry({ x, y, points, paths, rings }: ServiceGeometry): GeoJson
   return polygons.length ? { type: 'MultiPolygon', coordinates: polygons } : null
 }
 
-function isOrdinate(value: unknown): boolean {
+function isCoordinate(value: unknown): boolean {
   return value === 0 || (!!value && value !== 'NaN')
 }
 
@@ -137,10 +137,10 @@ function sideOf([x, y]: [number, number], ring: Ring): number {
   let side = -1
   for (let i = 1; i < ring.length; i++) {
     const [[ax, ay], [bx, by]] = [ring[i - 1] as [number, number], ring[i] as [number, number]]
-    const turn = (bx - ax) * (y - ay) - (by - ay) * (x - ax)
-    const isBeside = x >= Math.min(ax, bx) && x <= Math.max(ax, bx)
-    if (turn === 0 && isBeside && y >= Math.min(ay, by) && y <= Math.max(ay, by)) return 0
-    if (ay > y !== by > y && turn > 0 === by > ay) side = -side
+    const cross = (bx - ax) * (y - ay) - (by - ay) * (x - ax)
+    const isWithinX = x >= Math.min(ax, bx) && x <= Math.max(ax, bx)
+    if (cross === 0 && isWithinX && y >= Math.min(ay, by) && y <= Math.max(ay, by)) return 0
+    if (ay > y !== by > y && cross > 0 === by > ay) side = -side
   }
   return side
 }
@@ -158,7 +158,7 @@ function readFeature({ geometry, properties }: GeoJson): ServiceFeature {
   }
 }
 
-const families: Record<string, 'points' | 'paths' | 'rings'> = {
+const partsKeys: Record<string, 'points' | 'paths' | 'rings'> = {
   Point: 'points',
   MultiPoint: 'points',
   LineString: 'paths',
@@ -170,15 +170,15 @@ const families: Record<string, 'points' | 'paths' | 'rings'> = {
 /** A collection becomes one geometry. Members with a different kind of geometry than the first are left out. */
 function readGeometry(geometry: GeoJson): ServiceGeometry {
   const all = geometry.type === 'GeometryCollection' ? (geometry.geometries ?? []) : [geometry]
-  const family = families[all[0]?.type ?? '']
-  if (!family) throw new Error(`A geometry of the type "${all[0]?.type ?? geometry.type}" can't be read.`)
-  const members = all.filter(({ type }) => families[type] === family)
+  const partsKey = partsKeys[all[0]?.type ?? '']
+  if (!partsKey) throw new Error(`A geometry of the type "${all[0]?.type ?? geometry.type}" can't be read.`)
+  const members = all.filter(({ type }) => partsKeys[type] === partsKey)
   const spatialReference = { wkid: 4326 }
   if (members.length === 1 && members[0]!.type === 'Point') {
     const [x = null, y = null] = (members[0]!.coordinates ?? []) as Position
     return { spatialReference, x, y }
   }
-  return { spatialReference, [family]: members.flatMap(partsOf) }
+  return { spatialReference, [partsKey]: members.flatMap(partsOf) }
 }
 
 /** The positions, paths or rings that a member adds. */

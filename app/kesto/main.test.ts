@@ -43,10 +43,10 @@ test.each([
   ['Escape', 229, false],
   ['Unidentified', 229, true],
   ['Enter', 13, true],
-])('the key %s with the code %i reaches the page: %s', (key, keyCode, isHeard) => {
-  const hear = vi.fn()
-  document.body.addEventListener('keydown', hear)
+])('the key %s with the code %i reaches the page: %s', (key, keyCode, isReceived) => {
+  const listener = vi.fn()
+  document.body.addEventListener('keydown', listener)
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true }))
-  document.body.removeEventListener('keydown', hear)
-  expect(hear).toHaveBeenCalledTimes(Number(isHeard))
+  document.body.removeEventListener('keydown', listener)
+  expect(listener).toHaveBeenCalledTimes(Number(isReceived))
 })

@@ -7,7 +7,7 @@ import topic from 'toolkit/topic'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
-import separateUsers, { followSignOuts } from './separateUsers'
+import reloadOnUserChange, { handleSignOuts } from './reloadOnUserChange'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
 import { getAncestorWindow } from './utils/dom'
@@ -33,12 +33,12 @@ IdentityManager.setProtocolErrorHandler(() => true)
 /** A page inside a secure one counts as secure. */
 const isSecure = getAncestorWindow().location.protocol === 'https:'
 setRequestPreCallback(beforeRequest)
-if (isSecure) askSecurely()
+if (isSecure) upgradeRequests()
 globalThis.pfbVersion = '2.0'
 globalThis.productVersion = 'Online 2.0'
 globalThis.kestoConfig = { ...defaults, ...globalThis.kestoConfig }
 window.addEventListener('mousedown', swallowMiddleButton, { capture: true })
-window.addEventListener('keydown', leaveComposing, { capture: true })
+window.addEventListener('keydown', hideCompositionKeys, { capture: true })
 dropStrayTaps()
 addTextMethods()
 
@@ -48,8 +48,8 @@ export function initApp(): void {
   const urlParams = parseQuery(location.search)
   setBreakPoint(urlParams['mobileBreakPoint'])
   tokenUtils.startup()
-  if (tokenUtils.isInConfigOrPreviewWindow()) followSignOuts()
-  else separateUsers()
+  if (tokenUtils.isInConfigOrPreviewWindow()) handleSignOuts()
+  else reloadOnUserChange()
   DataManager.getInstance()
   show(kestoConfig.loadingId, false)
   show(kestoConfig.mainPageId, true)
@@ -73,9 +73,9 @@ export function parseQuery(search: string): Record<string, string | string[]> {
   return record
 }
 
-function setBreakPoint(given: string | string[] | undefined): void {
-  if (given === undefined) return
-  const width = Number.parseInt(String([given].flat()[0]), 10)
+function setBreakPoint(parameter: string | string[] | undefined): void {
+  if (parameter === undefined) return
+  const width = Number.parseInt(String([parameter].flat()[0]), 10)
   if (Number.isNaN(width)) console.error('mobileBreakPoint URL parameter must be a number.')
   else kestoConfig.breakPoints[0] = width
 }
@@ -96,7 +96,7 @@ export function beforeRequest(options: RequestOptions, secure = isSecure): Reque
 }
 
 /** Makes the browser use https for everything that it loads: tiles, images, sockets, and requests from widgets. */
-function askSecurely(): void {
+function upgradeRequests(): void {
   const rule = document.createElement('meta')
   rule.httpEquiv = 'Content-Security-Policy'
   rule.content = 'upgrade-insecure-requests'
@@ -113,7 +113,7 @@ function swallowMiddleButton(event: MouseEvent): void {
  * Enter and Escape also end the composition of a word, such as in Chinese. Hide them from fields and dialogs, which
  * would handle them, too.
  */
-function leaveComposing(event: KeyboardEvent): void {
+function hideCompositionKeys(event: KeyboardEvent): void {
   // Safari fires the event after the composition has ended, but with the same code. Phones use this code for letters.
   if (event.keyCode === 229 && /^(Enter|Escape|Tab|Arrow|Page)/.test(event.key))
     event.stopImmediatePropagation()

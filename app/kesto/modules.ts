@@ -1,7 +1,7 @@
 import appUrl from 'toolkit/appUrl'
 import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
-import registry, { inTime } from 'toolkit/registry'
+import registry, { withLoadTimeout } from 'toolkit/registry'
 import { addClasses } from './moduleIds'
 
 // These patterns have to be literals, because the build reads them.
@@ -27,13 +27,15 @@ registry.add({
 })
 
 /** Settings pages have a separate list, so that users who only view a map don't have to wait for it. */
-async function filesBeside(path: string): Promise<{ templates: typeof templates; styles: typeof styles }> {
-  return path.includes('/setting/') ? inTime(import('./settingModules')) : { templates, styles }
+async function getBundledFiles(
+  path: string,
+): Promise<{ templates: typeof templates; styles: typeof styles }> {
+  return path.includes('/setting/') ? withLoadTimeout(import('./settingModules')) : { templates, styles }
 }
 
 /** Loads the class of a widget, settings page, panel, or version manager, or a theme's main module, by module ID. */
 export async function loadModule(id: string): Promise<unknown> {
-  await filesBeside(id)
+  await getBundledFiles(id)
   return registry.load(id)
 }
 
@@ -41,28 +43,28 @@ export async function loadModule(id: string): Promise<unknown> {
  * Loads the class of a widget or panel that a configuration specifies, and refuses any other class. Anyone can store a
  * configuration, and creating an instance of another class with their options could send a request in the user's name.
  */
-export async function loadClass<Base extends abstract new (...given: never[]) => unknown>(
+export async function loadClass<Base extends abstract new (...args: never[]) => unknown>(
   id: string,
   base: Base,
 ): Promise<unknown> {
-  const found = await loadModule(id)
-  if (found !== base && !((found as Base | undefined)?.prototype instanceof base))
+  const loaded = await loadModule(id)
+  if (loaded !== base && !((loaded as Base | undefined)?.prototype instanceof base))
     throw new Error(`The default export of the module "${id}" is neither a widget nor a panel.`)
-  return found
+  return loaded
 }
 
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
-  const { templates } = await filesBeside(path)
-  const built = templates[`../${path}`]
-  return built ? inTime(built()) : readText(path)
+  const { templates } = await getBundledFiles(path)
+  const bundled = templates[`../${path}`]
+  return bundled ? withLoadTimeout(bundled()) : readText(path)
 }
 
 /** The text of a style sheet that is part of the build. Those of themes and added widgets remain separate files. */
 export async function loadStyleText(path: string): Promise<string | undefined> {
-  const { styles } = await filesBeside(path)
-  const built = styles[`../${path}`]
-  return built && inTime(built())
+  const { styles } = await getBundledFiles(path)
+  const bundled = styles[`../${path}`]
+  return bundled && withLoadTimeout(bundled())
 }
 
 /** A message bundle by its path without the ending, such as `widgets/Demo/nls/strings`. */

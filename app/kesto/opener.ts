@@ -1,16 +1,16 @@
 /** The buttons that panels and widgets were opened with. */
 const openers = new WeakMap<HTMLElement, HTMLButtonElement>()
 
-/** If the user opened something by keyboard, moves the focus to `place`. `leave` returns it to the button. */
-export function enter(opened: HTMLElement, place = opened): void {
+/** If the user opened something by keyboard, moves the focus to `target`. `hideClosed` returns it to the button. */
+export function focusOpened(opened: HTMLElement, target = opened): void {
   const opener = document.activeElement
   if (!(opener instanceof HTMLButtonElement) || opened.contains(opener)) return
   openers.set(opened, opener)
-  if (opener.matches(':focus-visible')) place.focus({ preventScroll: true })
+  if (opener.matches(':focus-visible')) target.focus({ preventScroll: true })
 }
 
 /** Hides a closed element, and returns the focus to the button that opened it. */
-export function leave(closed: HTMLElement): void {
+export function hideClosed(closed: HTMLElement): void {
   const hadFocus = closed.contains(document.activeElement)
   closed.style.display = 'none'
   if (hadFocus) openers.get(closed)?.focus()

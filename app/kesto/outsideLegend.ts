@@ -12,14 +12,14 @@ export default {
     const ids = webMap
       ? [
           ...(webMap.baseMap?.baseMapLayers ?? []).map(({ id }) => id),
-          ...(webMap.operationalLayers ?? []).flatMap(unlisted),
+          ...(webMap.operationalLayers ?? []).flatMap(excludedIds),
           ...layers.filter((layer) => layer._basemapGalleryLayerType).map(({ id }) => id),
         ]
       : layers.filter((layer) => !layer.isOperationalLayer).map(({ id }) => id)
-    const known = [...ids, map.getBasemap()].filter((id): id is string => !!id)
+    const allIds = [...ids, map.getBasemap()].filter((id): id is string => !!id)
     // Documents and feeds consist of several layers.
-    return known.flatMap((id) => {
-      const parts = map.getLayer(id)?.parts ?? []
+    return allIds.flatMap((id) => {
+      const parts = map.getLayer(id)?.featureLayers ?? []
       return [id, ...parts.map((part) => part.id)]
     })
   },
@@ -37,10 +37,10 @@ export default {
 }
 
 /** A feature collection may exclude only some of its layers. */
-function unlisted({ id, showLegend, featureCollection }: Entry): (string | undefined)[] {
-  const isOut = showLegend === false
+function excludedIds({ id, showLegend, featureCollection }: Entry): (string | undefined)[] {
+  const isExcluded = showLegend === false
   const parts = (featureCollection?.layers ?? []).filter(
-    (part) => isOut || featureCollection!.showLegend === false || part.showLegend === false,
+    (part) => isExcluded || featureCollection!.showLegend === false || part.showLegend === false,
   )
-  return [...(isOut ? [id] : []), ...parts.map((part) => part.id)]
+  return [...(isExcluded ? [id] : []), ...parts.map((part) => part.id)]
 }

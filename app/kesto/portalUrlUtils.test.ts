@@ -12,8 +12,8 @@ test.each([
   ['/portal/', `${location.origin}/portal`],
   ['javascript://%0aalert(1)', ''],
   ['', ''],
-])('%s refers to the portal %s', (given, standard) => {
-  expect(portalUrlUtils.getStandardPortalUrl(given)).toBe(standard)
+])('%s refers to the portal %s', (input, standard) => {
+  expect(portalUrlUtils.getStandardPortalUrl(input)).toBe(standard)
 })
 
 test.each([
@@ -37,8 +37,8 @@ test.each([
   ['https://gis.example.com:8443', false],
   ['/gis.example.com', false],
   ['', false],
-])('whether %j is the server gis.example.com: %s', (address, isSame) => {
-  expect(portalUrlUtils.isSameServer(address, 'https://gis.example.com/portal')).toBe(isSame)
+])('whether %j is the server gis.example.com: %s', (url, isSame) => {
+  expect(portalUrlUtils.isSameServer(url, 'https://gis.example.com/portal')).toBe(isSame)
 })
 
 test('a portal is the same with http and https, and an empty URL is never the same server', () => {

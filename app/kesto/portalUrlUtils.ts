@@ -10,8 +10,8 @@ function getDeployContextFromLocation(): string {
 
 /** The path of the portal that a page belongs to: the part before "/home", or else before "/apps". */
 export function deployContext(path: string): string {
-  const place = [path.indexOf('/home'), path.indexOf('/apps')].find((index) => index >= 0) ?? 0
-  const context = path.slice(0, place).replace(/^\/+|\/+$/g, '')
+  const end = [path.indexOf('/home'), path.indexOf('/apps')].find((index) => index >= 0) ?? 0
+  const context = path.slice(0, end).replace(/^\/+|\/+$/g, '')
   return context ? `/${context}/` : '/'
 }
 

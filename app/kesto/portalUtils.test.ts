@@ -13,23 +13,23 @@ afterEach(() => {
   locale.current = 'en'
 })
 
-const describe = (self: PortalSelf) => vi.spyOn(portal, 'loadSelfInfo').mockResolvedValue(self)
+const mockSelf = (self: PortalSelf) => vi.spyOn(portal, 'loadSelfInfo').mockResolvedValue(self)
 const webMap = (id: string) => ({ id, type: 'Web Map', title: id, thumbnailUrl: '', getItemData: vi.fn() })
 
 test("the default map is the portal's own, or else one with its title from the gallery", async () => {
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
-  describe({ defaultBasemap: { title: 'Light' }, basemapGalleryGroupQuery: 'title:"Base Maps"' })
+  mockSelf({ defaultBasemap: { title: 'Light' }, basemapGalleryGroupQuery: 'title:"Base Maps"' })
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
 })
 
 test("without a default map, the portal's most viewed map is used", async () => {
-  describe({ basemapGalleryGroupQuery: 'title:"Base Maps"' })
+  mockSelf({ basemapGalleryGroupQuery: 'title:"Base Maps"' })
   const search = vi.spyOn(portal, 'queryItems')
-  const answer = { total: 0, start: 1, num: 1, nextStart: -1 }
-  search.mockResolvedValueOnce({ ...answer, results: [webMap('popular')] })
+  const response = { total: 0, start: 1, num: 1, nextStart: -1 }
+  search.mockResolvedValueOnce({ ...response, results: [webMap('popular')] })
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('popular')
   expect(search.mock.calls).toEqual([[expect.objectContaining({ sortField: 'numViews', sortOrder: 'desc' })]])
-  search.mockResolvedValueOnce({ ...answer, results: [] })
+  search.mockResolvedValueOnce({ ...response, results: [] })
   await expect(portalUtils.getDefaultWebMap(portalUrl)).rejects.toThrow("Can't find most-num-views web map.")
 })
 
@@ -43,14 +43,14 @@ test.each([
   locale.current = language
   vi.spyOn(portal, 'haveSignIn').mockReturnValue(!!user)
   vi.spyOn(portal, 'getUser').mockResolvedValue(user as UserRecord as never)
-  if (self) describe(self)
+  if (self) mockSelf(self)
   else vi.spyOn(portal, 'loadSelfInfo').mockRejectedValue(new Error('No portal.'))
   expect(await portalUtils.getUnits(portalUrl)).toBe(expected)
 })
 
 test('a scene is created if the portal has none, and shared if the user is allowed to', async () => {
-  const answer = { total: 0, start: 1, num: 1, nextStart: -1, results: [] }
-  vi.spyOn(portal, 'queryItems').mockResolvedValue(answer)
+  const response = { total: 0, start: 1, num: 1, nextStart: -1, results: [] }
+  vi.spyOn(portal, 'queryItems').mockResolvedValue(response)
   const user = {
     privileges: ['portal:user:shareToPublic'],
     addItem: vi.fn().mockResolvedValue({ success: true, id: 'scene' }),

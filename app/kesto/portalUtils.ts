@@ -17,43 +17,43 @@ function getPortal(portalUrl: string): Portal | null {
   return portal
 }
 
-function needPortal(portalUrl: string): Portal {
+function requirePortal(portalUrl: string): Portal {
   const portal = getPortal(portalUrl)
   if (!portal) throw new Error('There is no portal.')
   return portal
 }
 
 async function getPortalSelfInfo(portalUrl: string): Promise<PortalSelf> {
-  return needPortal(portalUrl).loadSelfInfo()
+  return requirePortal(portalUrl).loadSelfInfo()
 }
 
 /** How long a tool waits for its units, in milliseconds. */
-const patience = 5000
+const timeout = 5000
 
 /**
  * The units that the user or the portal has set, or else "english" or "metric", depending on the language. Never fails.
  */
 async function getUnits(portalUrl: string): Promise<string> {
-  const byLocale = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
+  const defaultUnits = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
   try {
-    const portal = needPortal(portalUrl)
+    const portal = requirePortal(portalUrl)
     if (portal.haveSignIn())
-      return (await withTimeout(patience, portal.getUser())).units || byLocale(locale.current)
+      return (await withTimeout(timeout, portal.getUser())).units || defaultUnits(locale.current)
   } catch (error) {
     console.warn(error)
   }
   try {
-    const self = await withTimeout(patience, getPortalSelfInfo(portalUrl))
-    return self.units || byLocale((self.culture || locale.current).toLowerCase())
+    const self = await withTimeout(timeout, getPortalSelfInfo(portalUrl))
+    return self.units || defaultUnits((self.culture || locale.current).toLowerCase())
   } catch (error) {
     console.warn(error)
-    return byLocale(locale.current)
+    return defaultUnits(locale.current)
   }
 }
 
 /** The web map to show if the configuration doesn't specify one. */
 async function getDefaultWebMap(portalUrl: string): Promise<string> {
-  const portal = needPortal(portalUrl)
+  const portal = requirePortal(portalUrl)
   const self = await portal.loadSelfInfo()
   return self.defaultBasemap?.id ?? (await findInGallery(portal, self)) ?? (await findMostViewed(portal))
 }
@@ -94,15 +94,15 @@ function webMapsOf({ results }: SearchResult<PortalItem>): PortalItem[] {
 }
 
 async function getDefaultWebScene(portalUrl: string): Promise<string> {
-  const portal = needPortal(portalUrl)
+  const portal = requirePortal(portalUrl)
   const { results } = await portal.queryItems({
     q: `typekeywords:"PFBDefaultWebScene" access:public ${webSceneQueryStr}`,
   })
   if (results[0]) return results[0].id
   const user = await portal.getUser()
-  const answer = await user.addItem(defaultWebScene(), '')
-  if (!answer.success) {
-    console.error(answer)
+  const response = await user.addItem(defaultWebScene(), '')
+  if (!response.success) {
+    console.error(response)
     throw new Error("The default web scene can't be created.")
   }
   // Other users only find the scene if it is shared. If that fails, it can still be shown.
@@ -110,15 +110,15 @@ async function getDefaultWebScene(portalUrl: string): Promise<string> {
     .getUser()
     .then((current) => {
       const mayShare = current.privileges?.some((privilege) => privilege.includes('shareToPublic'))
-      return mayShare && current.shareItem({ everyone: true }, answer.id)
+      return mayShare && current.shareItem({ everyone: true }, response.id)
     })
     .catch((error) => console.warn(error))
-  return answer.id
+  return response.id
 }
 
 /** The group that a query in the portal's description finds. */
 async function _getPortalSelfGroup(portalUrl: string, member: string): Promise<PortalGroup> {
-  const portal = needPortal(portalUrl)
+  const portal = requirePortal(portalUrl)
   const self = await portal.loadSelfInfo()
   const { results } = await portal.queryGroups({ f: 'json', q: String(self[member] ?? '') })
   if (!results[0]) throw new Error("Can't find portal self group.")

@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import pictureOf from 'corvane/map/pictureOf'
+import takeSnapshot from 'corvane/map/takeSnapshot'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
@@ -10,18 +10,18 @@ import './css/print.css'
 /**
  * Milliseconds to wait after the map has loaded before preparing its printed legend, which isn't needed at the start.
  */
-const patience = 5000
+const delay = 5000
 
 /** When the browser prints, this replaces the page with the map, its title, attribution, and legend. */
-export default function followPrinting(look: () => { title?: string; map?: CorvaneMap }): Handle {
-  let sheet: HTMLElement | undefined
+export default function preparePrinting(getPage: () => { title?: string; map?: CorvaneMap }): Handle {
+  let printout: HTMLElement | undefined
   let legend: PrintedLegend | undefined
   let timer = 0
-  const clear = () => sheet?.remove()
+  const clear = () => printout?.remove()
   const makeLegend = async () => {
     try {
       const { default: PrintedLegend } = await import('./PrintedLegend')
-      const { map } = look()
+      const { map } = getPage()
       legend?.destroy()
       legend = map && new PrintedLegend(map)
     } catch (error) {
@@ -32,27 +32,27 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
     clearTimeout(timer)
     legend?.destroy()
     legend = undefined
-    timer = window.setTimeout(makeLegend, patience)
+    timer = window.setTimeout(makeLegend, delay)
   }
   return handles(
     topic.subscribe('mapLoaded', prepare),
     topic.subscribe('mapChanged', prepare),
     listen(window, 'beforeprint', () => {
-      const { title = '', map } = look()
+      const { title = '', map } = getPage()
       clear()
       if (!map?.loaded) return
-      sheet = make('div', 'kesto-print')
-      const sources = map.root.querySelector('.corvane-attribution')?.textContent ?? ''
-      sheet.append(
+      printout = make('div', 'kesto-print')
+      const attribution = map.root.querySelector('.corvane-attribution')?.textContent ?? ''
+      printout.append(
         make('h1', '', { textContent: title }),
-        flat(pictureOf(map)),
-        make('p', '', { textContent: sources }),
+        flattenCanvas(takeSnapshot(map)),
+        make('p', '', { textContent: attribution }),
         ...legendsOnPage(),
       )
-      if (!sheet.querySelector('.corvaneLegend')) sheet.append(legend?.draw() ?? '')
+      if (!printout.querySelector('.corvaneLegend')) printout.append(legend?.draw() ?? '')
       // It is too late for this printout, but the next one will have a legend.
       if (!legend) void makeLegend()
-      document.body.append(sheet)
+      document.body.append(printout)
     }),
     listen(window, 'afterprint', clear),
     { remove: clear },
@@ -69,11 +69,11 @@ function legendsOnPage(): Node[] {
 /**
  * Copies a canvas as a single image. Otherwise, browsers print it by repeating how it was drawn, slightly too small.
  */
-function flat(drawn: HTMLCanvasElement): HTMLCanvasElement {
-  const { width, height } = drawn
-  const sheet = new OffscreenCanvas(width, height)
-  sheet.getContext('2d')!.drawImage(drawn, 0, 0)
-  const picture = Object.assign(make('canvas'), { width, height })
-  picture.getContext('bitmaprenderer')!.transferFromImageBitmap(sheet.transferToImageBitmap())
-  return picture
+function flattenCanvas(canvas: HTMLCanvasElement): HTMLCanvasElement {
+  const { width, height } = canvas
+  const buffer = new OffscreenCanvas(width, height)
+  buffer.getContext('2d')!.drawImage(canvas, 0, 0)
+  const image = Object.assign(make('canvas'), { width, height })
+  image.getContext('bitmaprenderer')!.transferFromImageBitmap(buffer.transferToImageBitmap())
+  return image
 }

@@ -1,8 +1,8 @@
 import { expect, inject, test, vi } from 'vitest'
 import serviceBrowserRuleUtils from './serviceBrowserRuleUtils'
 
-const rest = `${inject('services')}/server/rest/services`
-const planning = `${rest}/Planning/LandAndBuildings/MapServer`
+const restUrl = `${inject('services')}/server/rest/services`
+const planning = `${restUrl}/Planning/LandAndBuildings/MapServer`
 const {
   getFeaturelayerServiceBrowserRule,
   getGpServiceBrowserRule,
@@ -26,18 +26,18 @@ test('walks from a service through its groups to its layers', async () => {
   expect(await rule.getSubItemUrls(group.url)).toEqual(
     layers.filter((layer) => layer.parentLayerId === groupId).map(({ id }) => `${planning}/${id}`),
   )
-  expect(await rule.getItem(rest)).toBeNull()
+  expect(await rule.getItem(restUrl)).toBeNull()
 })
 
 test('offers only layers with the requested types of geometry', async () => {
-  const world = `${rest}/World/MapServer`
-  const offered = async (types?: string[]) => {
+  const world = `${restUrl}/World/MapServer`
+  const getIcons = async (types?: string[]) => {
     const rule = getFeaturelayerServiceBrowserRule(types, true)
     const items = await Promise.all([0, 1, 2].map((id) => rule.getItem(`${world}/${id}`)))
     return items.map((item) => item && rule.getIconImageName(item))
   }
-  expect(await offered(['point', 'text'])).toEqual(['point_layer1.png', null, null])
-  expect(await offered(['text'])).toEqual(['point_layer1.png', 'line_layer1.png', 'polygon_layer1.png'])
+  expect(await getIcons(['point', 'text'])).toEqual(['point_layer1.png', null, null])
+  expect(await getIcons(['text'])).toEqual(['point_layer1.png', 'line_layer1.png', 'polygon_layer1.png'])
 })
 
 test('a combined rule passes each URL to the rule for its type of service', async () => {
@@ -83,14 +83,14 @@ test('types of services are recognized in upper and lower case', async () => {
 test('failures are reported, and descriptions are only requested once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const rule = getFeaturelayerServiceBrowserRule()
-  const url = `${rest}/Nothing/MapServer`
+  const url = `${restUrl}/Nothing/MapServer`
   await expect(rule.getItem(url)).rejects.toMatchObject({
     errorCode: 'NETWORK_ERROR',
     error: expect.any(Error),
   })
   await expect(rule.getSubItemUrls(url)).rejects.toBeInstanceOf(Error)
-  const fetched = vi.spyOn(window, 'fetch')
-  const light = `${rest}/Light/MapServer`
+  const fetchSpy = vi.spyOn(window, 'fetch')
+  const light = `${restUrl}/Light/MapServer`
   expect(await rule.getRestInfo(`${light}/`)).toBe(await rule.getRestInfo(light))
-  expect(fetched).toHaveBeenCalledOnce()
+  expect(fetchSpy).toHaveBeenCalledOnce()
 })

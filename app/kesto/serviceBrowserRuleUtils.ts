@@ -14,8 +14,8 @@ const layerIcons = { point: 'point_layer1.png', polyline: 'line_layer1.png', pol
 const serviceBrowserRuleUtils = {
   /** For map and feature services, with their tables and with layers of some types of geometry. */
   getFeaturelayerServiceBrowserRule(types?: string[] | null, isSupportQuery?: boolean): ServiceBrowserRule {
-    const wanted = kinds.filter((kind) => types?.includes(kind))
-    const accepted = wanted.length ? wanted : kinds
+    const requested = kinds.filter((kind) => types?.includes(kind))
+    const accepted = requested.length ? requested : kinds
     const accepts = (url: string, { type, geometryType = '', capabilities }: RestInfo) => {
       if (type === 'Group Layer') return true
       const kind = getTypeByGeometryType(geometryType)
@@ -27,22 +27,22 @@ const serviceBrowserRuleUtils = {
       serviceTypes: ['MapServer', 'FeatureServer'],
 
       async getItem(url) {
-        const address = removeSuffixSlashes(url)
-        if (rule.isUrlEndWithServiceType(address)) return rule.defaultGetItem(address)
-        const definition = await rule.getRestInfo(address)
-        if (!accepts(address, definition)) return null
-        return { name: definition.name ?? '', type: definition.type!, url: address, definition }
+        const cleanUrl = removeSuffixSlashes(url)
+        if (rule.isUrlEndWithServiceType(cleanUrl)) return rule.defaultGetItem(cleanUrl)
+        const definition = await rule.getRestInfo(cleanUrl)
+        if (!accepts(cleanUrl, definition)) return null
+        return { name: definition.name ?? '', type: definition.type!, url: cleanUrl, definition }
       },
 
       async getSubItemUrls(url) {
-        const address = removeSuffixSlashes(url)
-        const { type, layers, subLayers } = (await rule.getRestInfo(address)) as LayerTree
-        if (rule.isUrlEndWithServiceType(address)) {
+        const cleanUrl = removeSuffixSlashes(url)
+        const { type, layers, subLayers } = (await rule.getRestInfo(cleanUrl)) as LayerTree
+        if (rule.isUrlEndWithServiceType(cleanUrl)) {
           const top = (layers ?? []).filter(({ parentLayerId }) => parentLayerId == null || parentLayerId < 0)
-          return top.map(({ id }) => `${address}/${id}`)
+          return top.map(({ id }) => `${cleanUrl}/${id}`)
         }
         if (type !== 'Group Layer') return []
-        return (subLayers ?? []).map(({ id }) => `${serviceOf(address)}/${id}`)
+        return (subLayers ?? []).map(({ id }) => `${serviceOf(cleanUrl)}/${id}`)
       },
 
       getIconImageName({ type, definition }, isOpen) {
@@ -52,7 +52,7 @@ const serviceBrowserRuleUtils = {
           'Group Layer': ['group_layer1.png', 'group_layer2.png'],
           Table: 'table.png',
         }
-        if (type !== 'Feature Layer') return choose(icons[type], isOpen)
+        if (type !== 'Feature Layer') return selectIcon(icons[type], isOpen)
         const kind = getTypeByGeometryType(definition.geometryType ?? '')
         return kind && layerIcons[kind]
       },
@@ -67,21 +67,21 @@ const serviceBrowserRuleUtils = {
       serviceTypes: ['GPServer'],
 
       async getItem(url) {
-        const address = removeSuffixSlashes(url)
-        if (rule.isUrlEndWithServiceType(address)) return rule.defaultGetItem(address)
-        const definition = await rule.getRestInfo(address)
+        const cleanUrl = removeSuffixSlashes(url)
+        if (rule.isUrlEndWithServiceType(cleanUrl)) return rule.defaultGetItem(cleanUrl)
+        const definition = await rule.getRestInfo(cleanUrl)
         const name = (definition['displayName'] as string | undefined) || (definition.name ?? '')
-        return { name, type: 'GPTask', url: address, definition }
+        return { name, type: 'GPTask', url: cleanUrl, definition }
       },
 
       async getSubItemUrls(url) {
-        const address = removeSuffixSlashes(url)
-        if (!rule.isUrlEndWithServiceType(address)) return []
-        const { tasks } = (await rule.getRestInfo(address)) as { tasks?: string[] }
-        return (tasks ?? []).map((task) => `${address}/${task}`)
+        const cleanUrl = removeSuffixSlashes(url)
+        if (!rule.isUrlEndWithServiceType(cleanUrl)) return []
+        const { tasks } = (await rule.getRestInfo(cleanUrl)) as { tasks?: string[] }
+        return (tasks ?? []).map((task) => `${cleanUrl}/${task}`)
       },
 
-      getIconImageName: ({ type }) => choose({ GPServer: 'toolbox.png', GPTask: 'tool.png' }[type]),
+      getIconImageName: ({ type }) => selectIcon({ GPServer: 'toolbox.png', GPTask: 'tool.png' }[type]),
     })
     return rule
   },
@@ -101,7 +101,7 @@ const serviceBrowserRuleUtils = {
         return isAccepted ? item : null
       },
 
-      getIconImageName: ({ type }) => choose({ ImageServer: 'image_layer.png' }[type]),
+      getIconImageName: ({ type }) => selectIcon({ ImageServer: 'image_layer.png' }[type]),
     })
     return rule
   },
@@ -140,12 +140,12 @@ interface LayerTree extends RestInfo {
 function serviceOf(url: string): string {
   const lower = url.toLowerCase()
   for (const type of ['/mapserver', '/featureserver']) {
-    const at = lower.lastIndexOf(`${type}/`)
-    if (at >= 0) return url.slice(0, at + type.length)
+    const index = lower.lastIndexOf(`${type}/`)
+    if (index >= 0) return url.slice(0, index + type.length)
   }
   return url
 }
 
-function choose(icon: Icon | undefined, isOpen?: boolean): string {
+function selectIcon(icon: Icon | undefined, isOpen?: boolean): string {
   return (typeof icon === 'object' ? icon[isOpen ? 1 : 0] : icon) ?? ''
 }

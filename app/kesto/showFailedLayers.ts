@@ -6,32 +6,36 @@ import make from 'toolkit/make'
 import withTimeout from 'toolkit/withTimeout'
 
 /** Milliseconds after which the button can be pressed again. */
-const patience = 15_000
+const timeout = 15_000
 
 /** Shows on the map which layers are missing, until they have loaded or the user closes the note. */
 export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure[]): void {
   // Leave out layers that need a sign-in: users who aren't signed in know why those are missing.
-  const missing = () => failures.filter(({ error }) => !needsToken(error))
+  const getMissingLayers = () => failures.filter(({ error }) => !needsToken(error))
   const note = make('div', 'kesto-missing-layers', { role: 'status' })
   const names = make('small')
   const { loading, tryAgain } = loadingTexts
-  const again = make('button', '', { type: 'button', textContent: tryAgain })
-  again.onclick = async () => {
-    if (again.textContent === loading) return
-    again.textContent = loading
-    await Promise.allSettled(missing().map((failure) => withTimeout(patience, failure.tryAgain())))
-    again.textContent = tryAgain
+  const retryButton = make('button', '', { type: 'button', textContent: tryAgain })
+  retryButton.onclick = async () => {
+    if (retryButton.textContent === loading) return
+    retryButton.textContent = loading
+    await Promise.allSettled(getMissingLayers().map((failure) => withTimeout(timeout, failure.tryAgain())))
+    retryButton.textContent = tryAgain
   }
-  const close = make('button', '', { type: 'button', textContent: '×', ariaLabel: kestoNls.panel.close })
-  close.onclick = () => {
-    hearing.remove()
+  const closeButton = make('button', '', {
+    type: 'button',
+    textContent: '×',
+    ariaLabel: kestoNls.panel.close,
+  })
+  closeButton.onclick = () => {
+    subscription.remove()
     note.remove()
   }
   const text = make('div', '', { textContent: kestoNls.layerChooserFromMap.failed })
   text.append(names)
-  note.append(text, again, close)
+  note.append(text, retryButton, closeButton)
   const update = () => {
-    names.textContent = missing()
+    names.textContent = getMissingLayers()
       .map(({ id, title }) => title || id)
       .join(', ')
     if (names.textContent) {
@@ -42,6 +46,6 @@ export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure
     note.remove()
     if (hadFocus) map.surface.focus({ preventScroll: true })
   }
-  const hearing = map.on('missing-layers-change', update)
+  const subscription = map.on('missing-layers-change', update)
   update()
 }

@@ -2,12 +2,12 @@ import { substitute } from 'corvane/lang'
 import showFailure from './utils/showFailure'
 
 /**
- * Lists the layers that a tool was set up for, but that the map doesn't have. With `forget`, the author can delete them
- * from the settings.
+ * Lists the layers that a tool was set up for, but that the map doesn't have. With `onDelete`, the author can delete
+ * them from the settings.
  */
-export default function showMissingLayers(node: HTMLElement, layers: string[], forget?: () => void): void {
+export default function showMissingLayers(node: HTMLElement, layers: string[], onDelete?: () => void): void {
   const titles = [...new Set(layers)].join(', ')
-  showFailure(node, titles && textOf(titles), forget, kestoNls.simpleTable.deleteRow)
+  showFailure(node, titles && textOf(titles), onDelete, kestoNls.simpleTable.deleteRow)
 }
 
 /** An option that stands for a selected layer that the map doesn't have, until the author selects another one. */

@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import type { AppConfig } from './AppConfig'
-import { place } from './placing'
+import { positionElement } from './positioning'
 
 /**
  * Shows a bar with the title where the header will be, because the header is only created with the map. Returns
@@ -20,9 +20,9 @@ export default function showTitleBar({
   const bar = make('header', 'kesto-title-bar kesto-main-background')
   const heading = make('h1', 'kesto-ellipsis')
   showMarkup(heading, title)
-  const words = make('p', 'kesto-ellipsis')
-  showMarkup(words, subtitle)
-  bar.append(heading, words)
-  place(bar, header.position)
+  const paragraph = make('p', 'kesto-ellipsis')
+  showMarkup(paragraph, subtitle)
+  bar.append(heading, paragraph)
+  positionElement(bar, header.position)
   return bar
 }

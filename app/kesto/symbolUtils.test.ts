@@ -21,8 +21,8 @@ it.each<[string, MapSymbol, [number, number] | null]>([
   ['text', new TextSymbol('Text'), [80, 30]],
 ])('draws %s', (_, symbol, size) => {
   const drawing = symbolUtils.createSymbolNode(symbol)?.querySelector('svg')
-  const shown = drawing && [drawing.width.baseVal.value, drawing.height.baseVal.value]
-  expect(shown ?? null).toEqual(size)
+  const actualSize = drawing && [drawing.width.baseVal.value, drawing.height.baseVal.value]
+  expect(actualSize ?? null).toEqual(size)
 })
 
 it('fits a drawing into a given size', () => {

@@ -3,7 +3,7 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import type PictureFillSymbol from 'corvane/symbols/PictureFillSymbol'
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
-import { drawSymbol, type Form } from 'corvane/symbols/preview'
+import { drawSymbol, type VectorShape } from 'corvane/symbols/preview'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
@@ -101,12 +101,12 @@ export default symbolUtils
 /** Creates a small drawing of a symbol. Returns null if that fails, or for a picture marker without a usable URL. */
 function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLElement | null {
   const { isPictureMarkerSymbol } = symbolUtils
-  if (!size && isPictureMarkerSymbol(symbol) && !hasPicture(symbol)) return null
+  if (!size && isPictureMarkerSymbol(symbol) && !hasImage(symbol)) return null
   const { width, height } = size ?? previewSize(symbol)
   const shape = size ? null : (_getLineShapeDesc(symbol)?.defaultShape ?? null)
-  const scale = (room: PreviewSize) =>
-    room.width > width || room.height > height
-      ? (Math.min(width, height) - 5) / Math.max(room.width, room.height)
+  const scale = (symbolSize: PreviewSize) =>
+    symbolSize.width > width || symbolSize.height > height
+      ? (Math.min(width, height) - 5) / Math.max(symbolSize.width, symbolSize.height)
       : 1
   try {
     const node = make('div')
@@ -132,7 +132,7 @@ export function previewSize(symbol: MapSymbol): PreviewSize {
 /** Lines are drawn as one long stroke. */
 function _getLineShapeDesc(symbol: MapSymbol) {
   if (!isLine(symbol)) return undefined
-  const defaultShape: Form = { type: 'path', path: 'M -90,0 L 90,0 E' }
+  const defaultShape: VectorShape = { type: 'path', path: 'M -90,0 L 90,0 E' }
   return { defaultShape, fill: null, stroke: symbol.getStroke() }
 }
 
@@ -140,6 +140,6 @@ function isLine(symbol: MapSymbol): symbol is SimpleLineSymbol {
   return symbolUtils.isSimpleLineSymbol(symbol) || symbolUtils.isCartographicLineSymbol(symbol)
 }
 
-export function hasPicture({ url }: { url?: string | null }): boolean {
+export function hasImage({ url }: { url?: string | null }): boolean {
   return !!url && url !== 'http://' && /https?:\/\/|data:/.test(url)
 }

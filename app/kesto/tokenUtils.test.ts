@@ -19,7 +19,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function tokenFor(client: object = { client: 'referer', referer: location.origin }): Promise<string> {
+async function requestToken(
+  client: object = { client: 'referer', referer: location.origin },
+): Promise<string> {
   const body = new URLSearchParams({ f: 'json', username, password, ...client })
   const response = await fetch(`${server}/generateToken`, { method: 'POST', body })
   return (await response.json()).token
@@ -27,18 +29,18 @@ async function tokenFor(client: object = { client: 'referer', referer: location.
 
 test("a token from the page's URL signs its user in, if the portal knows it", async () => {
   tokenUtils.startup()
-  const heard: unknown[] = []
+  const log: unknown[] = []
   const handles = [
-    topic.subscribe('userSignIn', ({ userId }) => heard.push(userId)),
-    topic.subscribe('userSignOut', () => heard.push('out')),
+    topic.subscribe('userSignIn', ({ userId }) => log.push(userId)),
+    topic.subscribe('userSignOut', () => log.push('out')),
   ]
   await expect(tokenUtils.registerToken('a+b&f=html')).rejects.toThrow("isn't valid")
   expect(tokenUtils.userHaveSignInPortal(portalUrl)).toBe(false)
-  const token = await tokenFor()
+  const token = await requestToken()
   await tokenUtils.registerToken(token)
   expect(tokenUtils.getPortalCredential(`${portalUrl}/`)).toMatchObject({ userId: username, token })
   tokenUtils.signOutAll()
-  expect(heard).toEqual([username, 'out'])
+  expect(log).toEqual([username, 'out'])
   for (const handle of handles) handle.remove()
 
   tokenUtils.setPortalUrl(`${inject('services')}/switch/status:503/portal`)
@@ -46,7 +48,7 @@ test("a token from the page's URL signs its user in, if the portal knows it", as
 })
 
 test("a token's user is read from its credential, or else from the portal", async () => {
-  const token = await tokenFor()
+  const token = await requestToken()
   expect(await tokenUtils.getUserIdByToken(token, portalUrl)).toBe(username)
   IdentityManager.registerToken({ server, token: 'known', userId: 'somebody' })
   expect(await tokenUtils.getUserIdByToken('known', portalUrl)).toBe('somebody')
@@ -54,20 +56,20 @@ test("a token's user is read from its credential, or else from the portal", asyn
   await expect(tokenUtils.getUserIdByToken('wrong', portalUrl)).rejects.toThrow('fail to get userId by token')
 })
 
-const left = { server: portalUrl, referer: location.host, token: 'left', userId: 'somebody' }
+const baseRecord = { server: portalUrl, referer: location.host, token: 'left', userId: 'somebody' }
 
 test.each([
-  ['is valid', { ...left, expires: `${Date.now() + 60000}` }, true, true],
-  ['has expired', { ...left, expires: Date.now() - 1 }, false, false],
-  ['has no expiration date', left, false, false],
-  ['is for another page', { ...left, referer: 'example.com', expires: 0 }, false, true],
-  ['is for another portal', { ...left, server: 'https://example.com', expires: 0 }, false, true],
+  ['is valid', { ...baseRecord, expires: `${Date.now() + 60000}` }, true, true],
+  ['has expired', { ...baseRecord, expires: Date.now() - 1 }, false, false],
+  ['has no expiration date', baseRecord, false, false],
+  ['is for another page', { ...baseRecord, referer: 'example.com', expires: 0 }, false, true],
+  ['is for another portal', { ...baseRecord, server: 'https://example.com', expires: 0 }, false, true],
   ['is damaged', '{"server', false, true],
-])('whether a credential from a cookie is used if it %s', (_, record, isTaken, isKept) => {
+])('whether a credential from a cookie is used if it %s', (_, record, isUsed, hasCookie) => {
   cookie.set('pfb_auth', typeof record === 'string' ? record : JSON.stringify(record), { path: '/' })
   const credential = tokenUtils.kvGetCredentialFromCookie(portalUrl)
-  expect(credential?.token).toBe(isTaken ? 'left' : undefined)
-  expect(cookie.get('pfb_auth') !== undefined).toBe(isKept)
+  expect(credential?.token).toBe(isUsed ? 'left' : undefined)
+  expect(cookie.get('pfb_auth') !== undefined).toBe(hasCookie)
   tokenUtils.removePfbAuthCookie()
   expect(cookie.get('pfb_auth')).toBeUndefined()
 })
@@ -81,19 +83,19 @@ test('a portal is registered for signing in only once, with the last application
 
 test('a portal whose web server has signed the user in returns a token', async () => {
   expect(await tokenUtils.isWebTierPortal(portalUrl)).toBe(false)
-  const answers: Record<string, object> = {
+  const responses: Record<string, object> = {
     generateToken: { token: 'web', expires: Date.now() + 60000 },
     self: { username: 'somebody' },
   }
-  const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
+  const fetchSpy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
     const name = /(\w+)(\?|$)/.exec(String(input instanceof Request ? input.url : input))![1]!
-    return Response.json(answers[name] ?? {})
+    return Response.json(responses[name] ?? {})
   })
   const { corsEnabledServers } = config.defaults.io
   corsEnabledServers.push(new URL(portalUrl).host)
   tokenUtils.addAuthorizedCrossOriginDomains([portalUrl])
   expect(await tokenUtils.isWebTierPortal(portalUrl)).toBe(true)
-  expect(asked.mock.calls[0]![1] ?? asked.mock.calls[0]![0]).toMatchObject({ credentials: 'include' })
+  expect(fetchSpy.mock.calls[0]![1] ?? fetchSpy.mock.calls[0]![0]).toMatchObject({ credentials: 'include' })
   expect(tokenUtils.getPortalCredential(portalUrl)).toMatchObject({ token: 'web', userId: 'somebody' })
   expect(tokenUtils.webTierPortalUrls).toEqual([portalUrl])
   expect(corsEnabledServers.filter((entry) => typeof entry === 'string')).toEqual([])

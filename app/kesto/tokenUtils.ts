@@ -67,8 +67,8 @@ const tokenUtils = {
   },
 
   /** Checks whether the portal remembers the user, but only after the map has loaded. */
-  recogniseUser(portalUrl: string): void {
-    if (reopened?.who === 'nobody') {
+  recognizeUser(portalUrl: string): void {
+    if (reopened?.userChange === 'nobody') {
       IdentityManager.forgetUser(portalUrlUtils.getSharingUrl(portalUrl))
       return
     }
@@ -79,7 +79,7 @@ const tokenUtils = {
   },
 
   /** Signs out users who aren't allowed to see the page's content, so that trying again asks for another sign-in. */
-  leaveRefused(error: unknown): void {
+  signOutIfRefused(error: unknown): void {
     const isRefused = error instanceof ServiceError && error.code === 403
     if (isRefused && !this.isInConfigOrPreviewWindow()) IdentityManager.destroyCredentials()
   },
@@ -89,8 +89,8 @@ const tokenUtils = {
     IdentityManager.signOut().catch(({ message }: Error) => {
       new Message({ text: message })
       // Sign out again once the browser is online, unless the user has signed in again.
-      const end = () => IdentityManager.credentials.length || this.signOutAll()
-      addEventListener('online', end, { once: true })
+      const signOutAgain = () => IdentityManager.credentials.length || this.signOutAll()
+      addEventListener('online', signOutAgain, { once: true })
     })
   },
 
@@ -152,19 +152,19 @@ const tokenUtils = {
     const secure = portalUrlUtils.setHttpsProtocol(portal)
     // From an http page, use http for an http portal, because it may not support https.
     const url = location.protocol === 'https:' || portal.startsWith('https:') ? secure : portal
-    let answer: { token?: string }
+    let response: { token?: string }
     try {
-      answer = await readDescription(`${url}/sharing/rest/generateToken`, { withCredentials: true })
+      response = await readDescription(`${url}/sharing/rest/generateToken`, { withCredentials: true })
     } catch (error) {
       console.error(error)
       throw error
     }
-    if (!answer.token) return false
+    if (!response.token) return false
     this.webTierPortalUrls.push(portal)
     this.removePfbAuthCookie()
     try {
       const credential = await IdentityManager.getCredential(`${url}/sharing`)
-      credential.token ||= answer.token
+      credential.token ||= response.token
       const servers = config.defaults.io.corsEnabledServers
       const index = servers.findIndex((entry) =>
         portalUrlUtils.isSameServer(hostOf(entry), credential.server),
@@ -217,9 +217,9 @@ const tokenUtils = {
   _removePortalCredential(portalUrl: string): void {
     const portal = portalUrlUtils.getStandardPortalUrl(portalUrl.trim())
     if (!portal) return
-    const belongs = (credential: Credential) => this.isValidPortalCredentialOfPortalUrl(portal, credential)
-    for (const credential of IdentityManager.credentials.filter(belongs)) credential.destroy()
-    IdentityManager.credentials = IdentityManager.credentials.filter((credential) => !belongs(credential))
+    const isOfPortal = (credential: Credential) => this.isValidPortalCredentialOfPortalUrl(portal, credential)
+    for (const credential of IdentityManager.credentials.filter(isOfPortal)) credential.destroy()
+    IdentityManager.credentials = IdentityManager.credentials.filter((credential) => !isOfPortal(credential))
   },
 
   async getUserIdByToken(token?: string, portalUrl?: string): Promise<string> {
@@ -227,10 +227,10 @@ const tokenUtils = {
       throw new Error('invalid parameters')
     }
     const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
-    const known = IdentityManager.credentials.find(
+    const existing = IdentityManager.credentials.find(
       (entry) => entry.token === token && entry.userId && portalUrlUtils.isSameServer(entry.server, portal),
     )
-    if (known) return known.userId!
+    if (existing) return existing.userId!
     try {
       const user = await request<{ username?: string }>({
         url: portalUrlUtils.getCommunitySelfUrl(portal),
@@ -276,6 +276,6 @@ function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
 /** The builder and the application in its frames share their sign-ins. */
 function adoptIdentityManager(): void {
   const shared = (parentWindow() as HostWindow | null)?.corvane
-  if (shared?.id) IdentityManager.adopt(shared.id)
+  if (shared?.id) IdentityManager.shareCredentialsWith(shared.id)
   if (shared?.config) config.defaults.io.corsEnabledServers = shared.config.defaults.io.corsEnabledServers
 }

@@ -26,7 +26,7 @@ declare module 'toolkit/topic' {
     widgetCreated: [widget: BaseWidget]
     widgetActived: [widget: BaseWidget]
     /** A panel opens on a phone, where there is room for only one. */
-    phoneTaken: []
+    phoneAreaClaimed: []
     preloadWidgetsLoaded: []
     openWidget: [id: string]
 

@@ -37,7 +37,7 @@ const utils = {
   fieldFormatter,
   template: { mergeTemplateAppConfigToAppConfig, getSearchRange },
 
-  /** Detects what a device can do. For a browser's name, the answer is always no. */
+  /** Detects what a device can do. Always returns false for a browser's name. */
   has,
 
   /** Every supported browser can read files. */

@@ -1,7 +1,7 @@
 import decode from 'toolkit/decode'
 import { readJSON } from 'toolkit/files'
 import { locale, type Texts } from 'toolkit/i18n'
-import { isOwnFile } from 'toolkit/registry'
+import { isAppFile } from 'toolkit/registry'
 import withTimeout from 'toolkit/withTimeout'
 import type { Manifest, WidgetElement } from './AppConfig'
 import { loadModule, loadTemplate, loadTexts } from './modules'
@@ -20,7 +20,7 @@ import { reCreateObject } from './utils/values'
 type Config = Record<string, unknown>
 
 /** Milliseconds to wait for a widget's own manifest before using the one that is already known. */
-const patience = 2000
+const timeout = 2000
 
 export interface WidgetResources {
   config?: Config
@@ -60,19 +60,19 @@ const kinds = {
 
 /** Reads the folder's manifest, and adds its properties to the element. */
 export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
-  return element.manifest ? element : takeManifest(element, await readManifest(element))
+  return element.manifest ? element : applyManifest(element, await readManifest(element))
 }
 
 /** Reads the folder's own manifest again, because someone may have edited it since the build merged all manifests. */
-export async function renewWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
+export async function refreshWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   if (!element.manifest) return loadWidgetManifest(element)
-  const own = await withTimeout(patience, readManifest(element)).catch(() => undefined)
-  return own ? takeManifest(element, own) : element
+  const latest = await withTimeout(timeout, readManifest(element)).catch(() => undefined)
+  return latest ? applyManifest(element, latest) : element
 }
 
 /** Completes a manifest, and adds its properties to the element. */
-export async function takeManifest(element: WidgetElement, read: Manifest): Promise<WidgetElement> {
-  const manifest = structuredClone(read)
+export async function applyManifest(element: WidgetElement, original: Manifest): Promise<WidgetElement> {
+  const manifest = structuredClone(original)
   manifest.amdFolder = element.amdFolder
   manifest.url = element.folderUrl
   manifest.category = 'widget'
@@ -91,13 +91,13 @@ const manifests = new Map<string, Promise<Manifest>>()
 
 /** Each manifest is read only once, even if several elements use the widget. */
 async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promise<Manifest> {
-  if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
+  if (!isAppFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
   let manifest = manifests.get(folderUrl)
   if (!manifest) {
-    manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((read) => {
+    manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((parsed) => {
       // Some servers respond with an error record.
-      if (!read?.name) throw new Error(`${folderUrl}manifest.json isn't a manifest.`)
-      return read
+      if (!parsed?.name) throw new Error(`${folderUrl}manifest.json isn't a manifest.`)
+      return parsed
     })
     manifests.set(folderUrl, manifest)
     manifest.catch(() => manifests.delete(folderUrl))
@@ -106,8 +106,8 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
 }
 
 /** Loads everything that a widget needs besides its class. Rejects with the first error. */
-export async function loadWidgetResources(given: WidgetElement): Promise<WidgetResources> {
-  const element = { ...given }
+export async function loadWidgetResources(original: WidgetElement): Promise<WidgetResources> {
+  const element = { ...original }
   const stored = tryLoadWidgetConfig(element)
   const [config, i18n, style, template] = await Promise.all([
     // For the folder's own file, `tryLoadResource` already reports failures.
@@ -120,21 +120,22 @@ export async function loadWidgetResources(given: WidgetElement): Promise<WidgetR
 }
 
 /**
- * The current default settings, for a class that uses them. `built` is what the folder's `config.json` contained when
- * the class was built, and the file may have changed since then.
+ * The current default settings, for a class that uses them. `builtDefaults` is what the folder's `config.json`
+ * contained when the class was built, and the file may have changed since then.
  */
 export async function loadDefaults(
   { folderUrl }: WidgetElement,
-  built?: object,
+  builtDefaults?: object,
 ): Promise<object | undefined> {
-  const own = built && readJSON<object>(`${folderUrl}config.json`).catch((error) => console.error(error))
-  return built && { ...built, ...(await own) }
+  const current =
+    builtDefaults && readJSON<object>(`${folderUrl}config.json`).catch((error) => console.error(error))
+  return builtDefaults && { ...builtDefaults, ...(await current) }
 }
 
 export async function loadWidgetSettingPageResources(
-  given: WidgetElement,
+  original: WidgetElement,
 ): Promise<{ i18n: Texts; template?: string; style?: unknown }> {
-  const element = { ...given }
+  const element = { ...original }
   const [i18n, template, style] = await Promise.all([
     tryLoadResource(element, 'settingI18n') as Promise<Texts | undefined>,
     tryLoadResource(element, 'settingTemplate') as Promise<string | undefined>,
@@ -191,13 +192,13 @@ async function upgradeWidgetConfig(
     `${element.amdFolder}VersionManager`,
   )) as new () => BaseVersionManager
   const manager = new VersionManager()
-  const stored = element.version || manager.versionOf(config)
-  if (manager.getVersionIndex(stored) > manager.getVersionIndex(version)) {
+  const storedVersion = element.version || manager.versionOf(config)
+  if (manager.getVersionIndex(storedVersion) > manager.getVersionIndex(version)) {
     throw new Error(`Bad widget version number, ${element.name},${element.version}`)
   }
   try {
     // Upgrade a copy, because a version manager that fails must not damage the stored configuration.
-    const upgraded = manager.upgrade(reCreateObject(config), stored, version)
+    const upgraded = manager.upgrade(reCreateObject(config), storedVersion, version)
     element.version = version
     if (typeof element.config === 'object') element.config = upgraded
     return upgraded

@@ -18,10 +18,10 @@ test('the color of a warning depends on the exact name of its type', () => {
 })
 
 test('lengths are in feet up to a mile', () => {
-  const metre = 180 / Math.PI / 6378137
-  const north = (metres: number) =>
-    formatLength(new LineString([[-90, 0], [-90, metres * metre]].map((place) => fromLonLat(place)))) // biome-ignore format: places
-  expect([1000, 1609.344, 2000].map(north)).toEqual(['3280.8 ft', '5279.94 ft', '1.24 miles'])
+  const degreesPerMeter = 180 / Math.PI / 6378137
+  const formatNorthward = (meters: number) =>
+    formatLength(new LineString([[-90, 0], [-90, meters * degreesPerMeter]].map((point) => fromLonLat(point)))) // biome-ignore format: points
+  expect([1000, 1609.344, 2000].map(formatNorthward)).toEqual(['3280.8 ft', '5279.94 ft', '1.24 miles'])
 })
 
 test('supported expressions are computed, and all others return false', () => {
@@ -31,7 +31,7 @@ test('supported expressions are computed, and all others return false', () => {
   expect(fnc_log([8, 2], {})).toBeCloseTo(3)
   expect(fnc_atan2([1, 0], {})).toBe(Math.PI / 2)
   expect([fnc_max([3, 9, 4], {}), fnc_min([3, 9, 4], {}), fnc_round([1.5], {})]).toEqual([9, 3, false])
-  const thrown = Array.from({ length: 300 }, () => fnc_rand([1, 6], {}))
-  expect([...new Set(thrown)].sort()).toEqual([1, 2, 3, 4, 5, 6])
+  const rolls = Array.from({ length: 300 }, () => fnc_rand([1, 6], {}))
+  expect([...new Set(rolls)].sort()).toEqual([1, 2, 3, 4, 5, 6])
   expect(fnc_randf([0, 1], {})).toBeLessThan(2)
 })

@@ -4,13 +4,13 @@ const { dataset } = document.getElementById('map')!
 const server =
   dataset['server'] || (location.protocol === 'file:' ? 'http://localhost:8080' : location.origin)
 
-const addressOf = (text = '') => (text.startsWith('/') ? server + text : text)
+const completeUrl = (text = '') => (text.startsWith('/') ? server + text : text)
 
 /** The settings in the data attributes of the page's map element. */
 export default {
-  tiles: addressOf(dataset['tiles']),
-  warnings: addressOf(dataset['warnings']),
-  radar: addressOf(dataset['radar']),
+  tiles: completeUrl(dataset['tiles']),
+  warnings: completeUrl(dataset['warnings']),
+  radar: completeUrl(dataset['radar']),
   copyright: dataset['copyright'],
   /** The website of the tool that exported the map. */
   project: dataset['project'],

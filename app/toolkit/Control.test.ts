@@ -16,10 +16,10 @@ class Field extends Control<{ 'value-change': { value: string } }> {
 }
 
 it('replaces an element, and fills its template with text, never markup', () => {
-  const place = Object.assign(document.createElement('div'), { id: 'place', className: 'given' })
-  place.style.width = '50px'
-  document.body.append(place)
-  const field = new Field({ tip: `"><img onerror='x'>`, nls: { name: '<i>A & B</i>' } }, place)
+  const target = Object.assign(document.createElement('div'), { id: 'place', className: 'given' })
+  target.style.width = '50px'
+  document.body.append(target)
+  const field = new Field({ tip: `"><img onerror='x'>`, nls: { name: '<i>A & B</i>' } }, target)
   expect(field.label.textContent).toBe('<i>A & B</i>')
   expect(field.domNode.title).toBe(`"><img onerror='x'>`)
   expect(field.containerNode.textContent).toBe('')
@@ -32,67 +32,67 @@ it('replaces an element, and fills its template with text, never markup', () => 
 })
 
 it('cleans up everything that it owns once, even if one part fails', () => {
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const field = new Field({})
-  const gone: string[] = []
-  const abort = field.own(new AbortController())
-  field.own({ remove: () => gone.push('first') })
+  const removed: string[] = []
+  const controller = field.own(new AbortController())
+  field.own({ remove: () => removed.push('first') })
   field.own({
     remove() {
       throw new Error('stuck')
     },
   })
-  field.own({ destroy: () => gone.push('last') })
+  field.own({ destroy: () => removed.push('last') })
   field.destroy()
   field.destroy()
-  expect(gone).toEqual(['last', 'first'])
-  expect(abort.signal.aborted).toBe(true)
-  expect(complaint).toHaveBeenCalledOnce()
-  field.own({ remove: () => gone.push('late') })
-  expect(gone).toContain('late')
-  complaint.mockRestore()
+  expect(removed).toEqual(['last', 'first'])
+  expect(controller.signal.aborted).toBe(true)
+  expect(consoleError).toHaveBeenCalledOnce()
+  field.own({ remove: () => removed.push('late') })
+  expect(removed).toContain('late')
+  consoleError.mockRestore()
 })
 
 it('a hook fires its event, and functions attached to it can be removed', () => {
   const field = new Field({})
-  const seen: unknown[] = []
-  field.on('value-change', (event) => seen.push(event))
-  const handle = after(field, 'onValueChange', (value) => seen.push(value))
+  const events: unknown[] = []
+  field.on('value-change', (event) => events.push(event))
+  const handle = after(field, 'onValueChange', (value) => events.push(value))
   field.onValueChange('a')
   handle.remove()
   field.onValueChange('b')
-  expect(seen).toEqual([{ value: 'a' }, 'a', { value: 'b' }])
+  expect(events).toEqual([{ value: 'a' }, 'a', { value: 'b' }])
 })
 
-it('keeps no references to destroyed children, filled places, or removed listeners', async () => {
+it('keeps no references to destroyed children, filled containers, or removed listeners', async () => {
   class Page extends Field {
     async fill() {
-      const place = document.createElement('div')
+      const container = document.createElement('div')
       await this.load(
         () => 'text',
-        (text) => place.append(text),
-        place,
+        (text) => container.append(text),
+        container,
       )
-      return new WeakRef(place)
+      return new WeakRef(container)
     }
-    hear() {
+    listenToButton() {
       const button = document.createElement('button')
       this.listen(button, 'click', () => undefined).remove()
       return new WeakRef(button)
     }
   }
   const page = new Page({})
-  const part = () => {
+  const destroyedChild = () => {
     const field = page.own(new Field({}))
     field.destroy()
     return new WeakRef(field.domNode)
   }
-  const gone = [part(), await page.fill(), page.hear()]
+  const references = [destroyedChild(), await page.fill(), page.listenToButton()]
   const session = cdp() as unknown as { send(method: string): Promise<unknown> }
   await expect
     .poll(async () => {
       await session.send('HeapProfiler.collectGarbage')
-      return gone.map((element) => element.deref()?.outerHTML)
+      return references.map((element) => element.deref()?.outerHTML)
     })
     .toEqual([undefined, undefined, undefined])
   page.destroy()

@@ -13,7 +13,7 @@ export interface ControlParts {
   baseClass?: string
 }
 
-export type Place = 'last' | 'first' | 'before' | 'after' | 'replace' | 'only'
+export type Position = 'last' | 'first' | 'before' | 'after' | 'replace' | 'only'
 
 /**
  * The constructor builds the control, and replaces `node` if there is one. `startup` runs once the control is in the
@@ -44,8 +44,8 @@ export default class Control<Events extends object = Record<string, any>> extend
     super()
     this.#render(template, texts)
     this.#addClasses(baseClass)
-    const place = typeof node === 'string' ? document.getElementById(node) : node
-    if (place) takeOver(this.domNode, place)
+    const target = typeof node === 'string' ? document.getElementById(node) : node
+    if (target) replaceElement(this.domNode, target)
   }
 
   #render(template: string, texts: object): void {
@@ -59,16 +59,16 @@ export default class Control<Events extends object = Record<string, any>> extend
       for (const name of element.dataset['attachPoint']?.split(/[\s,]+/) ?? [])
         this.#attached.set(name, element)
     }
-    this.#nameAttached()
+    this.#assignAttachPoints()
     this.containerNode = this.#attached.get('containerNode') ?? this.domNode
     controls.set(this.domNode, this)
   }
 
   /** Sets a property for each attached element, unless the class has set its own. */
-  #nameAttached(): void {
+  #assignAttachPoints(): void {
     for (const [name, element] of this.#attached) {
-      const field = Object.getOwnPropertyDescriptor(this, name)
-      if (field ? field.value === undefined : !(name in this)) Object.assign(this, { [name]: element })
+      const property = Object.getOwnPropertyDescriptor(this, name)
+      if (property ? property.value === undefined : !(name in this)) Object.assign(this, { [name]: element })
     }
   }
 
@@ -80,19 +80,19 @@ export default class Control<Events extends object = Record<string, any>> extend
    * Classes from outside may define their template and CSS class in plain fields, which are only set after this
    * constructor. So whoever creates such a control calls this afterwards, with the template if it is in a field.
    */
-  takeTemplate(template = this.#template): void {
+  applyTemplate(template = this.#template): void {
     if (template !== this.#template) {
-      const former = this.domNode
+      const oldRoot = this.domNode
       this.#render(template, this)
-      takeOver(this.domNode, former)
+      replaceElement(this.domNode, oldRoot)
     }
-    this.#nameAttached()
+    this.#assignAttachPoints()
     this.#addClasses(this.baseClass ?? '')
   }
 
   startup(): void {
     this.started = true
-    // Controls that don't use `takeTemplate` may have this field, too.
+    // Controls that don't use `applyTemplate` may have this field, too.
     this.#addClasses(this.baseClass ?? '')
   }
 
@@ -110,14 +110,14 @@ export default class Control<Events extends object = Record<string, any>> extend
       try {
         handle.remove()
       } catch (error) {
-        console.error('Something that a control owned would not go.', error)
+        console.error('A control could not clean up something that it owned.', error)
       }
     }
     controls.delete(this.domNode)
     this.domNode.remove()
   }
 
-  placeAt(target: HTMLElement | string | Control, place: Place = 'last'): this {
+  placeAt(target: HTMLElement | string | Control, position: Position = 'last'): this {
     const element =
       typeof target === 'string'
         ? document.getElementById(target)
@@ -125,10 +125,10 @@ export default class Control<Events extends object = Record<string, any>> extend
           ? target.containerNode
           : target
     if (!element) throw new Error(`There is no element "${target}" to place a control at.`)
-    if (place === 'only') element.replaceChildren(this.domNode)
-    else if (place === 'replace') element.replaceWith(this.domNode)
+    if (position === 'only') element.replaceChildren(this.domNode)
+    else if (position === 'replace') element.replaceWith(this.domNode)
     else
-      element[({ last: 'append', first: 'prepend', before: 'before', after: 'after' } as const)[place]](
+      element[({ last: 'append', first: 'prepend', before: 'before', after: 'after' } as const)[position]](
         this.domNode,
       )
     return this
@@ -162,10 +162,10 @@ export default class Control<Events extends object = Record<string, any>> extend
     listener: (event: HTMLElementEventMap[K]) => void,
     options?: AddEventListenerOptions,
   ): Handle {
-    const heard = listen(target, type, listener, options)
+    const subscription = listen(target, type, listener, options)
     const handle = {
       remove: () => {
-        heard.remove()
+        subscription.remove()
         this.#owned.delete(handle)
       },
     }
@@ -182,27 +182,27 @@ export default class Control<Events extends object = Record<string, any>> extend
   /**
    * Sends a request, and shows the result when it arrives:
    * `this.load((signal) => portal.search(text, signal), (found) => this.list(found))`
-   * Meanwhile, `place` shows that it is loading. If the request fails, it shows the error and a button to try again. A
-   * later call for the same place replaces the earlier one, and `destroy` cancels all. Never rejects.
+   * Meanwhile, `container` shows that it is loading. If the request fails, it shows the error and a button to try again.
+   * A later call for the same container replaces the earlier one, and `destroy` cancels all. Never rejects.
    */
   protected load<T>(
-    ask: (signal: AbortSignal) => T | Promise<T>,
-    show: (answer: T) => void,
-    place: HTMLElement = this.containerNode,
+    request: (signal: AbortSignal) => T | Promise<T>,
+    show: (result: T) => void,
+    container: HTMLElement = this.containerNode,
   ): Promise<void> {
-    this.#loadings.get(place)?.end()
+    this.#loadings.get(container)?.end()
     if (this.destroyed) return Promise.resolve()
-    const loading = new Loading(place, ask, show)
-    this.#loadings.set(place, loading)
+    const loading = new Loading(container, request, show)
+    this.#loadings.set(container, loading)
     return loading.run().then(() => {
-      if (loading.isOver && this.#loadings.get(place) === loading) this.#loadings.delete(place)
+      if (loading.isLoaded && this.#loadings.get(container) === loading) this.#loadings.delete(container)
     })
   }
 
-  /** Cancels a request that `load` has sent for `place`, and removes its loading or error message. */
-  protected stopLoading(place: HTMLElement = this.containerNode): void {
-    this.#loadings.get(place)?.end()
-    this.#loadings.delete(place)
+  /** Cancels a request that `load` has sent for `container`, and removes its loading or error message. */
+  protected stopLoading(container: HTMLElement = this.containerNode): void {
+    this.#loadings.get(container)?.end()
+    this.#loadings.delete(container)
   }
 }
 
@@ -214,9 +214,9 @@ export function controlOf(element: Element): Control | undefined {
 }
 
 /** The new root takes over the ID, classes, styles, and position of the element that it replaces. */
-function takeOver(root: HTMLElement, place: HTMLElement): void {
-  if (place.id) root.id = place.id
-  root.classList.add(...place.classList)
-  if (place.style.cssText) root.style.cssText += place.style.cssText
-  place.replaceWith(root)
+function replaceElement(root: HTMLElement, replaced: HTMLElement): void {
+  if (replaced.id) root.id = replaced.id
+  root.classList.add(...replaced.classList)
+  if (replaced.style.cssText) root.style.cssText += replaced.style.cssText
+  replaced.replaceWith(root)
 }

@@ -26,9 +26,9 @@ export default class Evented<Events extends object = Record<string, any>> {
     this.#listeners ??= new Map()
     let set = this.#listeners.get(type)
     if (!set) this.#listeners.set(type, (set = new Set()))
-    const own = (...args: never[]) => (listener as (...args: never[]) => void)(...args)
-    set.add(own)
-    return { remove: () => set.delete(own) }
+    const wrapper = (...args: never[]) => (listener as (...args: never[]) => void)(...args)
+    set.add(wrapper)
+    return { remove: () => set.delete(wrapper) }
   }
 
   once<K extends keyof Events & string>(

@@ -5,35 +5,39 @@ import Control from './Control'
 class List extends Control {
   shown: string[] = []
 
-  fill(ask: (signal: AbortSignal) => Promise<string>): Promise<void> {
-    return this.load(ask, (text) => this.shown.push(text))
+  fill(request: (signal: AbortSignal) => Promise<string>): Promise<void> {
+    return this.load(request, (text) => this.shown.push(text))
   }
 }
 
 const make = () => new List().placeAt(document.body)
-const later = (text: string, time: number) => () =>
+const resolveLater = (text: string, time: number) => () =>
   new Promise<string>((resolve) => setTimeout(() => resolve(text), time))
 
 it('shows the result of the last request, whichever response arrives first', async () => {
   const list = make()
-  await Promise.all([list.fill(later('old', 60)), list.fill(later('new', 10)), later('', 80)()])
+  await Promise.all([
+    list.fill(resolveLater('old', 60)),
+    list.fill(resolveLater('new', 10)),
+    resolveLater('', 80)(),
+  ])
   expect(list.shown).toEqual(['new'])
-  const waiting = list.fill(later('too late', 10))
+  const waiting = list.fill(resolveLater('too late', 10))
   list.destroy()
   await waiting
   expect(list.shown).toEqual(['new'])
 })
 
 it('shows that it is loading, then the error, and tries again when the user asks', async () => {
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const list = make()
   let count = 0
-  const ask = async () => {
-    await later('', 300)()
+  const request = async () => {
+    await resolveLater('', 300)()
     if (!count++) throw new Error('The service is asleep.')
     return 'awake'
   }
-  const first = list.fill(ask)
+  const first = list.fill(request)
   await vi.waitFor(() => expect(list.domNode.querySelector('[role=status]')?.textContent).toBe('Loading'))
   await first
   const notice = list.domNode.querySelector('[role=alert]')!
@@ -45,7 +49,7 @@ it('shows that it is loading, then the error, and tries again when the user asks
   expect(list.domNode.childElementCount).toBe(0)
   expect(document.activeElement).toBe(list.domNode)
   list.destroy()
-  complaint.mockRestore()
+  consoleError.mockRestore()
 })
 
 it('blocks keyboard input while loading, and allows it again afterwards', async () => {
@@ -53,15 +57,15 @@ it('blocks keyboard input while loading, and allows it again afterwards', async 
   const field = document.createElement('input')
   list.domNode.append(field)
   field.focus()
-  let end = (_: string) => {}
-  const filling = list.fill(() => new Promise((resolve) => (end = resolve)))
+  let resolveRequest = (_: string) => {}
+  const pending = list.fill(() => new Promise((resolve) => (resolveRequest = resolve)))
   await vi.waitFor(() => expect(list.domNode.querySelector('[role=status]')).toBeTruthy())
   await userEvent.keyboard('lost')
   await userEvent.tab()
   expect(field.value).toBe('')
   expect(document.activeElement).not.toBe(field)
-  end('')
-  await filling
+  resolveRequest('')
+  await pending
   field.focus()
   await userEvent.keyboard('kept')
   expect(field.value).toBe('kept')
@@ -71,8 +75,8 @@ it('blocks keyboard input while loading, and allows it again afterwards', async 
 it('aborts the request when the control is destroyed', async () => {
   const list = make()
   let signal: AbortSignal | undefined
-  void list.fill((given) => {
-    signal = given
+  void list.fill((requestSignal) => {
+    signal = requestSignal
     return new Promise(() => {})
   })
   expect(signal!.aborted).toBe(false)
@@ -81,11 +85,11 @@ it('aborts the request when the control is destroyed', async () => {
 })
 
 it('logs technical errors to the console, and shows a general message', async () => {
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const list = make()
   await list.fill(() => Promise.reject(new TypeError('Failed to fetch dynamically imported module: /a.js')))
   expect(list.domNode.querySelector('[role=alert] p')!.textContent).toBe('This could not be loaded.')
-  expect(complaint).toHaveBeenCalledOnce()
-  complaint.mockRestore()
+  expect(consoleError).toHaveBeenCalledOnce()
+  consoleError.mockRestore()
   list.destroy()
 })

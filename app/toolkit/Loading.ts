@@ -1,7 +1,7 @@
 import './css/loading.css'
-import coverSiblings from './coverSiblings'
 import type Handle from './Handle'
 import make from './make'
+import makeSiblingsInert from './makeSiblingsInert'
 
 /** Texts shown while something loads, and after it has failed. Pages in other languages replace them. */
 export const loadingTexts = {
@@ -12,67 +12,67 @@ export const loadingTexts = {
 }
 
 /** Milliseconds until "Loading" appears, and until the user can try again. */
-const patience = { sign: 200, offer: 12_000 }
+const delays = { notice: 200, retry: 12_000 }
 
 /**
- * Loads something into a place on the page: shows that it is loading, then the result, or the error with a button to
- * try again. Results that arrive after `end` or another `run` are ignored.
+ * Loads something into a container: shows that it is loading, then the result, or the error with a button to try again.
+ * Results that arrive after `end` or another `run` are ignored.
  */
 export default class Loading<T = unknown> {
   /** Whether the result has been shown. This stays false after a failure, because the user may try again. */
-  isOver = false
-  #asked: AbortController | undefined
+  isLoaded = false
+  #controller: AbortController | undefined
   #notice: HTMLElement | undefined
-  #cover: Handle | undefined
+  #inertSiblings: Handle | undefined
   #timers: ReturnType<typeof setTimeout>[] = []
 
   constructor(
-    private place: HTMLElement,
-    private ask: (signal: AbortSignal) => T | Promise<T>,
-    private show: (answer: T) => void,
+    private container: HTMLElement,
+    private request: (signal: AbortSignal) => T | Promise<T>,
+    private show: (result: T) => void,
   ) {}
 
   async run(): Promise<void> {
     this.end()
-    const { signal } = (this.#asked = new AbortController())
+    const { signal } = (this.#controller = new AbortController())
     const { loading, slow } = loadingTexts
-    this.place.ariaBusy = 'true'
+    this.container.ariaBusy = 'true'
     this.#timers = [
-      setTimeout(() => this.tell('status', loading), patience.sign),
-      setTimeout(() => this.tell('status', slow, true), patience.offer),
+      setTimeout(() => this.showNotice('status', loading), delays.notice),
+      setTimeout(() => this.showNotice('status', slow, true), delays.retry),
     ]
     try {
-      const answer = await this.ask(signal)
+      const result = await this.request(signal)
       if (signal.aborted) return
       this.clear()
-      this.isOver = true
-      this.show(answer)
+      this.isLoaded = true
+      this.show(result)
     } catch (error) {
       if (signal.aborted) return
       console.error(error)
       this.clear()
-      this.tell('alert', reasonOf(error) || loadingTexts.failed, true)
+      this.showNotice('alert', messageOf(error) || loadingTexts.failed, true)
     }
   }
 
   /** Cancels the request, and removes its notice. */
   end(): void {
-    this.#asked?.abort()
+    this.#controller?.abort()
     this.clear()
   }
 
-  private tell(role: 'status' | 'alert', text: string, canTryAgain = false): void {
+  private showNotice(role: 'status' | 'alert', text: string, canRetry = false): void {
     const notice = make('div', 'toolkit-loading', { role })
     notice.append(make('p', '', { textContent: text }))
-    if (canTryAgain) {
+    if (canRetry) {
       const { tryAgain } = loadingTexts
       notice.append(make('button', '', { type: 'button', textContent: tryAgain, onclick: () => this.run() }))
     }
     this.#notice?.remove()
     this.#notice = notice
-    this.place.classList.add('toolkit-loads')
-    this.place.append(notice)
-    this.#cover ??= coverSiblings(notice)
+    this.container.classList.add('toolkit-loads')
+    this.container.append(notice)
+    this.#inertSiblings ??= makeSiblingsInert(notice)
   }
 
   private clear(): void {
@@ -80,20 +80,20 @@ export default class Loading<T = unknown> {
     const hadFocus = this.#notice?.contains(document.activeElement)
     this.#notice?.remove()
     this.#notice = undefined
-    this.#cover?.remove()
-    this.#cover = undefined
-    this.place.classList.remove('toolkit-loads')
-    this.place.ariaBusy = null
+    this.#inertSiblings?.remove()
+    this.#inertSiblings = undefined
+    this.container.classList.remove('toolkit-loads')
+    this.container.ariaBusy = null
     // After a click on "Try again", keep the focus where the result will appear.
     if (hadFocus) {
-      this.place.tabIndex = -1
-      this.place.focus({ preventScroll: true })
+      this.container.tabIndex = -1
+      this.container.focus({ preventScroll: true })
     }
   }
 }
 
 /** Hides the messages of programming errors, which don't help the user. */
-function reasonOf(error: unknown): string | undefined {
-  const isOfProgram = error instanceof TypeError || error instanceof SyntaxError
-  return isOfProgram ? undefined : (error as Error | undefined)?.message
+function messageOf(error: unknown): string | undefined {
+  const isProgrammingError = error instanceof TypeError || error instanceof SyntaxError
+  return isProgrammingError ? undefined : (error as Error | undefined)?.message
 }

@@ -17,11 +17,11 @@ const open = [true, true, 'true']
 const closed = [false, false, 'false']
 
 beforeEach(() => {
-  const low = make('div')
-  low.style.cssText = 'position: absolute; inset: auto 0 0 200px; height: 30px; overflow: hidden'
-  low.append(opener, other)
-  low.addEventListener('keydown', pressed)
-  document.body.replaceChildren(low)
+  const panel = make('div')
+  panel.style.cssText = 'position: absolute; inset: auto 0 0 200px; height: 30px; overflow: hidden'
+  panel.append(opener, other)
+  panel.addEventListener('keydown', pressed)
+  document.body.replaceChildren(panel)
   menu = new Menu('Things')
   for (const textContent of ['One', 'Two', 'Three']) {
     const item = make('button', '', { role: 'menuitem', textContent, disabled: textContent === 'Two' })
@@ -45,7 +45,7 @@ it('opens in full by mouse or keyboard, and closes before a command runs', async
   expect(pressed).toHaveBeenCalledExactlyOnceWith('Three', ...closed, 'More')
 })
 
-it("closes on Escape, which it doesn't pass on, on Tab, on its button, and on a click elsewhere", async () => {
+it('closes on Escape (without passing it on), on Tab, on its button, and on a click elsewhere', async () => {
   await userEvent.click(opener)
   await userEvent.keyboard('{Escape}')
   expect([...state(), focused()]).toEqual([...closed, 'More'])
@@ -54,10 +54,10 @@ it("closes on Escape, which it doesn't pass on, on Tab, on its button, and on a 
   expect(state()).toEqual(open)
   await userEvent.tab()
   expect([...state(), focused()]).toEqual([...closed, 'x'])
-  for (const place of [opener, other]) {
+  for (const element of [opener, other]) {
     await userEvent.click(opener)
     expect(state()).toEqual(open)
-    await userEvent.click(place)
+    await userEvent.click(element)
     expect(state()).toEqual(closed)
   }
   expect(document.querySelector('[role="menu"]')).toBeNull()
@@ -65,11 +65,11 @@ it("closes on Escape, which it doesn't pass on, on Tab, on its button, and on a 
 
 it('stays open under a dialog, and closes with the back gesture of phones', async () => {
   await userEvent.click(opener)
-  const [dialog, answer] = [make('dialog'), make('button', '', { textContent: 'Yes' })]
-  dialog.append(answer)
+  const [dialog, button] = [make('dialog'), make('button', '', { textContent: 'Yes' })]
+  dialog.append(button)
   document.body.append(dialog)
   const opened = openModal(dialog, vi.fn())
-  await userEvent.click(answer)
+  await userEvent.click(button)
   opened.remove()
   expect(state()).toEqual(open)
   // If nothing has the focus, the browser handles Escape like the back gesture.

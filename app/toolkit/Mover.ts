@@ -30,7 +30,7 @@ interface Events {
 }
 
 /** Pixels that the pointer may move during a click without starting a drag. */
-const slack = 3
+const dragThreshold = 3
 
 /**
  * Lets the user drag a positioned element by a handle. From then on, `left` and `top` position it, whatever did before.
@@ -61,7 +61,7 @@ export default class Mover extends Evented<Events> {
   }
 
   private press(event: PointerEvent): void {
-    if (event.button !== 0 || !event.isPrimary || isForItself(event.target, this.#handle)) return
+    if (event.button !== 0 || !event.isPrimary || hitsControl(event.target, this.#handle)) return
     this.#drag?.abort()
     const drag = (this.#drag = new AbortController())
     const { pointerId, clientX, clientY } = event
@@ -69,15 +69,15 @@ export default class Mover extends Evented<Events> {
     let last: Offset | undefined
 
     const { signal } = drag
-    listen(document, 'selectstart', (selection) => selection.preventDefault(), { signal })
+    listen(document, 'selectstart', (selectEvent) => selectEvent.preventDefault(), { signal })
     // Listen to the window, because the handle may be removed during the drag.
     listen(
       window,
       'pointermove',
-      (at) => {
-        if (at.pointerId !== pointerId) return
-        const [x, y] = [at.clientX - clientX, at.clientY - clientY]
-        if (!moveTo && Math.hypot(x, y) < slack) return
+      (moveEvent) => {
+        if (moveEvent.pointerId !== pointerId) return
+        const [x, y] = [moveEvent.clientX - clientX, moveEvent.clientY - clientY]
+        if (!moveTo && Math.hypot(x, y) < dragThreshold) return
         if (!moveTo) {
           this.#handle.setPointerCapture(pointerId)
           topic.publish('/dnd/move/start', this)
@@ -85,14 +85,14 @@ export default class Mover extends Evented<Events> {
           last = moveTo(x, y)
           this.emit('first-move', last)
         } else last = moveTo(x, y)
-        this.emit('move', last, at)
+        this.emit('move', last, moveEvent)
       },
       { signal },
     )
-    const stop = (at: PointerEvent) => {
-      if (at.pointerId !== pointerId) return
+    const stop = (endEvent: PointerEvent) => {
+      if (endEvent.pointerId !== pointerId) return
       drag.abort()
-      if (last) this.emit('move-stop', last, at)
+      if (last) this.emit('move-stop', last, endEvent)
     }
     listen(window, 'pointerup', stop, { signal })
     listen(window, 'pointercancel', stop, { signal })
@@ -100,7 +100,7 @@ export default class Mover extends Evented<Events> {
 }
 
 /** Whether a press is meant for a button or field inside the handle. */
-function isForItself(target: EventTarget | null, handle: HTMLElement): boolean {
+function hitsControl(target: EventTarget | null, handle: HTMLElement): boolean {
   const control = target instanceof Element && target.closest('button, a[href], input, select, textarea')
   return !!control && control !== handle && handle.contains(control)
 }
@@ -109,19 +109,19 @@ function isForItself(target: EventTarget | null, handle: HTMLElement): boolean {
 function startMove(node: HTMLElement, bounds?: Bounds): (x: number, y: number) => Offset {
   const box = node.getBoundingClientRect()
   const { style } = node
-  const used = getComputedStyle(node)
-  const [left, top] = [Number.parseFloat(used.left) || 0, Number.parseFloat(used.top) || 0]
+  const computed = getComputedStyle(node)
+  const [left, top] = [Number.parseFloat(computed.left) || 0, Number.parseFloat(computed.top) || 0]
   // An element that is stretched between two edges would lose its size when one of them is set to `auto`.
-  const { width, height } = used
+  const { width, height } = computed
   Object.assign(style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' })
-  const now = node.getBoundingClientRect()
-  if (now.width !== box.width) style.width = width
-  if (now.height !== box.height) style.height = height
+  const newBox = node.getBoundingClientRect()
+  if (newBox.width !== box.width) style.width = width
+  if (newBox.height !== box.height) style.height = height
 
   return (x, y) => {
     const offset = {
-      left: left + (bounds ? keepWithin(x, box.left, box.width, bounds.l, bounds.w) : x),
-      top: top + (bounds ? keepWithin(y, box.top, box.height, bounds.t, bounds.h) : y),
+      left: left + (bounds ? clampStep(x, box.left, box.width, bounds.l, bounds.w) : x),
+      top: top + (bounds ? clampStep(y, box.top, box.height, bounds.t, bounds.h) : y),
     }
     style.left = `${offset.left}px`
     style.top = `${offset.top}px`
@@ -129,8 +129,14 @@ function startMove(node: HTMLElement, bounds?: Bounds): (x: number, y: number) =
   }
 }
 
-/** Limits a step so that the whole length stays within the room, or its start if it is too long. */
-function keepWithin(step: number, start: number, length: number, room: number, roomLength: number): number {
-  const furthest = room + roomLength - length
-  return Math.max(room, Math.min(furthest, start + step)) - start
+/** Limits a step so that the whole length stays within the bounds, or its start if it is too long. */
+function clampStep(
+  step: number,
+  start: number,
+  length: number,
+  boundsStart: number,
+  boundsLength: number,
+): number {
+  const furthest = boundsStart + boundsLength - length
+  return Math.max(boundsStart, Math.min(furthest, start + step)) - start
 }

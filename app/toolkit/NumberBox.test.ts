@@ -10,12 +10,12 @@ afterEach(() => {
 
 function show(options: NumberBoxOptions) {
   const box = new NumberBox({ invalidMessage: 'Enter a number.', ...options }).placeAt(document.body)
-  const told = vi.fn()
-  box.on('change', () => told(box.getValue()))
+  const onChange = vi.fn()
+  box.on('change', () => onChange(box.getValue()))
   return {
     box,
     input: box.inputNode,
-    told,
+    onChange,
     message: () => box.domNode.querySelector('.message')!.textContent,
   }
 }
@@ -60,15 +60,15 @@ test.for([{ min: 1, step: 1 }, { min: 100 }])(
 )
 
 test('arrow keys change the number by one step, within the limits', async () => {
-  const { input, told } = show({ value: 0.1, step: 0.1, min: 0, max: 0.4 })
+  const { input, onChange } = show({ value: 0.1, step: 0.1, min: 0, max: 0.4 })
   input.focus()
   await userEvent.keyboard('{ArrowUp}{ArrowUp}{ArrowUp}{ArrowUp}{ArrowDown}')
-  expect(told.mock.calls.flat()).toEqual([0.2, 0.3, 0.4, 0.3])
+  expect(onChange.mock.calls.flat()).toEqual([0.2, 0.3, 0.4, 0.3])
   expect(input.value).toBe('0.3')
 })
 
-test('with `yields`, invalid input becomes the nearest number or the last one, and the box shows it', async () => {
-  const { box, input, message } = show({ value: 12.3456, places: 2, min: 4, max: 200, yields: true })
+test('with `autoCorrect`, invalid input becomes the nearest number or the last one, and the box shows it', async () => {
+  const { box, input, message } = show({ value: 12.3456, places: 2, min: 4, max: 200, autoCorrect: true })
   expect([input.value, box.getValue()]).toEqual(['12.35', 12.3456])
   await userEvent.fill(input, '300')
   expect([message(), box.getValue()]).toEqual(['= 200', 200])

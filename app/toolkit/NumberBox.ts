@@ -10,7 +10,7 @@ export interface NumberBoxOptions extends Omit<TextBoxOptions, 'value'> {
   /** The maximum number of decimals shown. */
   places?: number
   /** Replaces invalid input with the nearest valid number, or with the last one if there is none. */
-  yields?: boolean
+  autoCorrect?: boolean
 }
 
 /**
@@ -18,45 +18,45 @@ export interface NumberBoxOptions extends Omit<TextBoxOptions, 'value'> {
  * read in two ways, the box shows how it was understood.
  */
 export default class NumberBox extends ValidationTextBox {
-  #limits: NumberBoxOptions
+  #options: NumberBoxOptions
   /** The last text written to the box, and its number. Hidden decimals are kept until the user edits the text. */
   #last: { text: string; number?: number } = { text: '' }
 
   constructor({ value, ...options }: NumberBoxOptions = {}, node?: HTMLElement | string | null) {
     super({ trim: true, ...options }, node)
-    this.#limits = options
+    this.#options = options
     const { min = Number.NEGATIVE_INFINITY } = options
     this.inputNode.classList.add('toolkit-number')
     this.inputNode.dir = 'ltr'
     // The numeric keyboard of iPhones has no minus sign.
-    const signed = /iPhone/.test(navigator.userAgent) ? 'text' : 'numeric'
-    this.inputNode.inputMode = min < 0 ? signed : this.#isWhole ? 'numeric' : 'decimal'
+    const signedMode = /iPhone/.test(navigator.userAgent) ? 'text' : 'numeric'
+    this.inputNode.inputMode = min < 0 ? signedMode : this.#isWhole ? 'numeric' : 'decimal'
     this.listen(this.inputNode, 'keydown', (event) => this.#step(event))
     this.setValue(value)
   }
 
   get #isWhole(): boolean {
-    return Number.isInteger(this.#limits.step)
+    return Number.isInteger(this.#options.step)
   }
 
   /** Undefined if the box contains no number. */
   getValue(): number | undefined {
     const { value } = this
-    const { yields } = this.#limits
+    const { autoCorrect } = this.#options
     const number = this.#read(value)
-    if (Number.isNaN(number)) return yields ? this.#last.number : undefined
-    return yields && value !== this.#last.text ? this.#nearest(number) : number
+    if (Number.isNaN(number)) return autoCorrect ? this.#last.number : undefined
+    return autoCorrect && value !== this.#last.text ? this.#nearest(number) : number
   }
 
   setValue(number: number | undefined): void {
     this.#show(number)
-    this.tell()
+    this.reportChange()
   }
 
   protected override accepts(value: string): boolean {
     const number = this.#read(value)
-    const isNear = this.#limits.yields || number === this.#nearest(number)
-    return !Number.isNaN(number) && isNear && super.accepts(String(number))
+    const isInRange = this.#options.autoCorrect || number === this.#nearest(number)
+    return !Number.isNaN(number) && isInRange && super.accepts(String(number))
   }
 
   protected override getNote(): string {
@@ -68,23 +68,23 @@ export default class NumberBox extends ValidationTextBox {
     return `= ${writeNumber(number, Number.isInteger(number) ? {} : { minimumFractionDigits: 4 })}`
   }
 
-  protected override follow(): void {
+  protected override handleInput(): void {
     // Remember the last number typed, in case the user empties the box.
-    if (this.#limits.yields && !Number.isNaN(this.#read(this.value)))
+    if (this.#options.autoCorrect && !Number.isNaN(this.#read(this.value)))
       this.#last = { text: '', number: this.getValue() }
-    super.follow()
+    super.handleInput()
     // Report letters at once, because more typing can't turn them into a number.
     if (/\p{L}/u.test(this.value)) this.validate()
   }
 
-  protected override tell(): void {
+  protected override reportChange(): void {
     const number = this.getValue()
     if (number !== undefined) this.#show(number)
-    super.tell()
+    super.reportChange()
   }
 
   #show(number: number | undefined): void {
-    const { places = 20 } = this.#limits
+    const { places = 20 } = this.#options
     const text = number === undefined ? '' : writeNumber(number, { maximumFractionDigits: places })
     this.#last = { text, number }
     this.inputNode.value = text
@@ -94,11 +94,11 @@ export default class NumberBox extends ValidationTextBox {
     if (text && text === this.#last.text) return this.#last.number!
     // If only whole numbers are valid, "25.000" means 25000. If the minimum is 100, "1,250" means 1250.
     const number = readNumber(text, this.#isWhole)
-    return number < (this.#limits.min ?? number) ? readNumber(text, true) : number
+    return number < (this.#options.min ?? number) ? readNumber(text, true) : number
   }
 
   #nearest(number: number): number {
-    const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.#limits
+    const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.#options
     return Math.min(max, Math.max(min, this.#isWhole ? Math.trunc(number) : number))
   }
 
@@ -106,7 +106,7 @@ export default class NumberBox extends ValidationTextBox {
     const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key]
     if (!direction || event.altKey || event.ctrlKey || event.metaKey) return
     event.preventDefault()
-    const next = (this.getValue() ?? 0) + direction * (this.#limits.step ?? 1)
+    const next = (this.getValue() ?? 0) + direction * (this.#options.step ?? 1)
     this.#show(this.#nearest(Number(next.toPrecision(15))))
     for (const type of ['input', 'change']) this.inputNode.dispatchEvent(new Event(type, { bubbles: true }))
   }

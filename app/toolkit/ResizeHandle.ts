@@ -28,23 +28,26 @@ export default class ResizeHandle extends Control {
     const { target } = this.options
     const box = target.getBoundingClientRect()
     const sign = getComputedStyle(target).direction === 'rtl' ? -1 : 1
-    const sizeAt = (at: PointerEvent) =>
-      this.limit(box.width + (at.clientX - event.clientX) * sign, box.height + at.clientY - event.clientY)
+    const sizeAt = (pointer: PointerEvent) =>
+      this.clampSize(
+        box.width + (pointer.clientX - event.clientX) * sign,
+        box.height + pointer.clientY - event.clientY,
+      )
     this.domNode.setPointerCapture(event.pointerId)
-    const abort = new AbortController()
+    const controller = new AbortController()
     const end = () => {
-      abort.abort()
+      controller.abort()
       this.#outline?.remove()
     }
     const on = (type: string, listener: (event: PointerEvent) => void) =>
-      this.domNode.addEventListener(type, listener as EventListener, { signal: abort.signal })
-    on('pointermove', (at) => {
-      const { w, h } = sizeAt(at)
-      this.outline(sign < 0 ? box.right - w : box.left, box.top, w, h)
+      this.domNode.addEventListener(type, listener as EventListener, { signal: controller.signal })
+    on('pointermove', (moveEvent) => {
+      const { w, h } = sizeAt(moveEvent)
+      this.showOutline(sign < 0 ? box.right - w : box.left, box.top, w, h)
     })
-    on('pointerup', (at) => {
+    on('pointerup', (endEvent) => {
       end()
-      this.options.onResize(sizeAt(at))
+      this.options.onResize(sizeAt(endEvent))
     })
     on('pointercancel', end)
   }
@@ -57,17 +60,19 @@ export default class ResizeHandle extends Control {
     event.preventDefault()
     const { target } = this.options
     const sign = getComputedStyle(target).direction === 'rtl' ? -1 : 1
-    this.options.onResize(this.limit(target.offsetWidth + step[0]! * sign, target.offsetHeight + step[1]!))
+    this.options.onResize(
+      this.clampSize(target.offsetWidth + step[0]! * sign, target.offsetHeight + step[1]!),
+    )
   }
 
-  private limit(w: number, h: number): { w: number; h: number } {
+  private clampSize(w: number, h: number): { w: number; h: number } {
     return {
       w: Math.max(this.options.minWidth, Math.round(w)),
       h: Math.max(this.options.minHeight, Math.round(h)),
     }
   }
 
-  private outline(left: number, top: number, width: number, height: number): void {
+  private showOutline(left: number, top: number, width: number, height: number): void {
     this.#outline ??= document.createElement('div')
     this.#outline.className = 'toolkit-resize-outline'
     const px = { left, top, width, height }

@@ -34,15 +34,15 @@ it('formats the selected text and leaves other markup unchanged', async () => {
 
 it('adds and removes links, but rejects those that run scripts', async () => {
   const { editor, select } = edit('<p>Our town</p>', ['createLink', 'unlink'])
-  const typeAddress = async (address: string) => {
-    await page.getByRole('textbox', { name: 'https://' }).fill(address)
+  const typeUrl = async (url: string) => {
+    await page.getByRole('textbox', { name: 'https://' }).fill(url)
     await userEvent.keyboard('{Enter}')
   }
   select('p')
   await page.getByRole('button', { name: 'createLink' }).click()
-  await typeAddress('javascript:alert(1)')
+  await typeUrl('javascript:alert(1)')
   expect(editor.area.querySelector('a')).toBeNull()
-  await typeAddress('www.example.com')
+  await typeUrl('www.example.com')
   const link = editor.area.querySelector('a')!
   expect([link.getAttribute('href'), link.textContent]).toEqual(['https://www.example.com', 'Our town'])
   select('a')

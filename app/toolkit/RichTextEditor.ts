@@ -34,7 +34,7 @@ const template = `
   <div class="editing-area" contenteditable="true" role="textbox" aria-multiline="true" data-attach-point="area"></div>
 </div>`
 
-const switches = /^(bold|italic|underline|justify\w+|insert(Un)?[oO]rderedList)$/
+const toggleCommands = /^(bold|italic|underline|justify\w+|insert(Un)?[oO]rderedList)$/
 const colors: Record<string, string> = { foreColor: '#000000', hiliteColor: '#ffff00' }
 /** Values of the commands that offer a choice. */
 const choices: Record<string, string[]> = {
@@ -56,8 +56,8 @@ export default class RichTextEditor extends Control<{ change: object }> {
   #texts: Record<string, string>
   #plugins: EditorPlugin[] = []
   #buttons = new Map<string, HTMLElement>()
-  #given = ''
-  #shown = ''
+  #originalValue = ''
+  #originalHTML = ''
   /** The selection before the focus moved to a tool. */
   #range?: Range
 
@@ -85,13 +85,13 @@ export default class RichTextEditor extends Control<{ change: object }> {
   /** Unedited text is returned exactly as it was set, including markup that the editor can't show. */
   get value(): string {
     const { innerHTML } = this.area
-    return innerHTML === this.#shown ? this.#given : innerHTML
+    return innerHTML === this.#originalHTML ? this.#originalValue : innerHTML
   }
 
   set value(markup: string) {
     this.area.innerHTML = sanitizePage(markup)
-    this.#given = markup
-    this.#shown = this.area.innerHTML
+    this.#originalValue = markup
+    this.#originalHTML = this.area.innerHTML
     this.#range = undefined
   }
 
@@ -110,7 +110,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
 
   updateState(): void {
     for (const [command, button] of this.#buttons)
-      if (switches.test(command)) button.ariaPressed = String(document.queryCommandState(command))
+      if (toggleCommands.test(command)) button.ariaPressed = String(document.queryCommandState(command))
     for (const plugin of this.#plugins) plugin.updateState()
   }
 
@@ -119,7 +119,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
       return make('span', command === '|' ? 'separator' : 'new-line')
     }
     const name = this.#texts[command] ?? command
-    if (choices[command]) return this.makeChoice(command, name)
+    if (choices[command]) return this.makeSelect(command, name)
     if (colors[command]) return this.makeColorTool(command, name)
     const button = make('button', 'tool', { type: 'button', title: name, ariaLabel: name })
     button.dataset['command'] = command
@@ -140,7 +140,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
     else this.execCommand(command)
   }
 
-  private makeChoice(command: string, name: string): HTMLElement {
+  private makeSelect(command: string, name: string): HTMLElement {
     const select = make('select', 'toolkit-input', { title: name, ariaLabel: name })
     const options = choices[command]!.map(
       (value) => new Option(this.#texts[`${command}_${value}`] ?? value, value),
@@ -219,19 +219,19 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private link(): void {
-    const address = typedUrl(this.#linkNode.value, 'https')
-    this.#linkNode.ariaInvalid = String(!address)
-    if (!address) return
+    const url = typedUrl(this.#linkNode.value, 'https')
+    this.#linkNode.ariaInvalid = String(!url)
+    if (!url) return
     const existing = this.linkAtCaret
     this.closeLinkBar()
     if (existing) {
-      existing.href = address
+      existing.href = url
       this.onChange()
       return
     }
-    const link = make('a', '', { href: address, target: '_blank' })
+    const link = make('a', '', { href: url, target: '_blank' })
     const { rangeCount, isCollapsed } = document.getSelection()!
-    const contents = rangeCount && !isCollapsed ? this.#range!.cloneContents() : address
+    const contents = rangeCount && !isCollapsed ? this.#range!.cloneContents() : url
     link.append(contents)
     this.insertHTML(link.outerHTML)
   }
@@ -246,7 +246,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   private async pasteFromWord(): Promise<void> {
     try {
       const [item] = await navigator.clipboard.read()
-      const type = item?.types.find((one) => one === 'text/html') ?? 'text/plain'
+      const type = item?.types.find((candidate) => candidate === 'text/html') ?? 'text/plain'
       const text = await (await item!.getType(type)).text()
       if (this.destroyed) return
       if (type === 'text/html') this.execCommand('insertHTML', cleanPasted(text, true))

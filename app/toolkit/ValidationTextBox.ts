@@ -34,7 +34,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
   invalidMessage: string
   validator?: (value: string) => boolean
   #messageNode = this.attached('messageNode')
-  #told: string
+  #reportedValue: string
 
   constructor(options: TextBoxOptions = {}, node?: HTMLElement | string | null) {
     super({ template }, node)
@@ -50,10 +50,10 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     // Screen readers read the message again when the user returns to the field.
     this.#messageNode.id = `toolkitMessage${count++}`
     inputNode.setAttribute('aria-describedby', this.#messageNode.id)
-    this.#told = this.value
+    this.#reportedValue = this.value
 
-    this.listen(inputNode, 'input', () => this.follow())
-    this.listen(inputNode, 'change', () => this.tell())
+    this.listen(inputNode, 'input', () => this.handleInput())
+    this.listen(inputNode, 'change', () => this.reportChange())
     this.listen(inputNode, 'blur', () => this.validate())
   }
 
@@ -64,7 +64,7 @@ export default class ValidationTextBox extends Control<{ change: { value: string
 
   set value(value: string | null | undefined) {
     this.inputNode.value = value ?? ''
-    this.tell()
+    this.reportChange()
   }
 
   get disabled(): boolean {
@@ -102,14 +102,14 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     this.inputNode.ariaInvalid = String(!isValid)
     const message = isValid ? this.getNote() : this.invalidMessage
     if (message !== this.#messageNode.textContent) this.#messageNode.textContent = message
-    if (isValid) this.domNode.classList.remove('insists')
+    if (isValid) this.domNode.classList.remove('show-error')
     return isValid
   }
 
   /** Like `validate`, but keeps an error visible below the field until it is corrected, even without the focus. */
   reportValidity(): boolean {
     const isValid = this.validate()
-    this.domNode.classList.toggle('insists', !isValid)
+    this.domNode.classList.toggle('show-error', !isValid)
     return isValid
   }
 
@@ -127,15 +127,15 @@ export default class ValidationTextBox extends Control<{ change: { value: string
   }
 
   /** While the user types, an error disappears as soon as it is corrected, but a new one doesn't appear yet. */
-  protected follow(): void {
+  protected handleInput(): void {
     if (this.isValid() || this.#messageNode.textContent) this.validate()
   }
 
-  protected tell(): void {
+  protected reportChange(): void {
     this.validate()
     const { value } = this
-    if (value === this.#told) return
-    this.#told = value
+    if (value === this.#reportedValue) return
+    this.#reportedValue = value
     this.onChange(value)
   }
 }

@@ -1,4 +1,4 @@
-import absolute from './absolute'
+import parseUrl from './parseUrl'
 
 /**
  * The URL of one of the application's files, from its path relative to the page. If the page was opened with extra
@@ -13,6 +13,6 @@ export default function appUrl(path: string): string {
 }
 
 /** Whether a URL, absolute or relative to the page, is on the page's own server. */
-export function isSameOrigin(address: string): boolean {
-  return absolute(address)?.origin === location.origin
+export function isSameOrigin(url: string): boolean {
+  return parseUrl(url)?.origin === location.origin
 }

@@ -7,11 +7,19 @@ vi.mock('./parentWindow')
 test.each<[string, Record<string, string>, string]>([
   ['an item of a portal', { id: 'abc', config: 'configs/city.json' }, 'abc'],
   ['a template', { appid: 't1' }, 't1'],
-  ['the configuration that opens by itself', {}, '/town/'],
-  ['the same, named in the address', { config: './config.json' }, '/town/'],
-  ['another one', { config: 'configs/city.json' }, '/town/configs/city.json'],
-  ['the same, spelt otherwise', { config: '/town/configs/./city.json' }, '/town/configs/city.json'],
-  ['one on another server', { config: 'https://example.org/a.json' }, 'https://example.org/a.json'],
+  ['the default configuration', {}, '/town/'],
+  ['the default configuration, specified in the URL', { config: './config.json' }, '/town/'],
+  ['another configuration', { config: 'configs/city.json' }, '/town/configs/city.json'],
+  [
+    'another configuration, spelled differently',
+    { config: '/town/configs/./city.json' },
+    '/town/configs/city.json',
+  ],
+  [
+    'a configuration on another server',
+    { config: 'https://example.org/a.json' },
+    'https://example.org/a.json',
+  ],
 ])('the browser stores data under the key of %s', (_, parameters, key) => {
   const base = document.createElement('base')
   base.href = '/town/'

@@ -8,28 +8,30 @@ import parentWindow from './parentWindow'
 export default function applicationKey(
   parameters: Record<string, unknown> = readQuery(location.search),
 ): string {
-  const { id, appid, config } = namedByBuilder() ?? parameters
-  return String(id || appid || (config && nameOf(String(config))) || folder())
+  const { id, appid, config } = readBuilderParameters() ?? parameters
+  return String(id || appid || (config && normalizeConfigUrl(String(config))) || getFolder())
 }
 
 /**
  * The application shown in the builder's frame: the one in the builder's URL, or a file from the user's computer, which
  * has no URL.
  */
-function namedByBuilder(): Record<string, unknown> | null {
+function readBuilderParameters(): Record<string, unknown> | null {
   const builder = readQuery(location.search)['mode'] ? parentWindow() : null
   if (!builder) return null
-  const { file, ...named } = readQuery(builder.location.search)
-  return file ? { id: `file ${file}` } : named
+  const { file, ...parameters } = readQuery(builder.location.search)
+  return file ? { id: `file ${file}` } : parameters
 }
 
 /** The configuration's URL in a uniform spelling, or an empty string for the default configuration. */
-function nameOf(config: string): string {
-  const [{ href }, own] = [config, 'config.json'].map((file) => new URL(file, document.baseURI)) as [URL, URL]
-  return href === own.href ? '' : href.replace(location.origin, '')
+function normalizeConfigUrl(config: string): string {
+  const [{ href }, defaultConfig] = [config, 'config.json'].map(
+    (file) => new URL(file, document.baseURI),
+  ) as [URL, URL]
+  return href === defaultConfig.href ? '' : href.replace(location.origin, '')
 }
 
 /** The application's folder, which is the same for all its pages. */
-function folder(): string {
+function getFolder(): string {
   return globalThis.path || new URL('.', document.baseURI).pathname
 }

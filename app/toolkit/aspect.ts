@@ -56,10 +56,10 @@ export function around<T extends object, K extends MethodNames<T>>(
 }
 
 function attach(target: object, method: PropertyKey, when: 'before' | 'after', advice: unknown): Handle {
-  const own = (...args: never[]) => (advice as Method)(...args)
+  const wrapper = (...args: never[]) => (advice as Method)(...args)
   const set = adviceOf(target, method)[when]
-  set.add(own)
-  return { remove: () => set.delete(own) }
+  set.add(wrapper)
+  return { remove: () => set.delete(wrapper) }
 }
 
 function adviceOf(target: object, method: PropertyKey): Advice {
@@ -68,14 +68,18 @@ function adviceOf(target: object, method: PropertyKey): Advice {
   let entry = methods.get(method)
   if (!entry) {
     const host = target as Record<PropertyKey, Method | undefined>
-    const made: Advice = { before: new Set(), after: new Set(), original: host[method] ?? (() => undefined) }
+    const newEntry: Advice = {
+      before: new Set(),
+      after: new Set(),
+      original: host[method] ?? (() => undefined),
+    }
     host[method] = (...args) => {
-      for (const advice of [...made.before]) if (made.before.has(advice)) advice(...args)
-      const result = made.original.apply(target, args)
-      for (const advice of [...made.after]) if (made.after.has(advice)) advice(...args)
+      for (const advice of [...newEntry.before]) if (newEntry.before.has(advice)) advice(...args)
+      const result = newEntry.original.apply(target, args)
+      for (const advice of [...newEntry.after]) if (newEntry.after.has(advice)) advice(...args)
       return result
     }
-    methods.set(method, (entry = made))
+    methods.set(method, (entry = newEntry))
   }
   return entry
 }

@@ -2,20 +2,20 @@ import { expect, it } from 'vitest'
 import { sanitizePage } from './html'
 import RichTextEditor from './RichTextEditor'
 
-const framed = (src: string) => {
+const sanitizedFrame = (src: string) => {
   const holder = document.createElement('div')
   holder.innerHTML = sanitizePage(`<p>Film</p><iframe src="${src}" srcdoc="x" onload="alert(1)"></iframe>`)
   return holder.querySelector('iframe')
 }
 
 it('allows frames only for web pages, and limits their rights', () => {
-  const film = framed('https://videos.example/1')!
+  const film = sanitizedFrame('https://videos.example/1')!
   expect([film.hasAttribute('srcdoc'), film.hasAttribute('onload')]).toEqual([false, false])
   expect([...film.sandbox].sort()).toEqual([
     ...['allow-forms', 'allow-popups', 'allow-presentation', 'allow-same-origin', 'allow-scripts'],
   ])
-  expect(framed('/map.html')!.sandbox.contains('allow-same-origin')).toBe(false)
-  for (const bad of ['javascript:alert(1)', 'data:text/html,x', '']) expect(framed(bad)).toBeNull()
+  expect(sanitizedFrame('/map.html')!.sandbox.contains('allow-same-origin')).toBe(false)
+  for (const bad of ['javascript:alert(1)', 'data:text/html,x', '']) expect(sanitizedFrame(bad)).toBeNull()
 })
 
 it('returns a page unchanged until the user edits it, and keeps its frames afterwards', () => {

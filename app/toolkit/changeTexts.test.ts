@@ -3,12 +3,12 @@ import changeTexts from './changeTexts'
 
 it('removing a change keeps the others, in any order', () => {
   const texts = { start: 'Click', end: 'Stop' }
-  const one = changeTexts(texts, { start: (text) => `${text} (Ctrl)` })
-  const other = changeTexts(texts, { start: () => 'Choose', end: (text) => `${text}!` })
+  const first = changeTexts(texts, { start: (text) => `${text} (Ctrl)` })
+  const second = changeTexts(texts, { start: () => 'Choose', end: (text) => `${text}!` })
   expect(texts).toEqual({ start: 'Choose', end: 'Stop!' })
-  one.remove()
-  one.remove()
+  first.remove()
+  first.remove()
   expect(texts.start).toBe('Choose')
-  other.remove()
+  second.remove()
   expect(texts).toEqual({ start: 'Click', end: 'Stop' })
 })

@@ -10,21 +10,21 @@ export interface DragRowsOptions {
 }
 
 /** Pixels that the pointer may move during a click without starting a drag. */
-const slack = 5
+const dragThreshold = 5
 
 /** Lets users drag the rows of a list up and down, by mouse or touch. */
 export default function dragRows(list: HTMLElement, { handles, drop, pageClass }: DragRowsOptions): Handle {
   return listen(list, 'pointerdown', (press) => {
     const handle = (press.target as Element).closest<HTMLElement>(handles)
-    const row = [...list.children].find((each) => each.contains(handle)) as HTMLElement | undefined
+    const row = [...list.children].find((child) => child.contains(handle)) as HTMLElement | undefined
     if (!handle || !row || press.button !== 0 || !press.isPrimary) return
-    const seen = ([...list.children] as HTMLElement[]).filter((each) => !each.hidden)
-    const middles = seen.map((each) => {
-      const { top, height } = each.getBoundingClientRect()
+    const visibleRows = ([...list.children] as HTMLElement[]).filter((child) => !child.hidden)
+    const centers = visibleRows.map((visibleRow) => {
+      const { top, height } = visibleRow.getBoundingClientRect()
       return top + height / 2
     })
     const { offsetHeight } = row
-    const from = seen.indexOf(row)
+    const from = visibleRows.indexOf(row)
     const drag = new AbortController()
     const { signal } = drag
     let to = from
@@ -36,16 +36,16 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
       ({ pointerId, clientY }) => {
         if (pointerId !== press.pointerId) return
         const offset = clientY - press.clientY
-        if (!isDragged && Math.abs(offset) < slack) return
+        if (!isDragged && Math.abs(offset) < dragThreshold) return
         isDragged = true
-        const at = middles[from]! + offset
-        to = middles.filter((middle, i) => i !== from && middle < at).length
+        const center = centers[from]! + offset
+        to = centers.filter((other, i) => i !== from && other < center).length
         row.classList.add('dragged')
         if (pageClass) document.body.classList.add(pageClass)
         row.style.translate = `0 ${offset}px`
-        const height = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
-        for (const [i, each] of seen.entries())
-          if (each !== row) each.style.translate = `0 ${height(i) * offsetHeight}px`
+        const direction = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
+        for (const [i, visibleRow] of visibleRows.entries())
+          if (visibleRow !== row) visibleRow.style.translate = `0 ${direction(i) * offsetHeight}px`
       },
       { signal },
     )
@@ -54,13 +54,13 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
       drag.abort()
       row.classList.remove('dragged')
       if (pageClass) document.body.classList.remove(pageClass)
-      for (const each of seen) each.style.translate = ''
+      for (const visibleRow of visibleRows) visibleRow.style.translate = ''
       if (!isDragged) return
       // Ignore the click that browsers report at the end of a drag.
       const stop = listen(window, 'click', (click) => click.stopPropagation(), { capture: true, once: true })
       setTimeout(() => stop.remove())
       const rows = [...list.children]
-      if (event.type === 'pointerup' && to !== from) drop(rows.indexOf(row), rows.indexOf(seen[to]!))
+      if (event.type === 'pointerup' && to !== from) drop(rows.indexOf(row), rows.indexOf(visibleRows[to]!))
     }
     listen(window, 'pointerup', end, { signal })
     listen(window, 'pointercancel', end, { signal })

@@ -6,7 +6,7 @@ interface Tap {
   x: number
   y: number
   path: EventTarget[]
-  under: Element[]
+  elementsAtPoint: Element[]
 }
 
 /**
@@ -15,10 +15,10 @@ interface Tap {
  */
 export default function dropStrayTaps(): Handle {
   let tap: Tap | null = null
-  const judge = (event: MouseEvent) => {
+  const checkClick = (event: MouseEvent) => {
     // Clicks by keyboard or by code have no pointer.
     if (!tap || !event.isTrusted || !event.detail) return
-    if (!isMeant(event.target as Element, tap)) {
+    if (!isIntended(event.target as Element, tap)) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
@@ -33,20 +33,22 @@ export default function dropStrayTaps(): Handle {
       (event) => {
         const { pointerType, clientX: x, clientY: y } = event
         const isFinger = pointerType !== 'mouse'
-        tap = isFinger ? { x, y, path: event.composedPath(), under: document.elementsFromPoint(x, y) } : null
+        tap = isFinger
+          ? { x, y, path: event.composedPath(), elementsAtPoint: document.elementsFromPoint(x, y) }
+          : null
       },
       options,
     ),
-    ...(['mousedown', 'mouseup', 'click'] as const).map((type) => listen(window, type, judge, options)),
+    ...(['mousedown', 'mouseup', 'click'] as const).map((type) => listen(window, type, checkClick, options)),
   )
 }
 
-function isMeant(target: Element, { x, y, path, under }: Tap): boolean {
+function isIntended(target: Element, { x, y, path, elementsAtPoint }: Tap): boolean {
   const pressed = path[0] as Element
   const isPressed = (element: Element) => path.includes(element) || pressed.contains(element)
   // Browsers may send the click to a button nearby. That is fine if the finger is still on the same element.
   const now = document.elementFromPoint(x, y)
   if (isPressed(target) || !now || isPressed(now)) return true
   // If the pressed element was replaced, and a new one is there now, the page has redrawn it.
-  return !pressed.isConnected && !under.includes(now)
+  return !pressed.isConnected && !elementsAtPoint.includes(now)
 }

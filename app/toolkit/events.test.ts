@@ -13,13 +13,13 @@ declare module './topic' {
 const buses = {
   topic: {
     on: (listener: (value: unknown) => void) => topic.subscribe('test', listener),
-    tell: (value: unknown) => topic.publish('test', value),
+    emit: (value: unknown) => topic.publish('test', value),
   },
   Evented: (() => {
     const source = new Evented()
     return {
       on: (listener: (value: unknown) => void) => source.on('test', listener),
-      tell: (value: unknown) => source.emit('test', value),
+      emit: (value: unknown) => source.emit('test', value),
     }
   })(),
 }
@@ -27,28 +27,28 @@ const buses = {
 it.each(Object.entries(buses))(
   '%s calls listeners in order, continues after a failure, and skips those just removed',
   (_, bus) => {
-    const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
-    const heard: string[] = []
+    const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const log: string[] = []
     let third: Handle
-    const made = [
+    const subscriptions = [
       bus.on(() => {
-        heard.push('first')
+        log.push('first')
         third.remove()
-        made.push(bus.on(() => heard.push('new')))
+        subscriptions.push(bus.on(() => log.push('new')))
       }),
       bus.on(() => {
         throw new Error('broken')
       }),
-      (third = bus.on(() => heard.push('third'))),
-      bus.on((value) => heard.push(`last ${value}`)),
+      (third = bus.on(() => log.push('third'))),
+      bus.on((value) => log.push(`last ${value}`)),
     ]
-    bus.tell(1)
-    expect(heard).toEqual(['first', 'last 1'])
-    expect(complaint).toHaveBeenCalledOnce()
-    for (const handle of made) handle.remove()
-    bus.tell(2)
-    expect(heard).toHaveLength(2)
-    complaint.mockRestore()
+    bus.emit(1)
+    expect(log).toEqual(['first', 'last 1'])
+    expect(consoleError).toHaveBeenCalledOnce()
+    for (const handle of subscriptions) handle.remove()
+    bus.emit(2)
+    expect(log).toHaveLength(2)
+    consoleError.mockRestore()
   },
 )
 

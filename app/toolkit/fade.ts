@@ -1,5 +1,5 @@
 /** A running animation. */
-export interface Fade {
+export interface RunningAnimation {
   /** True at the end, or false if the animation was canceled. */
   finished: Promise<boolean>
   /** Stops the animation where it is. */
@@ -7,14 +7,14 @@ export interface Fade {
 }
 
 /** Fades in from invisible, or from where a canceled fade stopped, to the element's own opacity. */
-export function fadeIn(node: HTMLElement, duration: number): Fade {
+export function fadeIn(node: HTMLElement, duration: number): RunningAnimation {
   const from = node.style.opacity || '0'
   node.style.opacity = ''
   return play(node, { opacity: [from, getComputedStyle(node).opacity] }, duration)
 }
 
 /** Fades out from the current opacity. The element still takes up space; the caller has to hide it. */
-export function fadeOut(node: HTMLElement, duration: number): Fade {
+export function fadeOut(node: HTMLElement, duration: number): RunningAnimation {
   const from = getComputedStyle(node).opacity
   node.style.opacity = '0'
   return play(node, { opacity: [from, '0'] }, duration)
@@ -25,32 +25,32 @@ export function slide(
   node: HTMLElement,
   edges: Partial<Record<'left' | 'top' | 'right' | 'bottom', number>>,
   duration: number,
-): Fade {
-  const used = getComputedStyle(node)
+): RunningAnimation {
+  const computed = getComputedStyle(node)
   const frames: Record<string, string[]> = {}
-  for (const [edge, to] of Object.entries(edges)) frames[edge] = [used.getPropertyValue(edge), `${to}px`]
+  for (const [edge, to] of Object.entries(edges)) frames[edge] = [computed.getPropertyValue(edge), `${to}px`]
   for (const [edge, [, to]] of Object.entries(frames)) node.style.setProperty(edge, to!)
   return play(node, frames, duration)
 }
 
-/** Shows an element this many pixels away from its place. This doesn't cause a new layout of the page. */
-export function shift(node: HTMLElement, x: number, y: number, duration: number): Fade {
+/** Shows an element this many pixels away from its position. This doesn't cause a new layout of the page. */
+export function shift(node: HTMLElement, x: number, y: number, duration: number): RunningAnimation {
   const from = getComputedStyle(node).translate
   node.style.translate = `${x}px ${y}px`
   return play(node, { translate: [from, node.style.translate] }, duration)
 }
 
 /** The element already has its final styles. The animation only shows the transition. */
-function play(node: HTMLElement, frames: Record<string, string[]>, duration: number): Fade {
+function play(node: HTMLElement, frames: Record<string, string[]>, duration: number): RunningAnimation {
   if (duration <= 0 || matchMedia('(prefers-reduced-motion: reduce)').matches)
     return { finished: Promise.resolve(true), cancel() {} }
 
   const animation = node.animate(frames, { duration, easing: 'ease-in-out' })
   const { promise, resolve } = withResolver()
-  const end = (isWhole: boolean) => {
+  const end = (isComplete: boolean) => {
     clearTimeout(timer)
     animation.cancel()
-    resolve(isWhole)
+    resolve(isComplete)
   }
   // Browsers pause animations in hidden pages, but callers that wait for the end have to go on.
   const timer = setTimeout(end, duration, true)
@@ -58,8 +58,8 @@ function play(node: HTMLElement, frames: Record<string, string[]>, duration: num
     finished: promise,
     cancel() {
       if (animation.playState === 'idle') return
-      const used = getComputedStyle(node)
-      const now = Object.keys(frames).map((name) => [name, used.getPropertyValue(name)] as const)
+      const computed = getComputedStyle(node)
+      const now = Object.keys(frames).map((name) => [name, computed.getPropertyValue(name)] as const)
       for (const [name, value] of now) node.style.setProperty(name, value)
       end(false)
     },
@@ -67,7 +67,7 @@ function play(node: HTMLElement, frames: Record<string, string[]>, duration: num
 }
 
 function withResolver() {
-  let resolve!: (isWhole: boolean) => void
+  let resolve!: (isComplete: boolean) => void
   const promise = new Promise<boolean>((done) => (resolve = done))
   return { promise, resolve }
 }

@@ -1,8 +1,8 @@
 import { isSameOrigin } from './appUrl'
-import fetchOnce from './fetchOnce'
+import fetchWithPreload from './fetchWithPreload'
 
 /** Milliseconds after which a file counts as missing. */
-const limit = 30000
+const timeout = 30000
 
 /**
  * Reads one of the application's files by its path relative to the start page, or a file from another server. A file on
@@ -11,7 +11,11 @@ const limit = 30000
  */
 export async function readFile(path: string): Promise<{ text: string; headers: Headers }> {
   const mode = isSameOrigin(path) ? 'same-origin' : 'cors'
-  const response = await fetchOnce(path, { mode, cache: 'no-cache', signal: AbortSignal.timeout(limit) })
+  const response = await fetchWithPreload(path, {
+    mode,
+    cache: 'no-cache',
+    signal: AbortSignal.timeout(timeout),
+  })
   if (!response.ok) throw new Error(`${path} returned status ${response.status}.`)
   return { text: await response.text(), headers: response.headers }
 }

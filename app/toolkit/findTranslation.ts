@@ -12,12 +12,16 @@ export default function findTranslation(locale: string, names: readonly string[]
     }
   }
   const [wanted] = read(locale)
-  const known = names.flatMap(read).filter(({ language }) => language === wanted?.language)
+  const candidates = names.flatMap(read).filter(({ language }) => language === wanted?.language)
   // `maximize` makes browsers read long lists, so avoid it if there is only one translation.
-  if (known.length < 2) return known[0]?.name
+  if (candidates.length < 2) return candidates[0]?.name
   const { script, region } = wanted!.found.maximize()
-  const near = known.filter(({ found }) => found.maximize().script === script)
+  const sameScript = candidates.filter(({ found }) => found.maximize().script === script)
   // If no region matches, use the last translation in the list: most other regions are closer to Portugal than to
   // Brazil, and to Taiwan than to Hong Kong.
-  return (near.find(({ found }) => found.maximize().region === region) ?? near.at(-1) ?? known[0])?.name
+  return (
+    sameScript.find(({ found }) => found.maximize().region === region) ??
+    sameScript.at(-1) ??
+    candidates[0]
+  )?.name
 }

@@ -1,5 +1,5 @@
 import createPurifier, { type Config, type DOMPurify } from 'dompurify'
-import absolute from './absolute'
+import parseUrl from './parseUrl'
 import { escapeHTML, type Markup } from './template'
 
 /** What pages in frames may do, such as play videos in full screen. They can't access this page or its data. */
@@ -7,7 +7,7 @@ const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
 const frameFeatures = 'fullscreen; encrypted-media; picture-in-picture'
 
 /** Markup from others can't contain input fields, or buttons that operate other parts of the page. */
-const usual = {
+const defaultConfig = {
   ADD_ATTR: ['target'],
   FORBID_TAGS: ['style', 'form', 'input', 'textarea', 'select'],
   FORBID_ATTR: ['for', 'popover', 'popovertarget', 'popovertargetaction', 'command', 'commandfor'],
@@ -23,16 +23,16 @@ function purify(text: string, config: Config): string {
 }
 
 function makePurifier(): DOMPurify {
-  const made = createPurifier(window)
-  made.addHook('afterSanitizeAttributes', secureLink)
-  made.addHook('uponSanitizeElement', secureFrame)
+  const instance = createPurifier(window)
+  instance.addHook('afterSanitizeAttributes', secureLink)
+  instance.addHook('uponSanitizeElement', secureFrame)
   // Keep images from an archive, which have blob URLs.
-  made.addHook('uponSanitizeAttribute', ({ tagName }, attribute) => {
+  instance.addHook('uponSanitizeAttribute', ({ tagName }, attribute) => {
     const { attrName, attrValue } = attribute
     if (tagName === 'IMG' && attrName === 'src' && attrValue.startsWith('blob:'))
       attribute.forceKeepAttr = true
   })
-  return made
+  return instance
 }
 
 /**
@@ -40,12 +40,12 @@ function makePurifier(): DOMPurify {
  * mail or phone don't open one.
  */
 function secureLink(node: Element): void {
-  const address = node.getAttribute('href') ?? node.getAttribute('xlink:href')
-  if (address === null) return
+  const url = node.getAttribute('href') ?? node.getAttribute('xlink:href')
+  if (url === null) return
   // In some browsers, MathML elements can be links, but don't support `target`.
   if (node instanceof MathMLElement) for (const name of ['href', 'xlink:href']) node.removeAttribute(name)
   else if (!['a', 'area'].includes(node.localName)) return
-  else if (/^\s*(#|(mailto|tel|sms|callto):)/i.test(address)) node.removeAttribute('target')
+  else if (/^\s*(#|(mailto|tel|sms|callto):)/i.test(url)) node.removeAttribute('target')
   else {
     node.setAttribute('target', '_blank')
     node.setAttribute('rel', 'noopener noreferrer')
@@ -55,14 +55,14 @@ function secureLink(node: Element): void {
 function secureFrame(node: Node): void {
   if (!(node instanceof Element) || node.tagName !== 'IFRAME') return
   const source = node.getAttribute('src')
-  const url = source ? absolute(source) : null
+  const url = source ? parseUrl(source) : null
   if (!url || !/^https?:$/.test(url.protocol)) {
     node.remove()
     return
   }
   // With `allow-same-origin`, a framed page from our own server could remove its sandbox.
-  const isOurs = url.origin === location.origin
-  node.setAttribute('sandbox', isOurs ? frameRights : `${frameRights} allow-same-origin`)
+  const isSameOrigin = url.origin === location.origin
+  node.setAttribute('sandbox', isSameOrigin ? frameRights : `${frameRights} allow-same-origin`)
   node.setAttribute('allow', frameFeatures)
   node.setAttribute('loading', 'lazy')
 }
@@ -70,7 +70,7 @@ function secureFrame(node: Node): void {
 /** Removes scripts, event handlers, and forms from markup. Use `showMarkup` to insert the result into the page. */
 export function sanitizeHTML(text: unknown): Markup {
   if (text == null || text === '') return '' as Markup
-  return purify(String(text), usual) as Markup
+  return purify(String(text), defaultConfig) as Markup
 }
 
 /** Markup for an author's label. If the author kept the default, it is the plain name, which is escaped as text. */
@@ -82,7 +82,7 @@ export function sanitizeLabel(label: string | undefined, name: string | undefine
 export function sanitizePage(text: unknown): string {
   if (text == null || text === '') return ''
   return purify(String(text), {
-    ...usual,
+    ...defaultConfig,
     ADD_TAGS: ['iframe'],
     ADD_ATTR: ['target', 'sandbox', 'allow', 'allowfullscreen', 'frameborder'],
   })

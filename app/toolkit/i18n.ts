@@ -9,32 +9,32 @@ export { locale }
 
 declare global {
   /** The languages that the application is translated into. The build adds them to the start page. */
-  var translations: string[] | undefined
+  var availableLanguages: string[] | undefined
 }
 
 /** The texts that the page needs first, in one file: by the path of their English file, and the name of each widget. */
-interface FirstTexts {
+interface InitialTexts {
   texts: Record<string, Texts>
   names: Record<string, string>
 }
 
-const translation = findLocale(globalThis.translations ?? [])
-let first: FirstTexts = { texts: {}, names: {} }
+const translation = findLocale(globalThis.availableLanguages ?? [])
+let initialTexts: InitialTexts = { texts: {}, names: {} }
 
 /** Bundles that modules use as soon as they run. */
-const interfaceTexts = ['corvane/nls/jsapi.json', 'corvane/nls/analysis.json', 'kesto/nls/weather.json']
+const initialBundlePaths = ['corvane/nls/jsapi.json', 'corvane/nls/analysis.json', 'kesto/nls/weather.json']
 
 /** Call this before importing the application's modules, because they use their texts at once. */
-export async function readFirstTexts(): Promise<void> {
+export async function loadInitialTexts(): Promise<void> {
   try {
-    first = await readJSON<FirstTexts>(`nls/${translation ?? 'en'}.json`)
+    initialTexts = await readJSON<InitialTexts>(`nls/${translation ?? 'en'}.json`)
   } catch (error) {
     // This file only repeats other texts, so someone who edited those may have deleted it.
     console.warn(error)
     const read = async (path: string) => [path, await loadBundle(appUrl(path))]
-    const answers = await Promise.allSettled(interfaceTexts.map(read))
-    first.texts = Object.fromEntries(
-      answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : [])),
+    const results = await Promise.allSettled(initialBundlePaths.map(read))
+    initialTexts.texts = Object.fromEntries(
+      results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : [])),
     )
   }
 }
@@ -46,12 +46,12 @@ function findLocale(names: string[]): string | undefined {
 
 /** A widget's name in the page's language, by its folder. The English name is in its manifest. */
 export function translatedName(folder: string): string | undefined {
-  return first.names[folder]
+  return initialTexts.names[folder]
 }
 
 /** Translates texts that are part of a script. `path` is the path of their English file. */
 export function translate<T extends Texts>(path: string, english: T): T {
-  return mergeTexts(english, first.texts[path] ?? {}) as T
+  return mergeTexts(english, initialTexts.texts[path] ?? {}) as T
 }
 
 /**
@@ -74,14 +74,14 @@ export function loadBundle(url: string): Promise<Texts> {
 
 async function readBundle(url: string): Promise<Texts> {
   const path = url.replace(appUrl('./'), '')
-  if (first.texts[path]) return first.texts[path]
+  if (initialTexts.texts[path]) return initialTexts.texts[path]
   // If the widget's name is translated, so are its texts: request both files at once.
-  const isKnown = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))
-  const ahead = isKnown ? readTranslation(url, translation) : undefined
+  const isTranslated = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))
+  const preloaded = isTranslated ? readTranslation(url, translation) : undefined
   const { _locales, ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
   // The build adds `_locales`. Widgets that were copied into a built application lack it, but may be translated, too.
-  const found = _locales ? findLocale(_locales) : translation
-  return found ? mergeTexts(texts, await (ahead ?? readTranslation(url, found, !!_locales))) : texts
+  const closest = _locales ? findLocale(_locales) : translation
+  return closest ? mergeTexts(texts, await (preloaded ?? readTranslation(url, closest, !!_locales))) : texts
 }
 
 function readTranslation(url: string, name: string, isListed = true): Promise<Texts> {

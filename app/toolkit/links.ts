@@ -1,19 +1,19 @@
-import absolute from './absolute'
+import parseUrl from './parseUrl'
 
 /**
  * A URL from a configuration or service if it is safe for a link or an image, otherwise null. Pages, files, and mail
  * are safe; scripts aren't.
  */
-export function safeUrl(address: string | null | undefined): string | null {
-  const text = (address ?? '').trim()
-  const protocol = (text && absolute(text)?.protocol) || ''
+export function safeUrl(url: string | null | undefined): string | null {
+  const text = (url ?? '').trim()
+  const protocol = (text && parseUrl(text)?.protocol) || ''
   const isSafe = ['http:', 'https:', 'mailto:', 'tel:', 'blob:'].includes(protocol)
   return isSafe || /^data:image\//i.test(text) ? text : null
 }
 
 /** Like `safeUrl`, but for URLs as users type them, such as "www.example.org/plan" or an email address. */
-export function typedUrl(address: string | null | undefined, scheme = 'http'): string | null {
-  const text = (address ?? '').trim()
+export function typedUrl(url: string | null | undefined, scheme = 'http'): string | null {
+  const text = (url ?? '').trim()
   if (/^[^\s@/:]+@[^\s@/:]+\.[a-z]{2,}$/i.test(text)) return `mailto:${text}`
   // "plan.pdf" is a file next to the page, but "example.org" is a server.
   const isFile =
@@ -25,7 +25,7 @@ export function typedUrl(address: string | null | undefined, scheme = 'http'): s
 }
 
 /** A safe URL as a CSS value. Quotes in the URL are encoded, so that they can't end it. */
-export function safeStyleUrl(address: string): string {
-  const url = safeUrl(address)
+export function safeStyleUrl(source: string): string {
+  const url = safeUrl(source)
   return `url("${url ? new URL(url, document.baseURI).href.replace(/["\\\n]/g, encodeURIComponent) : ''}")`
 }

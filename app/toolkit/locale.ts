@@ -30,9 +30,9 @@ export interface LocaleSources {
  * Uses the first valid locale of these: from the URL, the builder's or application's cookie, the user's culture in the
  * portal, and the browser's language.
  */
-export function chooseLocale({ query, cookies, browser }: LocaleSources): string {
-  const chosen = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
-  const sources = [query['locale'], chosen, cultureOf(cookies['corvane_auth']), browser]
+export function selectLocale({ query, cookies, browser }: LocaleSources): string {
+  const savedLocale = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
+  const sources = [query['locale'], savedLocale, cultureOf(cookies['corvane_auth']), browser]
   return sources.map((source) => toLocale(source?.trim() ?? '')).find(Boolean) ?? 'en'
 }
 
@@ -73,7 +73,7 @@ export const cookies = readCookies(document.cookie)
 
 /** The page's locale, in lower case. It is set before any module reads its texts. */
 export const locale = {
-  current: chooseLocale({
+  current: selectLocale({
     query: readQuery(location.search),
     cookies,
     browser: navigator.language,

@@ -8,7 +8,7 @@ export default function mergeTexts(root: Texts, translated: Texts): Texts {
   const result: Texts = { ...root }
   for (const [key, text] of Object.entries(translated)) {
     const base = root[key]
-    if (typeof text === 'object' && typeof base === 'object' && !isForms(base))
+    if (typeof text === 'object' && typeof base === 'object' && !isPluralForms(base))
       result[key] = mergeTexts(base, text)
     else if (text !== '') result[key] = text
   }
@@ -18,6 +18,6 @@ export default function mergeTexts(root: Texts, translated: Texts): Texts {
 /**
  * Whether a group contains the plural forms of a single text. Languages have different forms, so they aren't merged.
  */
-export function isForms(group: Texts): boolean {
+export function isPluralForms(group: Texts): boolean {
   return 'other' in group && Object.keys(group).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
 }

@@ -1,4 +1,4 @@
-import writeNotation from 'rules/texts/ownNotation'
+import writeNotation from 'rules/texts/toLocalNotation'
 import { numberFormat } from './formats'
 import { locale } from './i18n'
 
@@ -9,55 +9,55 @@ export function writeNumber(value: number, options: Intl.NumberFormatOptions = {
 
 /**
  * Reads a number that the user typed, with digits of any script. If it isn't valid in the notation of the page's
- * language, the decimal and thousands separators are swapped. If both ways are valid, `isLarge` selects the larger
+ * language, the decimal and thousands separators are swapped. If both ways are valid, `preferLarger` selects the larger
  * number. NaN if neither is.
  */
-export function readNumber(text: string, isLarge = false): number {
-  const [own, other] = readings(text)
-  return Number.isNaN(own) || (isLarge && Math.abs(other) > Math.abs(own)) ? other : own
+export function readNumber(text: string, preferLarger = false): number {
+  const [local, other] = parseBothWays(text)
+  return Number.isNaN(local) || (preferLarger && Math.abs(other) > Math.abs(local)) ? other : local
 }
 
 /** Whether people from elsewhere would read a different number, as with "1.000" and "1,000". */
 export function isAmbiguous(text: string): boolean {
-  const [own, other] = readings(text)
-  return own !== other && !Number.isNaN(own + other)
+  const [local, other] = parseBothWays(text)
+  return local !== other && !Number.isNaN(local + other)
 }
 
 /** Converts a number from a service from English notation to that of the page's language. Other text is unchanged. */
-export function ownNotation(text: string): string {
+export function toLocalNotation(text: string): string {
   return writeNotation(text, { language: locale.current })
 }
 
 /** Reads several numbers, separated by spaces or semicolons, or by commas where these aren't decimal separators. */
 export function readNumbers(text: string): number[] {
-  const sign = numberFormat({ useGrouping: true }).formatToParts(12345)[1]!.value
-  const group = sign.trim() && sign
+  const separator = numberFormat({ useGrouping: true }).formatToParts(12345)[1]!.value
+  const group = separator.trim() && separator
   const edge = `[\\d${group}]`
   // Groups of three digits are separate numbers, as in "100 200 300", unless only zeros follow the first one.
   const thousands = `\\d{1,2}(?:[${group || ' '}]\\d{3})+|\\d{3}(?:[${group || ' '}]000)+`
-  return simplify(text)
+  return normalizeSeparators(text)
     .replace(new RegExp(`(?<!${edge})(?:${thousands})(?!${edge})`, 'g'), (number) =>
       number.replace(/\D/g, ''),
     )
-    .split(decimalSign() === ',' ? /[\s;]+/ : /[\s;,]+/)
+    .split(decimalSeparator() === ',' ? /[\s;]+/ : /[\s;,]+/)
     .filter(Boolean)
     .map((part) => readNumber(part))
 }
 
-function decimalSign(): string {
+function decimalSeparator(): string {
   return numberFormat({}).format(1.5).includes(',') ? ',' : '.'
 }
 
 /** The number read with the page's decimal separator, and with the other one. */
-function readings(text: string): [number, number] {
-  const plain = simplify(text.trim()).trim().replaceAll(' ', "'")
-  const [point, comma] = [read(plain, '.', ','), read(plain, ',', '.')]
-  return decimalSign() === '.' ? [point, comma] : [comma, point]
+function parseBothWays(text: string): [number, number] {
+  const plain = normalizeSeparators(text.trim()).trim().replaceAll(' ', "'")
+  const [point, comma] = [parse(plain, '.', ','), parse(plain, ',', '.')]
+  return decimalSeparator() === '.' ? [point, comma] : [comma, point]
 }
 
-function read(text: string, decimal: string, group: string): number {
-  const whole = `\\d+|[1-9]\\d{0,2}([${group}'])(?:\\d{2,3}\\1)*\\d{3}`
-  const pattern = new RegExp(`^[-+]?(?:${whole})?(?:[${decimal}]\\d*)?(?:e[-+]?\\d+)?$`, 'i')
+function parse(text: string, decimal: string, group: string): number {
+  const integer = `\\d+|[1-9]\\d{0,2}([${group}'])(?:\\d{2,3}\\1)*\\d{3}`
+  const pattern = new RegExp(`^[-+]?(?:${integer})?(?:[${decimal}]\\d*)?(?:e[-+]?\\d+)?$`, 'i')
   if (!text || !pattern.test(text)) return Number.NaN
   return Number(text.replaceAll("'", '').replaceAll(group, '').replace(decimal, '.'))
 }
@@ -73,10 +73,10 @@ export function toWestern(text: string): string {
 }
 
 /** Replaces characters that can only be thousands separators with apostrophes. */
-function simplify(text: string): string {
+function normalizeSeparators(text: string): string {
   return toWestern(text)
     .replace(/[’٬]|[^\S \t\r\n]/g, "'")
-    .replaceAll('٫', decimalSign())
+    .replaceAll('٫', decimalSeparator())
     .replaceAll('،', ',')
 }
 

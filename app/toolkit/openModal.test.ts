@@ -1,21 +1,21 @@
 import { expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import make from './make'
-import openModal, { frontOfPage } from './openModal'
+import openModal, { getOverlayContainer } from './openModal'
 
 it('asks its owner before closing, however the user closes it, and returns the focus', async () => {
-  const [opener, below, field] = [make('button'), vi.fn(), make('input', '', { type: 'file' })]
+  const [opener, onPageKeydown, field] = [make('button'), vi.fn(), make('input', '', { type: 'file' })]
   const dialog = make('dialog')
   dialog.append(field)
   const page = make('main')
   page.append(opener, dialog)
-  page.addEventListener('keydown', below)
+  page.addEventListener('keydown', onPageKeydown)
   document.body.replaceChildren(page)
   opener.focus()
   let isAllowed = false
-  const leave = vi.fn(() => isAllowed && opened.remove())
-  const opened = openModal(dialog, leave)
-  expect([frontOfPage(), dialog.contains(document.activeElement)]).toEqual([dialog, true])
+  const requestClose = vi.fn(() => isAllowed && opened.remove())
+  const opened = openModal(dialog, requestClose)
+  expect([getOverlayContainer(), dialog.contains(document.activeElement)]).toEqual([dialog, true])
 
   await userEvent.keyboard('{Escape}')
   // Simulates a phone's back gesture, which closes the dialog at the second attempt, and a canceled file chooser.
@@ -23,11 +23,11 @@ it('asks its owner before closing, however the user closes it, and returns the f
   dialog.close()
   field.dispatchEvent(new Event('cancel', { bubbles: true }))
   await expect.poll(() => dialog.matches(':modal')).toBe(true)
-  expect([leave.mock.calls.length, below.mock.calls.length]).toEqual([2, 0])
+  expect([requestClose.mock.calls.length, onPageKeydown.mock.calls.length]).toEqual([2, 0])
 
   isAllowed = true
   await userEvent.keyboard('{Escape}')
-  expect([dialog.open, document.activeElement, frontOfPage()]).toEqual([false, opener, document.body])
+  expect([dialog.open, document.activeElement, getOverlayContainer()]).toEqual([false, opener, document.body])
 })
 
 it('shows urgent dialogs above others, and greetings below them, in whatever order they open', () => {
@@ -38,10 +38,10 @@ it('shows urgent dialogs above others, and greetings below them, in whatever ord
   })
   for (const [index, rank] of ranks.entries()) {
     const top = document.elementFromPoint(innerWidth / 2, innerHeight / 2)
-    expect([frontOfPage().className, top?.className]).toEqual(Array(2).fill(`${rank} toolkit-modal`))
+    expect([getOverlayContainer().className, top?.className]).toEqual(Array(2).fill(`${rank} toolkit-modal`))
     opened[index]!.remove()
   }
-  expect(frontOfPage()).toBe(document.body)
+  expect(getOverlayContainer()).toBe(document.body)
 })
 
 it('returns the focus to the opener, even if a dialog in between was closed first', () => {

@@ -6,7 +6,7 @@ import './css/modal.css'
 const ranks = ['greeting', 'dialog', 'urgent'] as const
 export type Rank = (typeof ranks)[number]
 
-interface Opened {
+interface OpenDialog {
   element: HTMLDialogElement
   rank: number
   /** The element that gets the focus back. */
@@ -14,56 +14,56 @@ interface Opened {
 }
 
 /** The open dialogs, with the topmost one last. */
-const dialogs: Opened[] = []
+const dialogs: OpenDialog[] = []
 
 /** The parent for elements that have to be above the page and usable, even while a dialog is open. */
-export function frontOfPage(): HTMLElement {
+export function getOverlayContainer(): HTMLElement {
   return dialogs.findLast(({ element }) => element.isConnected)?.element ?? document.body
 }
 
 /**
- * Opens a modal dialog. Escape and the back gesture of phones call `leave`, which removes the handle if the dialog may
- * close. The focus then returns to where it was.
+ * Opens a modal dialog. Escape and the back gesture of phones call `requestClose`, which removes the handle if the
+ * dialog may close. The focus then returns to where it was.
  */
 export default function openModal(
   dialog: HTMLDialogElement,
-  leave: () => void,
+  requestClose: () => void,
   rank: Rank = 'dialog',
 ): Handle {
-  const own: Opened = { element: dialog, rank: ranks.indexOf(rank), origin: document.activeElement }
+  const entry: OpenDialog = { element: dialog, rank: ranks.indexOf(rank), origin: document.activeElement }
   dialog.classList.add('toolkit-modal')
-  showUnder(
-    dialogs.filter((other) => other.rank > own.rank),
+  showBelow(
+    dialogs.filter((other) => other.rank > entry.rank),
     dialog,
   )
-  dialogs.push(own)
+  dialogs.push(entry)
   dialogs.sort((a, b) => a.rank - b.rank)
-  bringNotices()
+  moveNoticesToFront()
   return handles(
     listen(dialog, 'keydown', (event) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return
       event.preventDefault()
       event.stopPropagation()
-      leave()
+      requestClose()
     }),
     listen(dialog, 'cancel', (event) => {
       // File inputs in the dialog also fire "cancel".
       if (event.target !== dialog) return
       event.preventDefault()
-      leave()
+      requestClose()
     }),
     // Browsers close a dialog at the second attempt, even if its owner doesn't allow it. So open it again.
     listen(dialog, 'close', () => dialog.open || dialog.showModal()),
     {
       remove() {
-        dialogs.splice(dialogs.indexOf(own), 1)
+        dialogs.splice(dialogs.indexOf(entry), 1)
         // A dialog that was opened from this one may stay open. It will return the focus to where this one came from.
-        for (const other of dialogs) if (dialog.contains(other.origin)) other.origin = own.origin
-        bringNotices()
+        for (const other of dialogs) if (dialog.contains(other.origin)) other.origin = entry.origin
+        moveNoticesToFront()
         dialog.close()
         const { activeElement, body } = document
         if (activeElement === body || dialog.contains(activeElement))
-          (own.origin as HTMLElement | null)?.focus({ preventScroll: true })
+          (entry.origin as HTMLElement | null)?.focus({ preventScroll: true })
       },
     },
   )
@@ -72,7 +72,7 @@ export default function openModal(
 /**
  * Browsers show the last opened dialog on top. So this reopens the others after the new one, and restores the focus.
  */
-function showUnder(others: typeof dialogs, dialog: HTMLDialogElement): void {
+function showBelow(others: typeof dialogs, dialog: HTMLDialogElement): void {
   const above = others.flatMap(({ element }) => (element.isConnected ? element : []))
   const { activeElement } = document
   for (const other of above.toReversed()) other.close()
@@ -81,6 +81,6 @@ function showUnder(others: typeof dialogs, dialog: HTMLDialogElement): void {
 }
 
 /** Moves notices to the front, so that users can see and stop what is running while a dialog is open. */
-function bringNotices(): void {
-  for (const notices of document.querySelectorAll('.toolkit-notices')) frontOfPage().append(notices)
+function moveNoticesToFront(): void {
+  for (const notices of document.querySelectorAll('.toolkit-notices')) getOverlayContainer().append(notices)
 }

@@ -1,5 +1,5 @@
 import appUrl from './appUrl'
-import importWith from './importWith'
+import importWithFiles from './importWithFiles'
 import withTimeout from './withTimeout'
 
 type Module = { default?: unknown }
@@ -8,10 +8,10 @@ type Loader = () => Promise<unknown>
 const loaders = new Map<string, Loader>()
 
 /** Milliseconds after which a script counts as missing. It may still load, and be found by a later call. */
-const patience = 15_000
+const timeout = 15_000
 
 /** Folders with files that may run even if the build doesn't know them. */
-const openFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
+const extensionFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
 /** Folders with modules that are in the page's import map. */
 const packages = ['toolkit', 'corvane', 'kesto']
 
@@ -24,7 +24,7 @@ const registry = {
 
   /** Whether the module may exist: the build knows it, or it would be in a folder that accepts new files. */
   has(id: string): boolean {
-    return loaders.has(id) || isOwnFile(id)
+    return loaders.has(id) || isAppFile(id)
   },
 
   /**
@@ -32,36 +32,36 @@ const registry = {
    * such as a widget that was copied into the built application. Modules of the framework come from the import map.
    */
   async load(id: string): Promise<unknown> {
-    const known = loaders.get(id)
-    const isPublished = liesIn(packages, id)
-    if (!known && !isPublished && !isOwnFile(id))
+    const loader = loaders.get(id)
+    const isInImportMap = isInFolders(packages, id)
+    if (!loader && !isInImportMap && !isAppFile(id))
       throw new Error(`There is no module "${id}" in this application.`)
-    const loaded = (await inTime(known ? known() : importFile(id, isPublished))) as Module
-    return loaded.default
+    const module = (await withLoadTimeout(loader ? loader() : importFile(id, isInImportMap))) as Module
+    return module.default
   },
 }
 
 export default registry
 
 /** Rejects if the script doesn't load in time. */
-export function inTime<T>(imported: Promise<T>): Promise<T> {
-  return withTimeout(patience, imported, 1000)
+export function withLoadTimeout<T>(imported: Promise<T>): Promise<T> {
+  return withTimeout(timeout, imported, 1000)
 }
 
 /** IDs come from configurations, and must not lead out of the application's folders. */
-export function isOwnFile(id: string): boolean {
-  return liesIn(openFolders, id)
+export function isAppFile(id: string): boolean {
+  return isInFolders(extensionFolders, id)
 }
 
-function liesIn(folders: string[], id: string): boolean {
+function isInFolders(folders: string[], id: string): boolean {
   const [folder, ...names] = String(id).split('/')
   return folders.includes(folder!) && names.length > 0 && names.every((name) => /^\w[\w.-]*$/.test(name))
 }
 
-async function importFile(id: string, isPublished: boolean): Promise<unknown> {
-  const url = isPublished ? id : appUrl(`${id}.js`)
+async function importFile(id: string, isInImportMap: boolean): Promise<unknown> {
+  const url = isInImportMap ? id : appUrl(`${id}.js`)
   try {
-    return await importWith(() => import(/* @vite-ignore */ url), isPublished ? [] : [url])
+    return await importWithFiles(() => import(/* @vite-ignore */ url), isInImportMap ? [] : [url])
   } catch (cause) {
     throw new Error(`The module "${id}" can't be loaded: ${(cause as Error).message}`, { cause })
   }

@@ -1,8 +1,8 @@
 /** Waits until all promises have settled, but not longer than this many milliseconds. */
-export default async function settleWithin(time: number, work: Promise<unknown>[]): Promise<void> {
+export default async function settleWithin(timeout: number, work: Promise<unknown>[]): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise((resolve) => {
-    timer = setTimeout(resolve, time)
+    timer = setTimeout(resolve, timeout)
   })
   await Promise.race([Promise.allSettled(work), limit])
   clearTimeout(timer)

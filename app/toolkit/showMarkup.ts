@@ -8,9 +8,9 @@ import { sanitizeHTML } from './html'
 export default function showMarkup<T extends Element>(
   node: T,
   text: unknown,
-  clean: (text: unknown) => string = sanitizeHTML,
+  sanitize: (text: unknown) => string = sanitizeHTML,
 ): T {
-  node.innerHTML = clean(text)
+  node.innerHTML = sanitize(text)
   node.classList.toggle('toolkit-markup', !!node.firstElementChild)
   return node
 }

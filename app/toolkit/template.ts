@@ -42,29 +42,29 @@ export function fillTemplate(template: string, record: object): string {
 }
 
 /** The last templates parsed. Lists and tables create thousands of controls from the same few. */
-const known = new Map<string, HTMLElement>()
-const knownAtMost = 16
+const cache = new Map<string, HTMLElement>()
+const cacheLimit = 16
 
 /** Creates an element from markup. If the markup has no single root element, a `div` is put around it. */
 export function toElement(markup: string): HTMLElement {
-  let root = known.get(markup)
+  let root = cache.get(markup)
   if (!root) {
     root = parse(markup)
-    if (known.size >= knownAtMost) known.delete(known.keys().next().value!)
-    known.set(markup, root)
+    if (cache.size >= cacheLimit) cache.delete(cache.keys().next().value!)
+    cache.set(markup, root)
   }
   return document.importNode(root, true)
 }
 
 function parse(markup: string): HTMLElement {
   const { content } = Object.assign(document.createElement('template'), { innerHTML: markup })
-  const [root, ...others] = [...content.childNodes].filter(isSeen)
+  const [root, ...others] = [...content.childNodes].filter(isVisible)
   if (root instanceof HTMLElement && !others.length) return root
-  const around = document.createElement('div')
-  around.append(content)
-  return around
+  const wrapper = document.createElement('div')
+  wrapper.append(content)
+  return wrapper
 }
 
-function isSeen(node: Node): boolean {
+function isVisible(node: Node): boolean {
   return node instanceof Element || (node instanceof Text && !!node.data.trim())
 }

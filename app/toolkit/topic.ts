@@ -31,9 +31,9 @@ const topic = {
   subscribe<K extends keyof Topics>(name: K, subscriber: (...args: Topics[K]) => void): Handle {
     let subscribers = topics.get(name)
     if (!subscribers) topics.set(name, (subscribers = new Set()))
-    const own: Subscriber = (...args) => subscriber(...(args as Topics[K]))
-    subscribers.add(own)
-    return { remove: () => subscribers.delete(own) }
+    const wrapper: Subscriber = (...args) => subscriber(...(args as Topics[K]))
+    subscribers.add(wrapper)
+    return { remove: () => subscribers.delete(wrapper) }
   },
 }
 

@@ -28,9 +28,9 @@ async function openTools(map: CorvaneMap, id: string) {
     config: { summaryLayer: { id, fields: [] }, showFeatureCount: true, displayCluster: false },
   })
   const record = { id, layer: layerInfo.title!, label: 'Monuments' }
-  const panel = (symbolData: object) =>
+  const openPanel = (symbolData: object) =>
     openWidget<InfoSummary>('InfoSummary', { map, config: { layerInfos: [{ ...record, symbolData }] } })
-  const [plain, clustered] = [await panel({}), await panel({ clusteringEnabled: true })]
+  const [plain, clustered] = [await openPanel({}), await openPanel({ clusteringEnabled: true })]
   const configedInfo = utils.getConfigInfoFromLayerInfo(layerInfo)
   const table = new FeatureTable({ map, layerInfo, configedInfo, nls })
   table.active()
@@ -45,28 +45,28 @@ async function openTools(map: CorvaneMap, id: string) {
   }
 }
 
-test('all tools count the same features, even with filters, a time, and a service that returns few at a time', async () => {
+test('all tools count the same features, even with filters, a time range, and limited responses', async () => {
   const map = await openWebMap('monuments')
   const layer = map.getLayer('monuments-4') as FeatureLayer
   layer.setDefinitionExpression('OBJECTID <= 800')
   layer.show()
   await map.setExtent(new Extent(-96.8, 40.7, -96.6, 40.9, 4326), true)
   const { table, figures } = await openTools(map, layer.id)
-  const all = (count: number) => [count, count, count, count]
-  await expect.poll(figures).toEqual(all(800))
+  const inEachTool = (count: number) => [count, count, count, count]
+  await expect.poll(figures).toEqual(inEachTool(800))
 
-  const field = (name: string) => layer.fields.find((one) => one.name === name)!
+  const field = (name: string) => layer.fields.find((candidate) => candidate.name === name)!
   const [first, second] = [new FieldFilter(layer, field('KIND')), new FieldFilter(layer, field('PAGE'))]
-  first.choose('house')
+  first.select('house')
   map.setTimeExtent(years(1950, 2000))
   const count = await layer.queryCount({ timeExtent: years(1950, 2000) })
   expect(count).toBeGreaterThan(40)
   expect(count).toBeLessThan(200)
-  await expect.poll(figures).toEqual(all(count))
+  await expect.poll(figures).toEqual(inEachTool(count))
   // The panel with clusters has hidden the layer.
   layer.show()
-  const shown = () => layer.graphics.length
-  await expect.poll(shown).toBe(count)
+  const countDrawn = () => layer.graphics.length
+  await expect.poll(countDrawn).toBe(count)
 
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color: [200, 0, 0, 255] }
   // A chart has its own filter, which starts as the layer's.
@@ -84,31 +84,31 @@ test('all tools count the same features, even with filters, a time, and a servic
   charts.domNode.querySelector<HTMLElement>('.single-chart')!.click()
   await expect.poll(() => charts.currentAttrs).toBeTruthy()
   charts._onBtnApplyClicked()
-  const charted = () => charts.previewArgs?.featureSet.features.length
-  await expect.poll(charted).toBe(count)
+  const countCharted = () => charts.previewArgs?.featureSet.features.length
+  await expect.poll(countCharted).toBe(count)
 
   // The legend contains the symbol of every visible feature.
   const kinds = await first.readChoices(new AbortController().signal)
   const infos = kinds.map(([value], index) => ({ value, symbol: { ...symbol, color: [index, 0, 90, 255] } }))
   layer.setRenderer(new UniqueValueRenderer({ type: 'uniqueValue', field1: 'KIND', uniqueValueInfos: infos }))
   const legend = await openWidget<Legend>('Legend', { map })
-  const explained = () => {
+  const countInLegend = () => {
     const colors = [...legend.domNode.querySelectorAll('svg *')].map((part) => getComputedStyle(part).fill)
     const symbols = layer.graphics.map((feature) => layer.renderer!.getSymbol(feature))
     return symbols.filter((one) => one && colors.includes(`rgb(${one.color!.toRgb().join(', ')})`)).length
   }
-  await expect.poll(explained).toBe(count)
+  await expect.poll(countInLegend).toBe(count)
 
   const files = catchDownloads()
   await table.exportToCSV()
   expect((await files[0]!.text).trim().split('\r\n')).toHaveLength(count + 1)
 
   // Each filter can be removed separately, in any order.
-  second.choose('none')
-  await expect.poll(figures).toEqual(all(0))
-  first.choose('')
-  second.choose('')
+  second.select('none')
+  await expect.poll(figures).toEqual(inEachTool(0))
+  first.select('')
+  second.select('')
   map.setTimeExtent(null)
-  await expect.poll(figures).toEqual(all(800))
+  await expect.poll(figures).toEqual(inEachTool(800))
   table.destroy()
 })

@@ -2,16 +2,16 @@ import type { Manifest } from 'kesto/AppConfig'
 import shared from 'kesto/shared/utils'
 import { expect, it } from 'vitest'
 
-const own = import.meta.glob<Manifest>('./**/manifest.json', { eager: true, import: 'default' })
-const ofThemes = import.meta.glob<Manifest>('../themes/*/widgets/*/manifest.json', {
+const widgetManifests = import.meta.glob<Manifest>('./**/manifest.json', { eager: true, import: 'default' })
+const themeManifests = import.meta.glob<Manifest>('../themes/*/widgets/*/manifest.json', {
   eager: true,
   import: 'default',
 })
-const manifests = Object.entries({ ...own, ...ofThemes })
+const manifests = Object.entries({ ...widgetManifests, ...themeManifests })
 const files = Object.keys(
   import.meta.glob(['./**/*.{json,html,css,ts}', '../themes/*/widgets/**/*.{json,html,css,ts}']),
 )
-const needed = {
+const requiredFiles = {
   hasConfig: 'config.json',
   hasLocale: 'nls/strings.json',
   hasStyle: 'css/style.css',
@@ -24,8 +24,8 @@ const needed = {
 
 it('every file that a manifest requires exists', () => {
   const missing = manifests.flatMap(([path, { properties = {} }]) =>
-    Object.entries(needed)
-      .filter(([flag]) => properties[flag as keyof typeof needed] !== false)
+    Object.entries(requiredFiles)
+      .filter(([flag]) => properties[flag as keyof typeof requiredFiles] !== false)
       .filter(([flag]) => properties.hasSettingPage !== false || !flag.startsWith('hasSetting'))
       .map(([, file]) => path.replace('manifest.json', file))
       .filter((file) => !files.includes(file)),

@@ -8,11 +8,13 @@ import make from 'toolkit/make'
 import { afterEach, inject } from 'vitest'
 
 const modules = import.meta.glob<{ default: unknown }>(['./**/Widget.ts', './**/setting/Setting.ts'])
-const records = import.meta.glob<object>(['./**/config.json', './**/nls/strings.json'], { import: 'default' })
+const jsonFiles = import.meta.glob<object>(['./**/config.json', './**/nls/strings.json'], {
+  import: 'default',
+})
 const templates = import.meta.glob<string>('./**/*.html', { query: '?raw', import: 'default' })
 const styles = import.meta.glob('./**/css/style.css')
 
-interface Surroundings {
+interface OpenOptions {
   map?: CorvaneMap
   /** Overrides settings in the `config.json` of the widget's folder. */
   config?: Record<string, unknown>
@@ -35,11 +37,11 @@ afterEach(() => {
  */
 export default async function openWidget<W extends BaseWidget>(
   folder: string,
-  { config, ...surroundings }: Surroundings = {},
+  { config, ...options }: OpenOptions = {},
 ): Promise<W> {
-  const stored = (await records[`./${folder}/config.json`]?.()) ?? {}
-  const widget = await build<W>(folder, 'Widget', {
-    ...surroundings,
+  const stored = (await jsonFiles[`./${folder}/config.json`]?.()) ?? {}
+  const widget = await createControl<W>(folder, 'Widget', {
+    ...options,
     config: { ...structuredClone(stored), ...config },
   })
   widget.setState('opened')
@@ -50,25 +52,25 @@ export default async function openWidget<W extends BaseWidget>(
 /** Opens the settings page of a widget's folder. Call `setConfig` to show it another configuration. */
 export function openSetting<S extends BaseWidgetSetting>(
   folder: string,
-  given: Surroundings = {},
+  options: OpenOptions = {},
 ): Promise<S> {
-  return build<S>(`${folder}/setting`, 'Setting', given)
+  return createControl<S>(`${folder}/setting`, 'Setting', options)
 }
 
-async function build<C extends BaseWidget | BaseWidgetSetting>(
+async function createControl<C extends BaseWidget | BaseWidgetSetting>(
   folder: string,
   file: string,
-  { map, width = 360, height = 500, appConfig, config = {} }: Surroundings,
+  { map, width = 360, height = 500, appConfig, config = {} }: OpenOptions,
 ): Promise<C> {
   const [module, templateString, nls] = await Promise.all([
     modules[`./${folder}/${file}.ts`]!(),
     templates[`./${folder}/${file}.html`]?.(),
-    records[`./${folder}/nls/strings.json`]?.(),
+    jsonFiles[`./${folder}/nls/strings.json`]?.(),
     styles[`./${folder}/css/style.css`]?.(),
   ])
   const Class = module.default as new (options: object) => C
   const control = new Class({
-    id: 'tried',
+    id: 'widget',
     name: folder.split('/')[0],
     folderUrl: `/widgets/${folder}/`,
     nls: (nls ?? {}) as Texts,

@@ -8,28 +8,28 @@ import type Report from './DaradaRevuduv/Widget'
 import type Edit from './Edit/Widget'
 import openWidget, { openSetting } from './openWidget.fixture'
 
-const space = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
+const serviceUrl = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
 const layerType = 'OrluneFeatureLayer'
-const shown = (id: string, title: string, number: number, definitionExpression = '') => {
-  return { id, title, url: `${space}/${number}`, layerType, layerDefinition: { definitionExpression } }
+const createLayer = (id: string, title: string, number: number, definitionExpression = '') => {
+  return { id, title, url: `${serviceUrl}/${number}`, layerType, layerDefinition: { definitionExpression } }
 }
-const lawns = shown('lawns', 'Lawns', 4, "KIND = 'lawn'")
-const beds = shown('beds', 'Flower beds', 4, "KIND = 'flowers'")
+const lawns = createLayer('lawns', 'Lawns', 4, "KIND = 'lawn'")
+const beds = createLayer('beds', 'Flower beds', 4, "KIND = 'flowers'")
 
-const next = shown('next', 'Flower beds', 1)
-const borders = { ...beds, title: 'Borders', layerDefinition: {} }
+const namesake = createLayer('next', 'Flower beds', 1)
+const renamed = { ...beds, title: 'Borders', layerDefinition: {} }
 const moved = { ...beds, url: beds.url.replace('/server/', '/switch/late:0/server/') }
 
 /** Maps, and the ID of the flower beds on each, unless they are missing. */
-const maps: [what: string, layers: object[], id?: string][] = [
+const maps: [description: string, layers: object[], id?: string][] = [
   ['that hasn’t changed', [lawns, beds], 'beds'],
-  ['that has renamed it, and has another layer with the old title', [lawns, next, borders], 'beds'],
+  ['that has renamed it, and has another layer with the old title', [lawns, namesake, renamed], 'beds'],
   ['that contains it twice', [{ ...beds, id: 'copy' }, lawns, beds], 'beds'],
-  ['whose service has moved', [lawns, next, moved], 'beds'],
+  ['where the layer’s service has moved', [lawns, namesake, moved], 'beds'],
   ['without the layer', [lawns]],
   ['to which the layer was added again', [lawns, { ...beds, id: 'again' }], 'again'],
-  ['with another layer of the same title', [lawns, next]],
-  ['with other layers under the same IDs', [shown('beds', 'Signs', 0)]],
+  ['with another layer of the same title', [lawns, namesake]],
+  ['with other layers under the same IDs', [createLayer('beds', 'Signs', 0)]],
 ]
 
 type Stored = Record<string, never[]>
@@ -37,15 +37,18 @@ interface Tool {
   /** The tool's settings for the flower beds. */
   config: Record<string, unknown>
   /**
-   * Returns the IDs of the layers that users get. Tools without this query the layer by URL, whatever the map shows.
+   * Returns the IDs of the layers that users get. Omitted for tools that query the layer by URL on any map.
    */
-  offered?(map: Awaited<ReturnType<typeof openWebMap>>, config: Record<string, unknown>): Promise<string[]>
+  getOfferedIds?(
+    map: Awaited<ReturnType<typeof openWebMap>>,
+    config: Record<string, unknown>,
+  ): Promise<string[]>
   /** Whether users also get layers without settings. A missing layer isn't reported if one of these has its title. */
-  offersNew?: boolean
+  addsNewLayers?: boolean
   /** The layer IDs that the settings are saved with. */
-  stored(config: Stored): string[]
+  getStoredIds(config: Stored): string[]
   /** Whether settings for missing layers are dropped when saving. */
-  forgets?: boolean
+  dropsMissing?: boolean
 }
 
 const { id, title, url } = beds
@@ -54,15 +57,15 @@ const names = { id, title, url }
 const tools: Record<string, Tool> = {
   Summary: {
     config: { summaryLayer: { id, name: title, url: id, layerUrl: url, filterField: '', fields: [] } },
-    stored: ({ summaryLayer }) => [(summaryLayer as unknown as typeof names).id],
+    getStoredIds: ({ summaryLayer }) => [(summaryLayer as unknown as typeof names).id],
   },
   InfoSummary: {
     config: { layerInfos: [{ id, layer: title, label: 'Marked', url, symbolData: {} }] },
-    stored: ({ layerInfos }) => layerInfos!.map(({ id }) => id),
+    getStoredIds: ({ layerInfos }) => layerInfos!.map(({ id }) => id),
   },
   IncidentAnalysis: {
     config: { tabs: [{ type: 'closest', layers: title, layerNames: [names] }] },
-    stored: ({ tabs }) =>
+    getStoredIds: ({ tabs }) =>
       (tabs as { layerNames: (typeof names)[] }[]).map(({ layerNames }) => layerNames[0]!.id),
   },
   SituationAwareness: {
@@ -71,7 +74,7 @@ const tools: Record<string, Tool> = {
       saveEnabled: true,
       ...{ editLayer: id, editLayerNames: names, editTemplate: { name: 'Marked' } },
     },
-    stored: ({ editLayer }) => [editLayer as unknown as string],
+    getStoredIds: ({ editLayer }) => [editLayer as unknown as string],
   },
   BatchAttributeEditor: {
     config: {
@@ -79,11 +82,11 @@ const tools: Record<string, Tool> = {
       updateLayers: [{ id, name: title, url }],
       commonFields: [{ name: 'CARE', alias: 'Care' }],
     },
-    async offered(map, config) {
+    async getOfferedIds(map, config) {
       const widget = await openWidget<BatchAttributeEditor>('BatchAttributeEditor', { map, config })
       return widget.updateLayers.map(({ layer }) => layer.id)
     },
-    stored: ({ updateLayers }) => updateLayers!.map(({ id }) => id),
+    getStoredIds: ({ updateLayers }) => updateLayers!.map(({ id }) => id),
   },
   AttributeTable: {
     config: {
@@ -92,7 +95,7 @@ const tools: Record<string, Tool> = {
         { id: 'lawns', name: 'Lawns', show: false, layer: { url } },
       ],
     },
-    async offered(map, config) {
+    async getOfferedIds(map, config) {
       const pages = new TablePages({ map, nls, config })
       onTestFinished(() => pages.destroy())
       document.getElementById(kestoConfig.layoutId)!.append(pages.domNode)
@@ -102,8 +105,8 @@ const tools: Record<string, Tool> = {
         tabs[index] === 'Signs' || pages.layerTabPages[index]!.paneId === 'next'
       return pages.layerTabPages.flatMap(({ paneId }, index) => (isNew(index) ? [] : paneId))
     },
-    offersNew: true,
-    stored: ({ layerInfos }) =>
+    addsNewLayers: true,
+    getStoredIds: ({ layerInfos }) =>
       (layerInfos as { id: string; layer: { fields?: object[] } }[])
         .filter(({ layer }) => layer.fields?.some((field) => 'alias' in field && field.alias === 'Marked'))
         .map(({ id }) => id),
@@ -117,14 +120,14 @@ const tools: Record<string, Tool> = {
         { id: 'lawns', label: 'Lawns', alias: 'Lawns', show: false, layerType, url },
       ],
     },
-    async offered(map, config) {
+    async getOfferedIds(map, config) {
       const { selectFeatureDialog: dialog } = await openWidget<Report>('DaradaRevuduv', { map, config })
       const { options } = dialog.selectLayer
       dialog.selectLayer.selectedIndex = [...options].findIndex(({ text }) => text === 'Marked')
-      return dialog['drawn'].map(({ id }) => id)
+      return dialog['mapLayers'].map(({ id }) => id)
     },
-    offersNew: true,
-    stored: ({ layers }) =>
+    addsNewLayers: true,
+    getStoredIds: ({ layers }) =>
       (layers as { id: string; alias: string }[]).flatMap(({ id, alias }) => (alias === 'Marked' ? id : [])),
   },
   DarUzuzur: {
@@ -134,48 +137,53 @@ const tools: Record<string, Tool> = {
         { id: 'lawns', label: 'Lawns', url, fields: [{ fieldName: 'CARE', label: 'Care' }] },
       ],
     },
-    stored: ({ enrichLayers }) =>
+    getStoredIds: ({ enrichLayers }) =>
       (enrichLayers as { id: string; fields: { label: string }[] }[]).flatMap(({ id, fields }) =>
         fields[0]!.label === 'Marked' ? id : [],
       ),
-    forgets: true,
+    dropsMissing: true,
   },
   Edit: {
     config: { editor: { layerInfos: [{ featureLayer: { id, title, url }, disableGeometryUpdate: true }] } },
-    async offered(map, config) {
+    async getOfferedIds(map, config) {
       const widget = await openWidget<Edit>('Edit', { map, config })
       await widget._createOverDef
       return widget.editor!.settings.layerInfos!.map(({ featureLayer }) => featureLayer.id)
     },
-    stored: ({ editor }) =>
+    getStoredIds: ({ editor }) =>
       (editor as unknown as { layerInfos: { featureLayer: { id: string } }[] }).layerInfos.map(
         ({ featureLayer }) => featureLayer.id,
       ),
   },
 }
 
-type Case = [tool: string, what: string, layers: object[], own?: string]
+type Case = [name: string, description: string, layers: object[], expectedId?: string]
 const cases = Object.keys(tools).flatMap((name) => maps.map((map): Case => [name, ...map]))
 
-test.each(cases)('%s keeps its settings for the same layer on a map %s', async (name, _what, layers, own) => {
-  const { config, offered, offersNew, stored, forgets } = tools[name]!
-  const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
-  const word = 'Not on this map: Flower beds'
-  if (offered) {
+test.each(cases)(
+  '%s keeps its settings for the same layer on a map %s',
+  async (name, _description, layers, expectedId) => {
+    const { config, getOfferedIds, addsNewLayers, getStoredIds, dropsMissing } = tools[name]!
+    const webMap = { baseMap: { baseMapLayers: [] }, operationalLayers: layers }
+    const notice = 'Not on this map: Flower beds'
+    if (getOfferedIds) {
+      const map = await openWebMap(webMap)
+      expect(await getOfferedIds(map, structuredClone(config))).toEqual(expectedId ? [expectedId] : [])
+      const isReplaced = addsNewLayers && layers.includes(namesake)
+      expect(document.body.textContent!.includes(notice)).toBe(!expectedId && !isReplaced)
+    }
     const map = await openWebMap(webMap)
-    expect(await offered(map, structuredClone(config))).toEqual(own ? [own] : [])
-    const isReplaced = offersNew && layers.includes(next)
-    expect(document.body.textContent!.includes(word)).toBe(!own && !isReplaced)
-  }
-  const map = await openWebMap(webMap)
-  // Some pages only offer layers of maps that are stored in a portal.
-  map.itemId = 'town'
-  const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
-    map,
-    config: structuredClone(config),
-  })
-  await expect.poll(() => page['isFilled']).toBe(true)
-  expect(page.domNode.textContent!.includes(word)).toBe(!own)
-  const saved = page.getConfig()
-  expect(saved ? stored(saved as Stored) : []).toEqual(own ? [own] : forgets ? [] : ['beds'])
-})
+    // Some pages only offer layers of maps that are stored in a portal.
+    map.itemId = 'town'
+    const page = await openSetting<SettingForm<Record<string, unknown>>>(name, {
+      map,
+      config: structuredClone(config),
+    })
+    await expect.poll(() => page['isFilled']).toBe(true)
+    expect(page.domNode.textContent!.includes(notice)).toBe(!expectedId)
+    const saved = page.getConfig()
+    expect(saved ? getStoredIds(saved as Stored) : []).toEqual(
+      expectedId ? [expectedId] : dropsMissing ? [] : ['beds'],
+    )
+  },
+)

@@ -19,10 +19,10 @@ export function labelOf(...ends: [from: number, to: number]): string {
 const compute: Record<Method, (sorted: number[], count: number, interval: number) => number[]> = {
   'equal-interval': (sorted, count) => {
     const [first, last] = [sorted[0]!, sorted.at(-1)!]
-    return inner(count).map((index) => first + ((last - first) * index) / count)
+    return innerIndexes(count).map((index) => first + ((last - first) * index) / count)
   },
   quantile: (sorted, count) =>
-    inner(count).map((index) => sorted[Math.ceil((sorted.length * index) / count) - 1] ?? sorted[0]!),
+    innerIndexes(count).map((index) => sorted[Math.ceil((sorted.length * index) / count) - 1] ?? sorted[0]!),
   'standard-deviation': (sorted, _, interval) => {
     const mean = sorted.reduce((sum, value) => sum + value, 0) / sorted.length
     const deviation = Math.sqrt(sorted.reduce((sum, value) => sum + (value - mean) ** 2, 0) / sorted.length)
@@ -36,29 +36,29 @@ const compute: Record<Method, (sorted: number[], count: number, interval: number
   'natural-breaks': naturalBreaks,
 }
 
-function inner(count: number): number[] {
+function innerIndexes(count: number): number[] {
   return Array.from({ length: count - 1 }, (_, index) => index + 1)
 }
 
-const mostValues = 1000
+const maxValues = 1000
 
 /**
  * The ranges whose values differ least from their range's mean. The time for the exact search grows with the square of
  * the number of values, so long lists are sampled evenly.
  */
 function naturalBreaks(sorted: number[], count: number): number[] {
-  const step = Math.max(1, (sorted.length - 1) / (mostValues - 1))
-  const length = Math.min(sorted.length, mostValues)
+  const step = Math.max(1, (sorted.length - 1) / (maxValues - 1))
+  const length = Math.min(sorted.length, maxValues)
   const values = Array.from({ length }, (_, index) => sorted[Math.round(index * step)]!)
   const classes = Math.min(count, new Set(values).size)
-  const middle = values[values.length >> 1]!
+  const median = values[values.length >> 1]!
   const sums = [0]
   const squares = [0]
   for (const value of values) {
     // Subtract the median: squares of large numbers would lose digits.
-    const moved = value - middle
-    sums.push(sums.at(-1)! + moved)
-    squares.push(squares.at(-1)! + moved ** 2)
+    const shifted = value - median
+    sums.push(sums.at(-1)! + shifted)
+    squares.push(squares.at(-1)! + shifted ** 2)
   }
   const spread = (from: number, to: number) =>
     squares[to]! - squares[from]! - (sums[to]! - sums[from]!) ** 2 / (to - from)
@@ -67,21 +67,21 @@ function naturalBreaks(sorted: number[], count: number): number[] {
   const starts: number[][] = []
   for (let level = 1; level < classes; level++) {
     const next: number[] = []
-    const from: number[] = []
+    const bestStarts: number[] = []
     for (let end = 0; end < values.length; end++) {
       next[end] = Number.POSITIVE_INFINITY
       for (let start = level; start <= end; start++) {
         const cost = costs[start - 1]! + spread(start, end + 1)
-        if (cost < next[end]!) [next[end], from[end]] = [cost, start]
+        if (cost < next[end]!) [next[end], bestStarts[end]] = [cost, start]
       }
     }
     costs = next
-    starts.push(from)
+    starts.push(bestStarts)
   }
   const ends: number[] = []
   let end = values.length - 1
-  for (const from of starts.reverse()) {
-    end = (from[end] ?? 1) - 1
+  for (const bestStarts of starts.reverse()) {
+    end = (bestStarts[end] ?? 1) - 1
     ends.unshift(values[Math.max(0, end)]!)
   }
   return ends

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { byValue, className, type Measure, measure, normalizations, rangeOf, rangesIn } from './classes'
+import { byValue, getClassKey, type Measure, measure, normalizations, rangeOf, rangesIn } from './classes'
 
 it.each<[unknown[], string | undefined, string | undefined]>([
   [['road'], undefined, 'text'],
@@ -15,25 +15,25 @@ it.each<[unknown[], string | undefined, string | undefined]>([
   const classes = byValue(Object.entries(named).map(([value, name]) => ({ value, name })))
   const attributes = { A: values[0], B: values[1] }
   expect(
-    classes.get(className(['a', 'b', 'c'].slice(0, values.length), { attributes }, delimiter))?.name,
+    classes.get(getClassKey(['a', 'b', 'c'].slice(0, values.length), { attributes }, delimiter))?.name,
   ).toBe(name)
 })
 
-const of = (more: Measure = {}): Measure => ({ field: 'people', ...more })
-const { field, log, 'percent-of-total': share } = normalizations
+const measureBy = (more: Measure = {}): Measure => ({ field: 'people', ...more })
+const { field, log, 'percent-of-total': percent } = normalizations
 
 it.each<[Measure, unknown, number | null]>([
-  [of(), '12', 12],
-  [of(), '', null],
-  [of(), null, null],
-  [of({ normalizationType: log }), 1000, 3],
-  [of({ normalizationType: log }), 0, null],
-  [of({ normalizationType: share, normalizationTotal: 400 }), 100, 25],
-  [of({ normalizationType: share }), 100, null],
-  [of({ normalizationType: field, normalizationField: 'Area' }), 100, 20],
-  [of({ normalizationType: field, normalizationField: 'Nothing' }), 100, null],
-])('the measure %j turns %j into %j', (by, PEOPLE, value) => {
-  expect(measure(by, { attributes: { PEOPLE, AREA: 5 } })).toBe(value)
+  [measureBy(), '12', 12],
+  [measureBy(), '', null],
+  [measureBy(), null, null],
+  [measureBy({ normalizationType: log }), 1000, 3],
+  [measureBy({ normalizationType: log }), 0, null],
+  [measureBy({ normalizationType: percent, normalizationTotal: 400 }), 100, 25],
+  [measureBy({ normalizationType: percent }), 100, null],
+  [measureBy({ normalizationType: field, normalizationField: 'Area' }), 100, 20],
+  [measureBy({ normalizationType: field, normalizationField: 'Nothing' }), 100, null],
+])('the measure %j turns %j into %j', (options, PEOPLE, value) => {
+  expect(measure(options, { attributes: { PEOPLE, AREA: 5 } })).toBe(value)
 })
 
 it('puts a value on a border into the lower class, and a value outside all ranges into none', () => {

@@ -1,24 +1,24 @@
 import { type Feature, type Field, numberOf, valueIn } from './attributes'
 
 /** The name that services use for a missing value. */
-const missing = '<Null>'
-export const usualDelimiter = ', '
+const missingValue = '<Null>'
+export const defaultDelimiter = ', '
 
 function nameOf(value: unknown): string {
-  return String(value instanceof Date ? value.getTime() : (value ?? missing))
+  return String(value instanceof Date ? value.getTime() : (value ?? missingValue))
 }
 
-/** The name of a feature's class, which consists of the values of up to three fields. */
-export function className<F extends Feature>(
+/** The key of a feature's class, which consists of the values of up to three fields. */
+export function getClassKey<F extends Feature>(
   fields: (Field<F> | null | undefined)[],
   feature: F,
   delimiter?: string | null,
 ): string {
   const values = fields.filter(Boolean).map((field) => nameOf(valueIn(field, feature)))
-  return values.join(delimiter ?? usualDelimiter)
+  return values.join(delimiter ?? defaultDelimiter)
 }
 
-/** Classes by the names that `className` returns. */
+/** Classes by the keys that `getClassKey` returns. */
 export function byValue<T extends { value?: unknown }>(classes: readonly T[]): Map<string, T> {
   return new Map(classes.map((each) => [nameOf(each.value), each]))
 }
@@ -50,8 +50,8 @@ export function measure<F extends Feature>(
     case normalizations['percent-of-total']:
       return normalizationTotal ? (value / normalizationTotal) * 100 : null
     case normalizations.field: {
-      const whole = numberOf(normalizationField, feature)
-      return whole ? value / whole : null
+      const divisor = numberOf(normalizationField, feature)
+      return divisor ? value / divisor : null
     }
   }
   return value

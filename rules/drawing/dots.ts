@@ -1,5 +1,5 @@
 /** Attempts to place each dot. In a very narrow area, most random points are outside. */
-const tries = 40
+const maxTries = 40
 
 /**
  * Scatters dots inside an area, `counts` of each kind, and always in the same places. They are relative to the area's
@@ -10,26 +10,26 @@ export function scatter(
   { xmin, ymin, xmax, ymax }: { xmin: number; ymin: number; xmax: number; ymax: number },
   isInside: (x: number, y: number) => boolean,
 ): number[][] {
-  const next = chance(counts.reduce((sum, count) => sum + count, 1))
+  const random = createRandom(counts.reduce((sum, count) => sum + count, 1))
   return counts.map((count) => {
-    const places: number[] = []
-    for (let left = count * tries; places.length < 2 * count && left > 0; left--) {
-      const [x, y] = [xmin + next() * (xmax - xmin), ymin + next() * (ymax - ymin)]
-      if (isInside(x, y)) places.push(x, y)
+    const points: number[] = []
+    for (let triesLeft = count * maxTries; points.length < 2 * count && triesLeft > 0; triesLeft--) {
+      const [x, y] = [xmin + random() * (xmax - xmin), ymin + random() * (ymax - ymin)]
+      if (isInside(x, y)) points.push(x, y)
     }
-    return places
+    return points
   })
 }
 
 /** A legend could also contain any number of tiny dots, so limit them. */
-const mostInSwatch = 5000
+const maxSwatchDots = 5000
 
 /** The positions of dots that cover `coverage` percent of a square. They look scattered, but are always the same. */
 export function dotsInSwatch(side: number, size: number, coverage = 50): [x: number, y: number][] {
-  const count = Math.min(mostInSwatch, Math.round((side * side * coverage) / 100 / size ** 2))
+  const count = Math.min(maxSwatchDots, Math.round((side * side * coverage) / 100 / size ** 2))
   return Array.from({ length: count }, (_, index) => {
-    const place = (step: number) => size / 2 + ((index * step) % 1) * (side - size)
-    return [place(0.7548776662), place(0.5698402909)]
+    const position = (step: number) => size / 2 + ((index * step) % 1) * (side - size)
+    return [position(0.7548776662), position(0.5698402909)]
   })
 }
 
@@ -46,7 +46,7 @@ export function isInside(rings: ArrayLike<number>[], x: number, y: number): bool
 }
 
 /** Returns a generator of pseudorandom numbers from 0 to 1. The same seed gives the same numbers. */
-function chance(seed: number): () => number {
+function createRandom(seed: number): () => number {
   let state = Math.imul(seed, 0x9e3779b1)
   return () => {
     state = (state + 0x6d2b79f5) | 0

@@ -1,6 +1,6 @@
 /** The page's name for a style: "corvaneSLSDashDot" is "dashdot". */
-export function styleOf(name: string | null | undefined, usual: string): string {
-  return name ? name.replace(/^corvaneS[FLM]S/, '').toLowerCase() : usual
+export function styleOf(name: string | null | undefined, fallback: string): string {
+  return name ? name.replace(/^corvaneS[FLM]S/, '').toLowerCase() : fallback
 }
 
 /** A marker's shape around its location, as an SVG path. Null for circles, which are drawn as such. */
@@ -45,14 +45,14 @@ export const hatchSide = 8
 const side = hatchSide
 const rising = `M 0 ${side} L ${side} 0 M -1 1 L 1 -1 M ${side - 1} ${side + 1} L ${side + 1} ${side - 1}`
 const falling = `M 0 0 L ${side} ${side} M -1 ${side - 1} L 1 ${side + 1} M ${side - 1} -1 L ${side + 1} 1`
-const level = `M 0 ${side / 2 + 0.5} h ${side}`
-const upright = `M ${side / 2 + 0.5} 0 v ${side}`
+const horizontalLine = `M 0 ${side / 2 + 0.5} h ${side}`
+const verticalLine = `M ${side / 2 + 0.5} 0 v ${side}`
 
 /** The lines of hatch patterns as SVG paths, one screen pixel wide. Fill styles without a pattern are solid. */
 export const hatches: Record<string, string | undefined> = {
-  horizontal: level,
-  vertical: upright,
-  cross: `${level} ${upright}`,
+  horizontal: horizontalLine,
+  vertical: verticalLine,
+  cross: `${horizontalLine} ${verticalLine}`,
   forwarddiagonal: falling,
   backwarddiagonal: rising,
   diagonalcross: `${falling} ${rising}`,
@@ -72,7 +72,7 @@ export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
 /**
  * Where a text's lines go: the top of the first one, measured down from the text's location, and the step to the next.
  */
-export function linesOf(
+export function measureLines(
   count: number,
   { size, ascent, descent }: { size: number; ascent: number; descent: number },
   alignment: VerticalAlignment | null | undefined,

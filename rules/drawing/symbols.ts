@@ -1,4 +1,4 @@
-import type { Colours, Visuals } from './variables'
+import type { ColorMath, Visuals } from './variables'
 
 /** The sizes of symbols that don't specify any, in points. */
 export const defaultSizes = { marker: 9, picture: 9, line: 1, text: 10 }
@@ -12,7 +12,7 @@ const kinds = {
   text: /TS$|^text/,
 }
 
-interface Drawn<C> {
+interface SymbolProperties<C> {
   type: string
   color?: C | null
   size?: number
@@ -28,21 +28,22 @@ interface Drawn<C> {
 export function withVisuals<S extends { type: string }, C>(
   symbol: S,
   { color, size, opacity, rotation, outlineWidth }: Visuals<C>,
-  { withOpacity }: Colours<C>,
+  { withOpacity }: ColorMath<C>,
 ): S {
-  const copy = copyOf(symbol) as S & Drawn<C>
-  const is = (kind: keyof typeof kinds) => kinds[kind].test(symbol.type)
+  const copy = copyOf(symbol) as S & SymbolProperties<C>
+  const isKind = (kind: keyof typeof kinds) => kinds[kind].test(symbol.type)
   if (color) copy.color = color
   if (opacity != null && copy.color) copy.color = withOpacity(copy.color, opacity)
-  if (rotation != null && !is('line') && !is('area')) copy.angle = (copy.angle ?? 0) + rotation
+  if (rotation != null && !isKind('line') && !isKind('area')) copy.angle = (copy.angle ?? 0) + rotation
   // An area has no size of its own, so the size is that of its outline.
-  const rim = outlineWidth ?? (is('area') ? size : undefined)
-  if (rim != null && copy.outline) copy.outline = Object.assign(copyOf(copy.outline), { width: rim })
+  const lineWidth = outlineWidth ?? (isKind('area') ? size : undefined)
+  if (lineWidth != null && copy.outline)
+    copy.outline = Object.assign(copyOf(copy.outline), { width: lineWidth })
   if (size == null) return copy
-  if (is('marker')) copy.size = size
-  else if (is('line')) copy.width = size
-  else if (is('text')) copy.font = Object.assign(copyOf(copy.font ?? {}), { size })
-  else if (is('picture')) {
+  if (isKind('marker')) copy.size = size
+  else if (isKind('line')) copy.width = size
+  else if (isKind('text')) copy.font = Object.assign(copyOf(copy.font ?? {}), { size })
+  else if (isKind('picture')) {
     const { width = defaultSizes.picture, height = width } = copy
     copy.width = (width / (height || 1)) * size
     copy.height = size

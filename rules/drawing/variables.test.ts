@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest'
 import { withVisuals } from './symbols'
-import { type Colours, readVariable, variablesIn, visualsOf, weigherBySize } from './variables'
+import { type ColorMath, createWeightFunction, readVariable, variablesIn, visualsOf } from './variables'
 
-const colours: Colours<number[]> = {
-  between: (from, to, part) => from.map((value, channel) => value + (to[channel]! - value) * part),
-  withOpacity: (colour, opacity) => [...colour.slice(0, 3), opacity * 255],
+const colorMath: ColorMath<number[]> = {
+  interpolate: (from, to, fraction) =>
+    from.map((value, channel) => value + (to[channel]! - value) * fraction),
+  withOpacity: (color, opacity) => [...color.slice(0, 3), opacity * 255],
 }
 const range = { field: 'V', minDataValue: 0, maxDataValue: 10 }
 const marker = { type: 'corvaneSMS', color: [9, 9, 9, 100], size: 6, angle: 20, outline: { width: 1 } }
@@ -68,28 +69,28 @@ it.each<[string, { type: string }, object, object]>([
   ],
   ['doesn’t change without a value', marker, { visualVariables: [{ ...sizes, field: 'W' }] }, marker],
 ])('a symbol %s', (_, symbol, renderer, changed) => {
-  const variables = variablesIn(renderer).map((stored) => readVariable(stored, (colour) => colour))
-  const visuals = visualsOf(variables, { attributes: { V: 5 } }, { scale: 1000, perInch: 72 }, colours)
-  expect(withVisuals(symbol, visuals, colours)).toMatchObject(changed)
+  const variables = variablesIn(renderer).map((stored) => readVariable(stored, (color) => color))
+  const visuals = visualsOf(variables, { attributes: { V: 5 } }, { scale: 1000, unitsPerInch: 72 }, colorMath)
+  expect(withVisuals(symbol, visuals, colorMath)).toMatchObject(changed)
 })
 
 const classesOf = (...sizes: number[]) => sizes.map((size) => ({ symbol: { size } }))
-const sizedBy = (more: object) => ({ visualVariables: [{ type: 'sizeInfo', field: 'N', ...more }] })
+const sizedBy = (options: object) => ({ visualVariables: [{ type: 'sizeInfo', field: 'N', ...options }] })
 
 it.each<[string, object, { symbol: object }[], number | undefined]>([
-  ['a high number', { type: 'classBreaks', field: 'N' }, classesOf(4, 8, 8, 20), 3],
-  ['a top rank', { type: 'classBreaks', field: 'N' }, classesOf(20, 8, 4), -3],
-  ['a high share', { type: 'classBreaks', field: 'N', normalizationField: 'OF' }, classesOf(4, 8), 0.5],
-  ['nothing if all dots have the same size', { type: 'classBreaks', field: 'N' }, classesOf(8, 8), undefined],
+  ['its number', { type: 'classBreaks', field: 'N' }, classesOf(4, 8, 8, 20), 3],
+  ['its negative rank', { type: 'classBreaks', field: 'N' }, classesOf(20, 8, 4), -3],
+  ['its share', { type: 'classBreaks', field: 'N', normalizationField: 'OF' }, classesOf(4, 8), 0.5],
+  ['not set if all dots have the same size', { type: 'classBreaks', field: 'N' }, classesOf(8, 8), undefined],
   [
-    'nothing if the dots grow in both directions',
+    'not set if the dots grow in both directions',
     { type: 'classBreaks', field: 'N' },
     classesOf(9, 4, 9),
     undefined,
   ],
-  ['a high number with a continuous size', sizedBy({ minSize: 4, maxSize: 20 }), [], 3],
+  ['its number with a continuous size', sizedBy({ minSize: 4, maxSize: 20 }), [], 3],
   [
-    'a top rank with size stops',
+    'its negative rank with size stops',
     sizedBy({
       stops: [
         { value: 1, size: 20 },
@@ -100,11 +101,11 @@ it.each<[string, object, { symbol: object }[], number | undefined]>([
     -3,
   ],
   [
-    'nothing if only the outlines differ',
+    'not set if only the outlines differ',
     sizedBy({ target: 'outline', minSize: 1, maxSize: 4 }),
     [],
     undefined,
   ],
-])('a feature weighs more because of %s', (_, renderer, classes, expected) => {
-  expect(weigherBySize(renderer, classes)?.({ attributes: { N: 3, OF: 6 } })).toBe(expected)
+])('the weight of a feature is %s', (_, renderer, classes, expected) => {
+  expect(createWeightFunction(renderer, classes)?.({ attributes: { N: 3, OF: 6 } })).toBe(expected)
 })

@@ -2,9 +2,9 @@ import type { Feature, Field } from './attributes'
 import { measure, normalizations } from './classes'
 
 /** Calculates with colors. The page and the services have different formats, `C`. */
-export interface Colours<C> {
-  between(from: C, to: C, part: number): C
-  withOpacity(colour: C, opacity: number): C
+export interface ColorMath<C> {
+  interpolate(from: C, to: C, fraction: number): C
+  withOpacity(color: C, opacity: number): C
 }
 
 interface Stop<C> {
@@ -51,7 +51,7 @@ export interface Visuals<C> {
 export interface View {
   scale: number
   /** How many units of a symbol's size make an inch. */
-  perInch: number
+  unitsPerInch: number
 }
 
 interface StoredRenderer {
@@ -69,7 +69,7 @@ export function variablesIn({ visualVariables, rotationExpression, rotationType 
   return [...variables, { type: 'rotationInfo', field, rotationType: rotationType ?? 'geographic' }]
 }
 
-interface Sizing {
+interface SizedRenderer {
   type?: string
   field?: Field
   normalizationField?: string | null
@@ -80,8 +80,8 @@ interface Sizing {
  * Weighs features by the number that determines the size of their dots. If the lowest number has the largest dot, as
  * with ranks, it weighs the most. Returns nothing if all dots have the same size.
  */
-export function weigherBySize(
-  renderer: Sizing,
+export function createWeightFunction(
+  renderer: SizedRenderer,
   classes: readonly { symbol: object | null }[] = [],
 ): ((feature: Feature) => number) | undefined {
   const variables = (renderer.visualVariables ?? []) as readonly Variable<unknown>[]
@@ -89,7 +89,7 @@ export function weigherBySize(
     ({ type, field, target }) => type === 'sizeInfo' && field && target !== 'outline',
   )
   const sizes = variable
-    ? sizesAlong(variable)
+    ? sizesByValue(variable)
     : classes.flatMap(({ symbol }) => {
         const { size, width } = (symbol ?? {}) as { size?: number; width?: number }
         return size ?? width ?? []
@@ -108,10 +108,10 @@ export function weigherBySize(
 }
 
 /** The sizes from the lowest value to the highest. */
-function sizesAlong<C>(variable: Variable<C>): number[] {
-  if (isLength(variable)) return [0, 1]
+function sizesByValue<C>(variable: Variable<C>): number[] {
+  if (isGroundLength(variable)) return [0, 1]
   if (variable.stops?.length) return variable.stops.map(({ size }) => size ?? 0)
-  const { minSize = 0, maxSize = 0 } = sizeRangeAt(variable, { scale: 1, perInch: 1 }) ?? {}
+  const { minSize = 0, maxSize = 0 } = sizeRangeAt(variable, { scale: 1, unitsPerInch: 1 }) ?? {}
   return [minSize, maxSize]
 }
 
@@ -125,26 +125,26 @@ export interface StoredVariable<C> extends Omit<Variable<C>, 'type' | 'stops'> {
 /** Reads a stored variable, and converts its colors and sizes to the caller's format. */
 export function readVariable<C>(
   stored: object,
-  colourOf: (colour: number[]) => C,
-  lengthOf = (size: number) => size,
+  convertColor: (color: number[]) => C,
+  convertLength = (size: number) => size,
 ): Variable<C> {
   const { type, transparencyValues, colors, stops, minSize, maxSize, ...rest } = stored as StoredVariable<
     number[]
   >
-  const sizeOf = (size: number | object) =>
-    typeof size === 'object' ? readVariable(size, colourOf, lengthOf) : lengthOf(Number(size))
+  const convertSize = (size: number | object) =>
+    typeof size === 'object' ? readVariable(size, convertColor, convertLength) : convertLength(Number(size))
   return {
     ...rest,
     type: type === 'transparencyInfo' ? 'opacityInfo' : type,
     ...(transparencyValues && { opacityValues: transparencyValues.map(opacityOf) }),
-    ...(minSize != null && { minSize: sizeOf(minSize) }),
-    ...(maxSize != null && { maxSize: sizeOf(maxSize) }),
-    ...(colors && { colors: colors.map(colourOf) }),
+    ...(minSize != null && { minSize: convertSize(minSize) }),
+    ...(maxSize != null && { maxSize: convertSize(maxSize) }),
+    ...(colors && { colors: colors.map(convertColor) }),
     ...(stops && {
       stops: stops.map(({ color, size, transparency, ...stop }) => ({
         ...stop,
-        ...(color && { color: colourOf(color) }),
-        ...(size != null && { size: lengthOf(Number(size)) }),
+        ...(color && { color: convertColor(color) }),
+        ...(size != null && { size: convertLength(Number(size)) }),
         ...(transparency != null && { opacity: opacityOf(transparency) }),
       })),
     }),
@@ -159,13 +159,13 @@ export function visualsOf<C>(
   variables: readonly Variable<C>[],
   feature: Feature,
   view: View,
-  colours: Colours<C>,
+  colorMath: ColorMath<C>,
 ): Visuals<C> {
   const visuals: Visuals<C> = {}
   for (const variable of variables) {
-    const value = isScaleItself(variable) ? view.scale : valueFor(variable, feature)
+    const value = usesScaleAsValue(variable) ? view.scale : valueFor(variable, feature)
     if (value === null) continue
-    if (variable.type === 'colorInfo') visuals.color = colorFor(variable, value, colours) ?? visuals.color
+    if (variable.type === 'colorInfo') visuals.color = colorFor(variable, value, colorMath) ?? visuals.color
     else if (variable.type === 'opacityInfo') visuals.opacity = opacityFor(variable, value) ?? undefined
     else if (variable.type === 'rotationInfo') visuals.rotation = rotationFor(variable, value)
     else if (variable.type === 'sizeInfo') {
@@ -183,23 +183,24 @@ export function valueFor<C>({ field, normalizationField }: Variable<C>, feature:
   return measure({ field, normalizationType, normalizationField }, feature)
 }
 
-export function colorFor<C>(variable: Variable<C>, value: number, { between }: Colours<C>): C | null {
-  const [from, to, part] = around(variable, value, 'color', variable.colors)
-  return from == null || to == null ? null : between(from, to, part)
+export function colorFor<C>(variable: Variable<C>, value: number, { interpolate }: ColorMath<C>): C | null {
+  const [from, to, fraction] = findNeighbors(variable, value, 'color', variable.colors)
+  return from == null || to == null ? null : interpolate(from, to, fraction)
 }
 
 export function opacityFor<C>(variable: Variable<C>, value: number): number | null {
-  return mixed(around(variable, value, 'opacity', variable.opacityValues))
+  return interpolateNumbers(findNeighbors(variable, value, 'opacity', variable.opacityValues))
 }
 
 export function sizeFor<C>(variable: Variable<C>, value: number, view: View): number | null {
-  if (isLength(variable)) return lengthOnMap(variable, value, view)
-  if (variable.stops?.length) return mixed(around(variable, value, 'size'))
+  if (isGroundLength(variable)) return lengthOnMap(variable, value, view)
+  if (variable.stops?.length) return interpolateNumbers(findNeighbors(variable, value, 'size'))
   const range = sizeRangeAt(variable, view)
-  const { minDataValue: least, maxDataValue: most } = variable
-  if (!range || least == null || most == null) return null
-  const part = most === least ? 0 : Math.min(1, Math.max(0, (value - least) / (most - least)))
-  return range.minSize + (range.maxSize - range.minSize) * part
+  const { minDataValue: minValue, maxDataValue: maxValue } = variable
+  if (!range || minValue == null || maxValue == null) return null
+  const fraction =
+    maxValue === minValue ? 0 : Math.min(1, Math.max(0, (value - minValue) / (maxValue - minValue)))
+  return range.minSize + (range.maxSize - range.minSize) * fraction
 }
 
 /** The smallest and the largest size at a scale. */
@@ -215,21 +216,21 @@ export function rotationFor<C>({ rotationType }: Variable<C>, value: number): nu
   return rotationType === 'arithmetic' ? 90 - value : value
 }
 
-export function isByScale<C>(variable: Variable<C>): boolean {
-  const isOwn = [variable.minSize, variable.maxSize].some((size) => typeof size === 'object')
-  return isOwn || isLength(variable) || isScaleItself(variable)
+export function dependsOnScale<C>(variable: Variable<C>): boolean {
+  const hasScaledSize = [variable.minSize, variable.maxSize].some((size) => typeof size === 'object')
+  return hasScaledSize || isGroundLength(variable) || usesScaleAsValue(variable)
 }
 
-function isScaleItself<C>(variable: Variable<C> & { expression?: unknown }): boolean {
+function usesScaleAsValue<C>(variable: Variable<C> & { expression?: unknown }): boolean {
   const { field, expression, valueExpression } = variable
   return !field && /view\.scale/.test(String(expression ?? valueExpression ?? ''))
 }
 
-export function isLength<C>({ valueUnit }: Variable<C>): boolean {
+export function isGroundLength<C>({ valueUnit }: Variable<C>): boolean {
   return !!valueUnit && valueUnit !== 'unknown'
 }
 
-const metres: Record<string, number> = {
+const metersPerUnit: Record<string, number> = {
   millimeters: 0.001,
   centimeters: 0.01,
   decimeters: 0.1,
@@ -246,35 +247,35 @@ const metres: Record<string, number> = {
 function lengthOnMap<C>(
   { valueUnit, valueRepresentation }: Variable<C>,
   value: number,
-  { scale, perInch }: View,
+  { scale, unitsPerInch }: View,
 ): number {
-  const across =
+  const diameter =
     { radius: 2 * value, area: 2 * Math.sqrt(value / Math.PI) }[valueRepresentation ?? ''] ?? value
-  return (across * (metres[valueUnit!] ?? 1) * perInch) / (scale * 0.0254)
+  return (diameter * (metersPerUnit[valueUnit!] ?? 1) * unitsPerInch) / (scale * 0.0254)
 }
 
-type Around<T> = [from: T | null | undefined, to: T | null | undefined, part: number]
+type Neighbors<T> = [from: T | null | undefined, to: T | null | undefined, fraction: number]
 
 /**
  * The entries before and after a value, and how far it is from one to the other. Entries are either stops, or spaced
  * evenly between the lowest and the highest value.
  */
-function around<C, K extends 'color' | 'opacity' | 'size'>(
+function findNeighbors<C, K extends 'color' | 'opacity' | 'size'>(
   { stops, minDataValue = 0, maxDataValue = 1 }: Variable<C>,
   value: number,
   name: K,
-  even: Stop<C>[K][] = [],
-): Around<Stop<C>[K]> {
-  const step = (maxDataValue - minDataValue) / Math.max(1, even.length - 1)
+  evenlySpaced: Stop<C>[K][] = [],
+): Neighbors<Stop<C>[K]> {
+  const step = (maxDataValue - minDataValue) / Math.max(1, evenlySpaced.length - 1)
   const list: Stop<C>[] = stops?.length
     ? stops
-    : even.map((is, index) => ({ value: minDataValue + index * step, [name]: is }))
+    : evenlySpaced.map((entry, index) => ({ value: minDataValue + index * step, [name]: entry }))
   const next = list.findIndex((stop) => stop.value >= value)
   if (next <= 0) return [list.at(next)?.[name], list.at(next)?.[name], 0]
   const [from, to] = [list[next - 1]!, list[next]!]
   return [from[name], to[name], (value - from.value) / (to.value - from.value)]
 }
 
-function mixed([from, to, part]: Around<number>): number | null {
-  return from == null || to == null ? null : from + (to - from) * part
+function interpolateNumbers([from, to, fraction]: Neighbors<number>): number | null {
+  return from == null || to == null ? null : from + (to - from) * fraction
 }

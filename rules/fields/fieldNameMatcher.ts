@@ -1,6 +1,6 @@
 /** Returns a function that corrects the case of a field's name to match the layer. */
 export default function fieldNameMatcher(names: string[]): (name: string) => string {
   const exact = new Set(names)
-  const known = new Map(names.map((name) => [name.toLowerCase(), name]))
-  return (name) => (exact.has(name) ? name : (known.get(name.toLowerCase()) ?? name))
+  const byLowercase = new Map(names.map((name) => [name.toLowerCase(), name]))
+  return (name) => (exact.has(name) ? name : (byLowercase.get(name.toLowerCase()) ?? name))
 }

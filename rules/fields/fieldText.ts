@@ -1,7 +1,7 @@
 import { dateFormat, type LocaleOptions, numberFormat } from '../texts/formats'
 import dateIn from '../time/dateIn'
-import codeName, { type DescribedFields, fieldOf } from './codeName'
 import kindOf from './fieldKinds'
+import getCodedValueName, { type DescribedFields, fieldOf } from './getCodedValueName'
 
 /** The format of a value in a web map's pop-ups. */
 export interface ValueFormat {
@@ -24,7 +24,7 @@ export default function fieldText(
 ): string {
   const value = attributes[name]
   if (value == null || value === '') return ''
-  const coded = codeName(attributes, name, layer)
+  const coded = getCodedValueName(attributes, name, layer)
   if (coded != null) return coded
   // Several values, such as those of a pixel's bands.
   if (Array.isArray(value)) return value.map((part) => plainText(part, localeOptions, format)).join(', ')
@@ -33,8 +33,8 @@ export default function fieldText(
   if (format?.dateFormat || kind === 'date')
     return dateText(value, localeOptions, format?.dateFormat ?? field?.format?.dateFormat)
   if (typeof value !== 'number') return String(value)
-  const own = kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field))
-  return numberText(value, localeOptions, own)
+  const valueFormat = kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field))
+  return numberText(value, localeOptions, valueFormat)
 }
 
 function plainText(value: unknown, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
@@ -72,11 +72,11 @@ function mayBeYear(value: number): boolean {
 }
 
 function fractionDigits(places: number) {
-  const held = Math.min(20, Math.max(0, places))
-  return { minimumFractionDigits: held, maximumFractionDigits: held }
+  const clamped = Math.min(20, Math.max(0, places))
+  return { minimumFractionDigits: clamped, maximumFractionDigits: clamped }
 }
 
-const days: Record<string, Intl.DateTimeFormatOptions> = {
+const dayFormats: Record<string, Intl.DateTimeFormatOptions> = {
   // In some languages, the short date style leaves out the century.
   shortDate: { year: 'numeric', month: 'numeric', day: 'numeric' },
   longDate: { dateStyle: 'full' },
@@ -97,24 +97,24 @@ export function dateText(value: unknown, localeOptions: LocaleOptions, format?: 
       : (text ?? (typeof value === 'string' ? Number.NaN : Number(value))),
   )
   if (Number.isNaN(date.getTime())) return String(value)
-  const zoned = isPlain ? { ...localeOptions, timeZone: 'UTC' } : localeOptions
-  const write = (options: Intl.DateTimeFormatOptions) => dateFormat(options, zoned).format(date)
-  if (text?.length === 4) return write(days['year']!)
-  const [, day = '', length, is24] =
-    /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format ?? usualFormat(date, zoned)) ?? []
-  const shown = write(days[day] ?? days['shortDate']!)
-  if (!length) return shown
-  const time = write({
+  const zoneOptions = isPlain ? { ...localeOptions, timeZone: 'UTC' } : localeOptions
+  const formatDate = (options: Intl.DateTimeFormatOptions) => dateFormat(options, zoneOptions).format(date)
+  if (text?.length === 4) return formatDate(dayFormats['year']!)
+  const [, day = '', timeStyle, is24] =
+    /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format ?? defaultFormat(date, zoneOptions)) ?? []
+  const formattedDay = formatDate(dayFormats[day] ?? dayFormats['shortDate']!)
+  if (!timeStyle) return formattedDay
+  const time = formatDate({
     hour: 'numeric',
     minute: '2-digit',
-    ...(length === 'Long' && { second: '2-digit' }),
+    ...(timeStyle === 'Long' && { second: '2-digit' }),
     ...(is24 && { hourCycle: 'h23' }),
   })
-  return `${shown} ${time}`
+  return `${formattedDay} ${time}`
 }
 
 /** Midnight stands for the whole day, because files and forms store days that way. */
-function usualFormat(date: Date, { timeZone }: LocaleOptions): string {
+function defaultFormat(date: Date, { timeZone }: LocaleOptions): string {
   // Time zones differ by multiples of 15 minutes, so other times can't be midnight.
   const isDay =
     date.getTime() % 900_000 === 0 &&

@@ -2,7 +2,7 @@
 interface Limits {
   type?: string
   codedValues?: { code: string | number }[] | null
-  range?: [least: number, most: number] | null
+  range?: [min: number, max: number] | null
 }
 
 /** Whether a field with this domain can contain a value. Codes that a service writes as text match, too. */

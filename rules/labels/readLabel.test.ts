@@ -23,8 +23,8 @@ const attributes = {
   YEAR: 1954,
   Größe: 4,
 }
-const textOf = (label: LabelClass, more = {}, language = 'en', timeZone = 'UTC') =>
-  readLabel(label, layer, { language, timeZone })({ ...attributes, ...more }).replace(/[^\S\n\u2028]/g, ' ')
+const textOf = (label: LabelClass, extra = {}, language = 'en', timeZone = 'UTC') =>
+  readLabel(label, layer, { language, timeZone })({ ...attributes, ...extra }).replace(/[^\S\n\u2028]/g, ' ')
 
 test.each([
   ['[state], {Größe} m', 'Good, 4 m', ['state', 'Größe']],

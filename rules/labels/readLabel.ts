@@ -1,5 +1,5 @@
-import type { DescribedFields } from '../fields/codeName'
 import fieldText from '../fields/fieldText'
+import type { DescribedFields } from '../fields/getCodedValueName'
 import keyIn from '../fields/keyIn'
 import type { LocaleOptions } from '../texts/formats'
 import readWhere from '../where/readWhere'
@@ -24,26 +24,26 @@ export default function readLabel(
   layer: DescribedFields,
   localeOptions: LocaleOptions,
 ): (attributes: Attributes) => string {
-  const isMeant = readWhere(label.where ?? '', layer.fields ?? [])
+  const matchesFilter = readWhere(label.where ?? '', layer.fields ?? [])
   const parts = partsOf(label)
   const textOf = (attributes: Attributes, part: Part) =>
     typeof part === 'string'
       ? part
       : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, localeOptions)
   return (attributes) =>
-    isMeant(attributes)
+    matchesFilter(attributes)
       ? parts
           .map((part) => textOf(attributes, part))
           .join('')
           .trim()
-          .replace(/.{61,}/gu, inLines)
+          .replace(/.{61,}/gu, wrapLines)
       : ''
 }
 
 /**
  * Splits a name that would run across the map into lines of one paragraph. Leaves out what can't be read at a glance.
  */
-function inLines(name: string): string {
+function wrapLines(name: string): string {
   const lines = name.match(/\S.{0,39}(?=\s|$)|\S{1,40}/gu) ?? []
   return lines.slice(0, 6).join('\u2028') + (lines.length > 6 ? ' …' : '')
 }
@@ -60,18 +60,18 @@ const field =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
     .source
 const fields = new RegExp(field, 'gu')
-const joined = new RegExp(`${field}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
+const tokens = new RegExp(`${field}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
 /** What can join fields and quoted text in an expression. */
-const joins = /\bCONCAT\b|\breturn\b|[\s+&;]/g
+const operators = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 
 function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
   for (const expression of [info?.value, info?.expression, labelExpression]) {
     if (!expression) continue
     if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fields)
-    if (!expression.replace(joined, '').replace(joins, ''))
-      return splitAt(expression, joined).filter((_, index) => index % 2)
+    if (!expression.replace(tokens, '').replace(operators, ''))
+      return splitAt(expression, tokens).filter((_, index) => index % 2)
     // Expressions aren't run. If one uses a single field, show that field's value instead of the result.
-    const [name, ...others] = new Set([...expression.matchAll(fields)].map(nameIn))
+    const [name, ...others] = new Set([...expression.matchAll(fields)].map(fieldIn))
     if (name && !others.length) return [{ field: name }]
   }
   return []
@@ -81,15 +81,15 @@ function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Pa
 function splitAt(expression: string, pattern: RegExp): Part[] {
   const parts: Part[] = []
   let end = 0
-  for (const found of expression.matchAll(pattern)) {
-    const name = nameIn(found)
-    const text = found[5] ?? found[6] ?? '\n'
-    parts.push(expression.slice(end, found.index), name ? { field: name } : text)
-    end = found.index + found[0].length
+  for (const match of expression.matchAll(pattern)) {
+    const name = fieldIn(match)
+    const text = match[5] ?? match[6] ?? '\n'
+    parts.push(expression.slice(end, match.index), name ? { field: name } : text)
+    end = match.index + match[0].length
   }
   return [...parts, expression.slice(end)]
 }
 
-function nameIn(found: RegExpExecArray): string | undefined {
-  return found.slice(1, 5).find(Boolean)
+function fieldIn(match: RegExpExecArray): string | undefined {
+  return match.slice(1, 5).find(Boolean)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import withGroups from './groups'
+import createGroupFinder from './groups'
 
 test('a layer is returned with all its groups, even if a service lists it as its own ancestor', () => {
   const layers = [
@@ -11,7 +11,7 @@ test('a layer is returned with all its groups, even if a service lists it as its
     { id: 5, parentLayerId: 4 },
     { id: 6 },
   ]
-  const chainOf = withGroups(layers)
+  const chainOf = createGroupFinder(layers)
   const chains = layers.map((layer) => chainOf(layer).map(({ id }) => id))
   expect(chains).toEqual([[0], [1, 0], [2, 1, 0], [3], [4, 5], [5, 4], [6]])
 })

@@ -1,4 +1,4 @@
-interface Listed {
+interface ListedLayer {
   id: number
   /** -1 or undefined at the top level. */
   parentLayerId?: number
@@ -8,7 +8,7 @@ interface Listed {
  * Returns a function that finds a layer and all groups above it in a map service's list. A layer is drawn only if all
  * its groups are.
  */
-export default function withGroups<T extends Listed>(layers: T[]): (layer: T) => T[] {
+export default function createGroupFinder<T extends ListedLayer>(layers: T[]): (layer: T) => T[] {
   const byId = new Map(layers.map((layer) => [layer.id, layer]))
   return (layer) => {
     const chain = new Set<T>()

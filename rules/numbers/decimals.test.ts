@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decimalSigns, numberIn } from './decimals'
+import { findDecimalSeparators, numberIn } from './decimals'
 
 test.each<[string, string, string[][], (number | undefined)[]]>([
   ['one column reveals the decimal comma for all', ';', [['1.137', '950'], ['12,5']], [1137, 12.5]],
@@ -27,7 +27,7 @@ test.each<[string, string, string[][], (number | undefined)[]]>([
   ['numbers can start with the decimal sign', ';', [['.5', '-.25'], [',5']], [0.5, 0.5]],
   ['house numbers and text aren’t numeric', ';', [['007'], ['1.5 m'], ['.'], []], Array(4).fill(undefined)],
 ])('%s', (_, separator, columns, expected) => {
-  const signs = decimalSigns(
+  const signs = findDecimalSeparators(
     columns.map((values) => ({ values })),
     separator,
   )
@@ -35,6 +35,6 @@ test.each<[string, string, string[][], (number | undefined)[]]>([
 })
 
 test('a latitude reveals the decimal sign, even with three decimals', () => {
-  const columns = [{ values: ['52,517'], most: 90 }, { values: ['3.645.000'] }, { values: ['1.137'] }]
-  expect(decimalSigns(columns, ';')).toEqual([',', ',', ','])
+  const columns = [{ values: ['52,517'], maxValue: 90 }, { values: ['3.645.000'] }, { values: ['1.137'] }]
+  expect(findDecimalSeparators(columns, ';')).toEqual([',', ',', ','])
 })

@@ -1,49 +1,58 @@
-export type Sign = '.' | ','
+export type DecimalSeparator = '.' | ','
 
 /** An integer. With a leading zero, as in house numbers and codes, it counts as text. */
-const plain = /^-?(0|[1-9]\d{0,14})(e[+-]?\d{1,2})?$/i
-const forms = {
+const integer = /^-?(0|[1-9]\d{0,14})(e[+-]?\d{1,2})?$/i
+const patterns = {
   '.': /^-?(?=\.?\d)(0|[1-9]\d{0,14}|[1-9]\d{0,2}(,\d{3})+)?(\.\d+)?(e[+-]?\d{1,2})?$/i,
   ',': /^-?(?=,?\d)(0|[1-9]\d{0,14}|[1-9]\d{0,2}(\.\d{3})+)?(,\d+)?(e[+-]?\d{1,2})?$/i,
 }
-const signs: Sign[] = ['.', ',']
+const decimalSeparators: DecimalSeparator[] = ['.', ',']
 
-/** The number in a cell with this decimal sign. The other sign can separate thousands. */
-export function numberIn(cell: string, sign: Sign): number {
-  if (plain.test(cell)) return Number(cell)
-  if (!forms[sign].test(cell)) return Number.NaN
-  return Number(sign === '.' ? cell.replaceAll(',', '') : cell.replaceAll('.', '').replace(',', '.'))
+/** The number in a cell, read with this decimal separator. The other character can separate thousands. */
+export function numberIn(cell: string, separator: DecimalSeparator): number {
+  if (integer.test(cell)) return Number(cell)
+  if (!patterns[separator].test(cell)) return Number.NaN
+  return Number(separator === '.' ? cell.replaceAll(',', '') : cell.replaceAll('.', '').replace(',', '.'))
 }
 
 export interface Cells {
   values: string[]
   /** The largest number that makes sense, such as 90 degrees. */
-  most?: number
+  maxValue?: number
 }
 
 /**
- * The decimal sign of each column that contains only numbers. "1.137" can be a little more than one, or more than a
- * thousand. The sign found in other columns decides, and if there is none, the column isn't numeric.
+ * The decimal separator of each column that contains only numbers. "1.137" can be a little more than one, or more than
+ * a thousand. The separator found in other columns decides, and if there is none, the column isn't numeric.
  */
-export function decimalSigns(columns: Cells[], separator: string): (Sign | undefined)[] {
-  const possible = columns.map(signsOf)
-  const shown = new Set(possible.flatMap((signs) => (signs.length === 1 ? signs : [])))
-  const [common] = shown.size === 1 ? shown : []
-  return possible.map((signs, index) => {
-    if (signs.length < 2) return signs[0]
-    const has = (sign: string) => columns[index]!.values.some((value) => value.includes(sign))
+export function findDecimalSeparators(
+  columns: Cells[],
+  cellSeparator: string,
+): (DecimalSeparator | undefined)[] {
+  const possible = columns.map(getPossibleSeparators)
+  const clearSeparators = new Set(
+    possible.flatMap((separators) => (separators.length === 1 ? separators : [])),
+  )
+  const [common] = clearSeparators.size === 1 ? clearSeparators : []
+  return possible.map((separators, index) => {
+    if (separators.length < 2) return separators[0]
+    const has = (character: string) => columns[index]!.values.some((value) => value.includes(character))
     // If commas separate the columns, they don't separate thousands or decimals.
-    const isClear = !has(',') && (separator === ',' || !has('.'))
+    const isClear = !has(',') && (cellSeparator === ',' || !has('.'))
     return common ?? (isClear ? '.' : undefined)
   })
 }
 
-/** The decimal signs with which all values are numbers, and the most values make sense. */
-function signsOf({ values, most = Number.POSITIVE_INFINITY }: Cells): Sign[] {
-  const sound = signs.map((sign) =>
-    values.some((value) => Number.isNaN(numberIn(value, sign)))
+/**
+ * The decimal separators that fit a column: all values have to be numbers, and as many as possible at most `maxValue`.
+ */
+function getPossibleSeparators({ values, maxValue = Number.POSITIVE_INFINITY }: Cells): DecimalSeparator[] {
+  const plausibleCounts = decimalSeparators.map((separator) =>
+    values.some((value) => Number.isNaN(numberIn(value, separator)))
       ? -1
-      : values.filter((value) => Math.abs(numberIn(value, sign)) <= most).length,
+      : values.filter((value) => Math.abs(numberIn(value, separator)) <= maxValue).length,
   )
-  return values.length ? signs.filter((_, index) => sound[index] === Math.max(0, ...sound)) : []
+  return values.length
+    ? decimalSeparators.filter((_, index) => plausibleCounts[index] === Math.max(0, ...plausibleCounts))
+    : []
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeColumns, placeIn } from './table'
+import { findCoordinateColumns, locationIn } from './table'
 
 test.each([
   [['Name', 'XCoordinate', 'ycoordinate'], 'ycoordinate', 'XCoordinate'],
@@ -7,7 +7,7 @@ test.each([
   [['Länge', 'Breite', 'X', 'Y'], 'Y', 'X'],
   [['Name', 'Latitude of the hall'], undefined, undefined],
 ])('in the columns %j, %s is the latitude and %s the longitude', (columns, latitude, longitude) => {
-  expect(placeColumns(columns)).toEqual({ latitude, longitude })
+  expect(findCoordinateColumns(columns)).toEqual({ latitude, longitude })
 })
 
 test.each([
@@ -18,6 +18,6 @@ test.each([
   ['unknown', '13', null],
   ['91', '13', null],
   ['4520000', '694000', null],
-])('latitude %s and longitude %s give the location %j', (lat, lon, place) => {
-  expect(placeIn({ lat, lon }, { latitude: 'lat', longitude: 'lon' })).toEqual(place)
+])('latitude %s and longitude %s give the location %j', (lat, lon, location) => {
+  expect(locationIn({ lat, lon }, { latitude: 'lat', longitude: 'lon' })).toEqual(location)
 })

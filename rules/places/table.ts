@@ -1,38 +1,44 @@
 /** A record's cells by column name, without surrounding spaces. */
 export type Row = Record<string, string | undefined>
 
-interface PlaceColumns {
+interface CoordinateColumns {
   latitude?: string
   longitude?: string
 }
 
-/** Names of such columns in lowercase, most reliable first: next to columns in degrees, `x` and `y` are in meters. */
-export const latitudes = [
+/**
+ * Lowercase names of columns with coordinates, the most reliable first. `x` and `y` come last, because they are in
+ * meters if the table also has columns in degrees.
+ */
+export const latitudeNames = [
   ...['lat', 'latitude', 'latitud', 'latitudine'],
   ...['y', 'ycoord', 'y_coord', 'ycoordinate', 'y_coordinate', 'breite'],
 ]
-export const longitudes = [
+export const longitudeNames = [
   ...['lon', 'long', 'lng', 'longitude', 'longitud', 'longitudine'],
   ...['x', 'xcoord', 'x_coord', 'xcoordinate', 'x_coordinate', 'länge', 'laenge'],
 ]
 
 /** The columns with a table's coordinates, judging by their names. */
-export function placeColumns(columns: string[]): PlaceColumns {
-  const named = (names: string[]) =>
+export function findCoordinateColumns(columns: string[]): CoordinateColumns {
+  const findColumn = (names: string[]) =>
     names.flatMap((name) => columns.find((column) => column.toLowerCase() === name) ?? [])[0]
-  return { latitude: named(latitudes), longitude: named(longitudes) }
+  return { latitude: findColumn(latitudeNames), longitude: findColumn(longitudeNames) }
 }
 
 /** The largest number that a column with degrees can contain. */
-export function mostIn(column: string, { latitude, longitude }: PlaceColumns): number | undefined {
+export function maxValueIn(column: string, { latitude, longitude }: CoordinateColumns): number | undefined {
   return column === latitude ? 90 : column === longitude ? 180 : undefined
 }
 
 /** A record's location in degrees. Null if its coordinates are missing or make no sense. */
-export function placeIn(row: Row, { latitude, longitude }: PlaceColumns): { x: number; y: number } | null {
-  const place = latitude && longitude ? coordinatesIn(row[latitude], row[longitude]) : 'missing'
-  if (typeof place === 'string') return null
-  const [x, y] = place
+export function locationIn(
+  row: Row,
+  { latitude, longitude }: CoordinateColumns,
+): { x: number; y: number } | null {
+  const coordinates = latitude && longitude ? coordinatesIn(row[latitude], row[longitude]) : 'missing'
+  if (typeof coordinates === 'string') return null
+  const [x, y] = coordinates
   return Math.abs(x) <= 180 && Math.abs(y) <= 90 ? { x, y } : null
 }
 

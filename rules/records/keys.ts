@@ -13,27 +13,27 @@ export function nameIn({ attributes }: RecordJson = {}, name = ''): string {
 
 /** Adds the ID field to the fields to request, because records are identified by their IDs. */
 export function withKey(outFields: string[] | null | undefined, key: string): string[] | null {
-  const isThere = !outFields || !key || outFields.includes('*') || outFields.includes(key)
-  return isThere ? (outFields ?? null) : [...outFields, key]
+  const isIncluded = !outFields || !key || outFields.includes('*') || outFields.includes(key)
+  return isIncluded ? (outFields ?? null) : [...outFields, key]
 }
 
 /** The IDs whose records are missing. */
-export function missingOf(ids: Id[], records: RecordJson[], key: string): Id[] {
-  const came = new Set(records.map(({ attributes }) => String(attributes?.[key])))
-  return ids.filter((id) => !came.has(String(id)))
+export function findMissing(ids: Id[], records: RecordJson[], key: string): Id[] {
+  const received = new Set(records.map(({ attributes }) => String(attributes?.[key])))
+  return ids.filter((id) => !received.has(String(id)))
 }
 
 /** Reads records by ID. Some services refuse long lists of IDs, but accept them as a condition. */
-export async function readByIds<Question extends object, Page>(
-  ask: (question: Question & { objectIds?: Id[]; where?: string }) => Promise<Page>,
-  question: Question,
+export async function readByIds<Query extends object, Page>(
+  runQuery: (parameters: Query & { objectIds?: Id[]; where?: string }) => Promise<Page>,
+  query: Query,
   objectIds: Id[],
   key: string,
 ): Promise<Page> {
   try {
-    return await ask({ ...question, objectIds })
+    return await runQuery({ ...query, objectIds })
   } catch (error) {
     if (!key || Number((error as { code?: unknown }).code) !== 400) throw error
-    return ask({ ...question, where: objectIds.map((id) => `${key} = ${id}`).join(' OR ') })
+    return runQuery({ ...query, where: objectIds.map((id) => `${key} = ${id}`).join(' OR ') })
   }
 }

@@ -1,69 +1,82 @@
-import { missingOf, nameIn, type RecordJson, withKey } from './keys'
-import { type Answer, type Ask, type Question, readBehind, readOn, readRanges, readSlices } from './ways'
+import { findMissing, nameIn, type RecordJson, withKey } from './keys'
+import {
+  type Query,
+  type QueryResponse,
+  type RunQuery,
+  readAfterHighestId,
+  readIdRanges,
+  readNextPages,
+  readSlices,
+} from './strategies'
 
 /** What a layer's description says about its responses. */
-export interface Described {
+export interface LayerInfo {
   currentVersion?: number | null
   maxRecordCount?: number | null
   advancedQueryCapabilities?: { supportsPagination?: boolean } | null
 }
 
-export interface Course {
+export interface PagingOptions {
   /** Called with the total number of records if one response doesn't contain them all. */
-  expect?: (total: number) => void
+  setTotal?: (total: number) => void
   /** How many requests run at the same time, so that the service is never idle. */
-  together?: number
+  concurrency?: number
 }
 
 /**
  * Reads all records that match a query, no matter how few the service returns at once and what it says about that.
  * Returns whether the result is complete. `describe` is only called if a response may be incomplete.
  */
-export default async function* readRecords<Page extends Answer>(
-  ask: Ask<Page>,
-  question: Question,
-  describe: () => Described | Promise<Described>,
-  course: Course = {},
+export default async function* readRecords<Page extends QueryResponse>(
+  runQuery: RunQuery<Page>,
+  query: Query,
+  describe: () => LayerInfo | Promise<LayerInfo>,
+  options: PagingOptions = {},
 ): AsyncGenerator<Page, boolean> {
-  const first = await ask(question)
+  const first = await runQuery(query)
   const records = first.features ?? []
-  const size = records.length
-  const isCut = first.exceededTransferLimit
-  if (!(isCut ?? (size && mayBeCut(size, await describe())))) {
+  const pageSize = records.length
+  const isTruncated = first.exceededTransferLimit
+  if (!(isTruncated ?? (pageSize && mayBeTruncated(pageSize, await describe())))) {
     yield first
     return true
   }
   // A service that can't return the IDs may still return the number of records.
-  const tryTo = (wish: Question): Promise<Answer> =>
-    ask({ ...question, ...wish, returnGeometry: false }).catch(() => ({}))
-  const { objectIds } = await tryTo({ returnIdsOnly: true })
+  const tryQuery = (changes: Query): Promise<QueryResponse> =>
+    runQuery({ ...query, ...changes, returnGeometry: false }).catch(() => ({}))
+  const { objectIds } = await tryQuery({ returnIdsOnly: true })
   const ids = objectIds ?? []
-  const total = ids.length || (await tryTo({ returnCountOnly: true })).count
-  if (!isCut && total !== undefined && total <= size) {
+  const total = ids.length || (await tryQuery({ returnCountOnly: true })).count
+  if (!isTruncated && total !== undefined && total <= pageSize) {
     yield first
     return true
   }
 
-  const named = first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
-  const key = nameIn(records[0], named)
-  const { outFields } = question
-  const listed = outFields ? String(outFields).split(',') : null
-  const wanted = key ? listed : withKey(listed, named)
-  if (wanted !== listed)
-    return yield* readRecords(ask, { ...question, outFields: wanted!.join() }, describe, course)
+  const idField =
+    first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
+  const key = nameIn(records[0], idField)
+  const { outFields } = query
+  const fieldNames = outFields ? String(outFields).split(',') : null
+  const withIdField = key ? fieldNames : withKey(fieldNames, idField)
+  if (withIdField !== fieldNames)
+    return yield* readRecords(runQuery, { ...query, outFields: withIdField!.join() }, describe, options)
   // Without IDs, records can only be distinguished by all their fields.
-  if (!key && !ids.length && listed && !listed.includes('*'))
-    return yield* readRecords(ask, { ...question, outFields: '*' }, describe, course)
-  if (total) course.expect?.(total)
+  if (!key && !ids.length && fieldNames && !fieldNames.includes('*'))
+    return yield* readRecords(runQuery, { ...query, outFields: '*' }, describe, options)
+  if (total) options.setTotal?.(total)
   if (ids.length) {
     // Requests by ID return each record once, even if others are added or deleted in the meantime.
     if (key) yield first
-    const rest = key ? missingOf(ids, records, key) : ids
-    yield* readSlices(ask, question, rest, { size: size || 100, key, together: course.together ?? 3 })
+    const rest = key ? findMissing(ids, records, key) : ids
+    yield* readSlices(runQuery, query, rest, {
+      size: pageSize || 100,
+      key,
+      concurrency: options.concurrency ?? 3,
+    })
     return true
   }
   yield first
-  if (!size) return false
+  if (!pageSize) return false
   const seen = new Set<unknown>()
   const isNew = ({ attributes }: RecordJson) => {
     const id = attributes?.[key]
@@ -71,9 +84,9 @@ export default async function* readRecords<Page extends Answer>(
   }
   let count = records.filter(isNew).length
   const hasPages = !key || (await describe()).advancedQueryCapabilities?.supportsPagination
-  const ranges = key ? [...(total ? [readBehind] : []), readRanges] : []
-  for (const way of [...(hasPages ? [readOn] : []), ...ranges]) {
-    const pages = way(ask, question, records, key)
+  const ranges = key ? [...(total ? [readAfterHighestId] : []), readIdRanges] : []
+  for (const readMore of [...(hasPages ? [readNextPages] : []), ...ranges]) {
+    const pages = readMore(runQuery, query, records, key)
     let next = await pages.next()
     for (; !next.done; next = await pages.next()) {
       const features = (next.value.features ?? []).filter(isNew)
@@ -88,7 +101,7 @@ export default async function* readRecords<Page extends Answer>(
 /**
  * Whether a response may be incomplete, although the service doesn't say so: it contains as many records as allowed.
  */
-function mayBeCut(size: number, { currentVersion, maxRecordCount }: Described): boolean {
+function mayBeTruncated(size: number, { currentVersion, maxRecordCount }: LayerInfo): boolean {
   const isOld = !((currentVersion ?? 0) >= 10.1)
   if (maxRecordCount ? size >= maxRecordCount : isOld) return true
   // Some services return fewer records than they say, but a round number.

@@ -19,7 +19,7 @@ const [land, lake, island, pond] = [
 const [otherLake, otherLand] = [square(50, 10, 20), square(200, 0, 30)]
 const nested = [[land, lake, otherLake], [island, pond], [otherLand]]
 
-const namesOf = (polygons: number[][][][]) =>
+const areasOf = (polygons: number[][][][]) =>
   polygons.map((rings) => rings.map((ring) => Math.abs(signedArea(ring))).join(' ')).sort()
 
 test.each([
@@ -27,30 +27,30 @@ test.each([
   ['only holes clockwise', (isHole: boolean) => !isHole],
   ['all clockwise', () => false],
   ['all counterclockwise', () => true],
-])('holes are found by how rings are nested, whatever their direction: %s', (_, turns) => {
+])('holes are found by how rings are nested, whatever their direction: %s', (_, isReversed) => {
   const rings = nested.flatMap((rings) =>
-    rings.map((ring, index) => (turns(index > 0) ? ring.toReversed() : ring)),
+    rings.map((ring, index) => (isReversed(index > 0) ? ring.toReversed() : ring)),
   )
-  expect(namesOf(groupRings(rings))).toEqual(namesOf(nested))
+  expect(areasOf(groupRings(rings))).toEqual(areasOf(nested))
 })
 
 test('a polygon that fills a hole isn’t a hole itself, wherever its ring starts', () => {
   const enclave = [...lake.slice(2), ...lake.slice(1, 3)]
   const filled = [[land, lake], [enclave, pond], [pond]]
   const rings = filled.flatMap((rings) => rings.map((ring, index) => (index ? ring.toReversed() : ring)))
-  expect(namesOf(groupRings(rings))).toEqual(namesOf(filled))
-  expect(namesOf(groupRings(rings.map((ring) => ring.toReversed())))).toEqual(namesOf(filled))
+  expect(areasOf(groupRings(rings))).toEqual(areasOf(filled))
+  expect(areasOf(groupRings(rings.map((ring) => ring.toReversed())))).toEqual(areasOf(filled))
   // An island that was drawn twice, once in each direction, isn't a hole either.
   expect(groupRings([land, lake.toReversed(), island, island.toReversed()])).toHaveLength(3)
 })
 
 test('if rings cross, those in the opposite direction to the largest one are holes', () => {
-  const beyond = square(80, 20, 20)
-  for (const turn of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
-    expect(groupRings([land, beyond].map(turn))).toHaveLength(2)
-    expect(groupRings([land, beyond.toReversed()].map(turn))).toHaveLength(1)
+  const crossing = square(80, 20, 20)
+  for (const orient of [(ring: number[][]) => ring, (ring: number[][]) => ring.toReversed()]) {
+    expect(groupRings([land, crossing].map(orient))).toHaveLength(2)
+    expect(groupRings([land, crossing.toReversed()].map(orient))).toHaveLength(1)
     // An island that was dragged across the shore of its lake.
-    expect(groupRings([land, lake.toReversed(), square(45, 30, 9)].map(turn))).toHaveLength(2)
+    expect(groupRings([land, lake.toReversed(), square(45, 30, 9)].map(orient))).toHaveLength(2)
   }
 })
 
@@ -63,14 +63,14 @@ test('rings can touch, and a ring that occurs twice isn’t a hole in itself', (
 })
 
 test('tens of thousands of parts take few steps, whether they are side by side or above each other', () => {
-  for (const place of [
-    (at: number) => [at, 0],
-    (at: number) => [0, at],
-    (at: number) => [at % 200, at / 200],
+  for (const pointAt of [
+    (index: number) => [index, 0],
+    (index: number) => [0, index],
+    (index: number) => [index % 200, index / 200],
   ]) {
     let steps = 0
-    const parts = Array.from({ length: 20_000 }, (_, at) => {
-      const [x, y] = place(at) as [number, number]
+    const parts = Array.from({ length: 20_000 }, (_, index) => {
+      const [x, y] = pointAt(index) as [number, number]
       return square(x, Math.floor(y), 0.9)
     })
     expect(groupRings(parts, (count) => (steps += count))).toHaveLength(20_000)
@@ -79,8 +79,8 @@ test('tens of thousands of parts take few steps, whether they are side by side o
 })
 
 test('land cover with tens of thousands of holes, and a part in each, is read quickly', () => {
-  const cells = Array.from({ length: 40_000 }, (_, at) => {
-    const [x, y] = [10 * (at % 200), 10 * Math.floor(at / 200)]
+  const cells = Array.from({ length: 40_000 }, (_, index) => {
+    const [x, y] = [10 * (index % 200), 10 * Math.floor(index / 200)]
     return [square(x + 1, y + 1, 8).reverse(), square(x + 2, y + 2, 3)]
   })
   const start = process.cpuUsage()

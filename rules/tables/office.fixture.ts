@@ -1,4 +1,4 @@
-/** The same table as offices write it in two languages, and the values in it. */
+/** The same table, as spreadsheet programs save it in English and in German. `officeRows` has its values. */
 const english = `Code,Count,Amount,Built,Remark,Latitude,Longitude
 051,"1,137",12.5,02/01/2025,ca 5,40.8136,-96.7026
 007,950,"1,200.00",12/31/2025,,40.5,-96.25
@@ -10,7 +10,7 @@ const german = `Code;Count;Amount;Built;Remark;Latitude;Longitude
 1234;;;;under 10;40,25;-96,5
 `
 
-export const offices = { english, german }
+export const officeTables = { english, german }
 
 export const officeRows = [
   {

@@ -40,7 +40,7 @@ test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
 })
 
 test('an invalid latitude doesn’t keep the columns from being read as numbers', () => {
-  const columns = readColumns([{ values: ['52,517', '91'], most: 90 }, { values: ['1.137'] }], ';')
+  const columns = readColumns([{ values: ['52,517', '91'], maxValue: 90 }, { values: ['1.137'] }], ';')
   expect(columns.map(({ kind }) => kind)).toEqual(['number', 'number'])
   expect(columns[1]!.read('1.137')).toBe(1137)
 })

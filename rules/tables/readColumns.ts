@@ -1,4 +1,4 @@
-import { type Cells, decimalSigns, numberIn } from '../numbers/decimals'
+import { type Cells, findDecimalSeparators, numberIn } from '../numbers/decimals'
 import dateIn, { type Order, orderIn } from '../time/dateIn'
 
 export type Kind = 'number' | 'date' | 'text'
@@ -12,39 +12,43 @@ export interface Column {
 }
 
 /** The cells that aren't empty, and what kind they are supposed to be, if that is known. */
-export interface Given extends Cells {
+export interface ColumnInput extends Cells {
   kind?: Kind
   order?: Order
 }
 
 /**
  * Determines what the columns of a table contain. A column is numeric if all its cells are clearly numbers. Dates have
- * to be specified, and everything else is text. `separator` is the character between cells.
+ * to be specified, and everything else is text. `cellSeparator` is the character between cells.
  */
-export default function readColumns(columns: Given[], separator: string): Column[] {
-  const signs = decimalSigns(
+export default function readColumns(columns: ColumnInput[], cellSeparator: string): Column[] {
+  const decimalSeparators = findDecimalSeparators(
     columns.map((column) =>
-      column.kind === 'number' ? { ...column, values: column.values.map(plain).filter(isNumber) } : column,
+      column.kind === 'number'
+        ? { ...column, values: column.values.map(stripLeadingZeros).filter(isNumber) }
+        : column,
     ),
-    separator,
+    cellSeparator,
   )
-  const usual = signs.find((sign) => sign) ?? '.'
-  return columns.map(({ values, ...known }, index): Column => {
-    const sign = signs[index]
-    const kind = known.kind ?? (sign ? 'number' : 'text')
+  const defaultSeparator = decimalSeparators.find((decimalSeparator) => decimalSeparator) ?? '.'
+  return columns.map(({ values, ...specified }, index): Column => {
+    const decimalSeparator = decimalSeparators[index]
+    const kind = specified.kind ?? (decimalSeparator ? 'number' : 'text')
     if (kind === 'text') return { kind, read: (cell) => cell || null }
     if (kind === 'date') {
-      const order = known.order ?? orderIn(values)
+      const order = specified.order ?? orderIn(values)
       return { kind, order, read: (cell) => (cell && dateIn(cell, order)) || null }
     }
     const read = (cell: string) => {
-      const number = numberIn(cell, sign ?? usual)
-      return Number.isNaN(number) ? numberIn(cell, (sign ?? usual) === '.' ? ',' : '.') : number
+      const number = numberIn(cell, decimalSeparator ?? defaultSeparator)
+      return Number.isNaN(number)
+        ? numberIn(cell, (decimalSeparator ?? defaultSeparator) === '.' ? ',' : '.')
+        : number
     }
     return {
       kind,
       read: (cell) => {
-        const number = cell ? read(plain(cell)) : Number.NaN
+        const number = cell ? read(stripLeadingZeros(cell)) : Number.NaN
         return Number.isNaN(number) ? null : number
       },
     }
@@ -52,7 +56,7 @@ export default function readColumns(columns: Given[], separator: string): Column
 }
 
 /** Removes leading zeros, which matter in codes, but not in a column of numbers. */
-function plain(cell: string): string {
+function stripLeadingZeros(cell: string): string {
   return cell.replace(/^(-?)\+?0+(?=\d)/, '$1').replace(/^\+/, '')
 }
 

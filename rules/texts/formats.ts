@@ -9,15 +9,15 @@ export interface LocaleOptions {
 /** Creating formatters is slow, and a table or a map needs thousands of texts. */
 const formats = new Map<string, Intl.DateTimeFormat | Intl.NumberFormat>()
 /** Requests to a server can specify any language, so limit the cache. */
-const most = 500
+const maxFormats = 500
 
 /** Formats dates in the Gregorian calendar, which browsers' date fields and stored dates use, too. */
 export function dateFormat(
   options: Intl.DateTimeFormatOptions,
   { language, timeZone }: LocaleOptions,
 ): Intl.DateTimeFormat {
-  const dated = { calendar: 'gregory', timeZone, ...options }
-  return remember('date', language, dated, () => new Intl.DateTimeFormat(language, dated))
+  const dateOptions = { calendar: 'gregory', timeZone, ...options }
+  return getOrCreate('date', language, dateOptions, () => new Intl.DateTimeFormat(language, dateOptions))
 }
 
 /** Formats numbers. One that is rounded to zero has no minus sign. */
@@ -25,21 +25,21 @@ export function numberFormat(
   options: Intl.NumberFormatOptions,
   { language }: LocaleOptions,
 ): Intl.NumberFormat {
-  const signed = { signDisplay: 'negative', ...options } as Intl.NumberFormatOptions
-  return remember('number', language, signed, () => new Intl.NumberFormat(language, signed))
+  const numberOptions = { signDisplay: 'negative', ...options } as Intl.NumberFormatOptions
+  return getOrCreate('number', language, numberOptions, () => new Intl.NumberFormat(language, numberOptions))
 }
 
-function remember<T extends Intl.DateTimeFormat | Intl.NumberFormat>(
+function getOrCreate<T extends Intl.DateTimeFormat | Intl.NumberFormat>(
   kind: string,
   language: string,
   options: object,
-  make: () => T,
+  create: () => T,
 ): T {
   const key = `${kind} ${language} ${JSON.stringify(options)}`
   let format = formats.get(key) as T | undefined
   if (!format) {
-    if (formats.size >= most) formats.clear()
-    formats.set(key, (format = make()))
+    if (formats.size >= maxFormats) formats.clear()
+    formats.set(key, (format = create()))
   }
   return format
 }

@@ -1,6 +1,6 @@
 const noOperator = String.raw`[^\s.,;:%&|!<>=^*/+\-]`
 /** A number, alone or followed by something that can't follow it in a formula: "-12 °C", "+49 40 123". */
-const measure = String.raw`\s*[.,]?\d([\d.,]*\d)?(e[+-]?\d+)?(\s*%)?(\s*$|(?!\d|e[+-]?\d)${noOperator}|\s+${noOperator})`
+const quantity = String.raw`\s*[.,]?\d([\d.,]*\d)?(e[+-]?\d+)?(\s*%)?(\s*$|(?!\d|e[+-]?\d)${noOperator}|\s+${noOperator})`
 
 /**
  * Matches text that a spreadsheet would run as a formula when it opens a table. A stranger's formula could send the
@@ -8,7 +8,7 @@ const measure = String.raw`\s*[.,]?\d([\d.,]*\d)?(e[+-]?\d+)?(\s*%)?(\s*$|(?!\d|
  * that each text can be restored as it was.
  */
 export const formula = new RegExp(
-  String.raw`^'*\s*([=@＝＠]|[+\-＋－](?!${measure}))(?=.*[\p{L}\p{N}])`,
+  String.raw`^'*\s*([=@＝＠]|[+\-＋－](?!${quantity}))(?=.*[\p{L}\p{N}])`,
   'isu',
 )
 

@@ -3,27 +3,27 @@ const tokens =
 
 /** The line where a text stops being valid JSON, starting at 1. Browsers report it in different ways, or not at all. */
 export default function lineOfJSONError(text: string): number {
-  const open: string[] = []
+  const openBrackets: string[] = []
   /** The tokens that are allowed next, by first character. "v" stands for any value, and "k" for a key. */
   let next = 'v'
-  let place = 0
+  let position = 0
   while (next) {
-    tokens.lastIndex = place
-    const [whole, sign, name] = tokens.exec(text) ?? []
-    const kind = sign ?? (name && next.includes('k') ? 'k' : 'v')
-    const begins = sign === '{' || sign === '['
-    if (!whole || !next.includes(begins ? 'v' : kind)) break
-    place += whole.length
-    if (begins) open.push(sign)
-    if (sign === '}' || sign === ']') open.pop()
-    const isInRecord = open.at(-1) === '{'
-    if (sign === '{') next = 'k}'
-    else if (sign === '[') next = 'v]'
-    else if (sign === ',') next = isInRecord ? 'k' : 'v'
-    else if (sign === ':') next = 'v'
+    tokens.lastIndex = position
+    const [token, punctuator, string] = tokens.exec(text) ?? []
+    const kind = punctuator ?? (string && next.includes('k') ? 'k' : 'v')
+    const isOpening = punctuator === '{' || punctuator === '['
+    if (!token || !next.includes(isOpening ? 'v' : kind)) break
+    position += token.length
+    if (isOpening) openBrackets.push(punctuator)
+    if (punctuator === '}' || punctuator === ']') openBrackets.pop()
+    const isInObject = openBrackets.at(-1) === '{'
+    if (punctuator === '{') next = 'k}'
+    else if (punctuator === '[') next = 'v]'
+    else if (punctuator === ',') next = isInObject ? 'k' : 'v'
+    else if (punctuator === ':') next = 'v'
     else if (kind === 'k') next = ':'
-    else next = open.length ? (isInRecord ? ',}' : ',]') : ''
+    else next = openBrackets.length ? (isInObject ? ',}' : ',]') : ''
   }
-  const [space] = /^\s*/.exec(text.slice(place))!
-  return text.slice(0, place + space.length).split('\n').length
+  const [space] = /^\s*/.exec(text.slice(position))!
+  return text.slice(0, position + space.length).split('\n').length
 }

@@ -2,17 +2,17 @@
 export type Order = 'day' | 'month'
 
 /** Characters in a date, with everything that programs add. Searching longer text would take too long. */
-const longest = 80
-const short = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
+const maxLength = 80
+const numericDate = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
 /** In English, which services and programs use: "5 Jun 23", "Jun 5, 2023", "2023-Jun-05" or "June 2023". */
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
-const part = '(\\d{4}|\\d\\d?)'
-const named = new RegExp(
-  `^${part}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${part}?(?:[\\s,/-]+${part})?$`,
+const numberPattern = '(\\d{4}|\\d\\d?)'
+const namedMonthDate = new RegExp(
+  `^${numberPattern}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${numberPattern}?(?:[\\s,/-]+${numberPattern})?$`,
   'i',
 )
 /** The time. It can be before, after, or within the date. */
-const clock =
+const timePattern =
   /(?:^|[\sT])(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|[ECMP][SD]T|(?:UTC?|GMT)?[+-]\d\d?(?::?\d\d)?|UTC?|GMT)?(?=\s|$)/i
 /** The time zones that browsers know by name. */
 const zones: Record<string, string> = {
@@ -20,7 +20,7 @@ const zones: Record<string, string> = {
   ...{ EDT: '-04:00', CDT: '-05:00', MDT: '-06:00', PDT: '-07:00' },
 }
 /** What else can be next to a date: the day of the week, a comment, or a time zone without a time. */
-const beside = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*[\s.,]+|,?\s*(\(.*\)|Z|UTC|GMT)?$/gi
+const extras = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*[\s.,]+|,?\s*(\(.*\)|Z|UTC|GMT)?$/gi
 
 /**
  * The date in a cell, as "2025-02-01" or "2025-02-01T14:30:00.000". Without a time zone, it is the same day and hour
@@ -29,21 +29,25 @@ const beside = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*[\s.,]+|,?\s*(\(.*\)|Z|UTC|G
  */
 export default function dateIn(cell: string, order?: Order): string | undefined {
   const text = cell.trim()
-  if (text.length > longest) return
+  if (text.length > maxLength) return
   const moment = Number(text)
   // Milliseconds from services, or shortened by spreadsheets to "1.7E+12". Numbers with eight digits are days.
   if (Math.abs(moment) >= 1e8 && Math.abs(moment) <= 8.64e15) return new Date(moment).toISOString()
-  const [time = '', hours, minutes, seconds = '00', fraction = '', half, zone = ''] = clock.exec(text) ?? []
-  const day = dayIn(text.replace(time, ' ').trim().replace(beside, ''), order)
+  const [time = '', hours, minutes, seconds = '00', fraction = '', amPm, zone = ''] =
+    timePattern.exec(text) ?? []
+  const day = dayIn(text.replace(time, ' ').trim().replace(extras, ''), order)
   if (!day || !hours) return day
-  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : hours
-  const written = `${day}T${two(hour)}:${minutes}:${seconds}.${fraction.padEnd(3, '0')}`
-  return Number.isNaN(Date.parse(`${written}Z`)) ? undefined : written + (zone && offsetOf(zone))
+  const hour = amPm ? (Number(hours) % 12) + (/p/i.test(amPm) ? 12 : 0) : hours
+  const isoText = `${day}T${padTwo(hour)}:${minutes}:${seconds}.${fraction.padEnd(3, '0')}`
+  return Number.isNaN(Date.parse(`${isoText}Z`)) ? undefined : isoText + (zone && offsetOf(zone))
 }
 
-/** What comes first in a column's dates, if they show it. One such as "31/12/2025" decides for all. */
+/**
+ * Whether the day or the month comes first in a column's dates. A single date such as "31/12/2025" shows it for all.
+ * Undefined if no date does.
+ */
 export function orderIn(cells: string[]): Order | undefined {
-  const parts = cells.map((cell) => short.exec(cell.trim()) ?? [])
+  const parts = cells.map((cell) => numericDate.exec(cell.trim()) ?? [])
   const isDay = parts.some(([, first]) => Number(first) > 12)
   const isMonth = parts.some(([, , , second]) => Number(second) > 12)
   return isDay === isMonth ? undefined : isDay ? 'day' : 'month'
@@ -54,8 +58,8 @@ export function areDates(cells: string[]): boolean {
   const isDate = (cell: string) =>
     /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([/.])\d\d?\2\d{4}\b|\d\d-\d\d-\d{4}\b)/.test(cell) && dateIn(cell)
   if (!cells.length || !cells.every(isDate)) return false
-  const open = cells.filter((cell) => /^\d\d?[-/]/.test(cell))
-  return !open.length || orderIn(open) !== undefined
+  const ambiguous = cells.filter((cell) => /^\d\d?[-/]/.test(cell))
+  return !ambiguous.length || orderIn(ambiguous) !== undefined
 }
 
 function dayIn(text: string, order?: Order): string | undefined {
@@ -68,16 +72,16 @@ function dayIn(text: string, order?: Order): string | undefined {
     /^(\d{4})\.\s*(\d\d?)\.\s*(\d\d?)\.?$/.exec(text) ??
     []
   if (year) return dayOf(year, month!, day)
-  const [, before, name, ...behind] = named.exec(text) ?? []
+  const [, before, name, ...after] = namedMonthDate.exec(text) ?? []
   if (name)
     return namedDay(
       months.indexOf(name.toLowerCase()) + 1,
-      [before, ...behind].flatMap((number) => number ?? []),
+      [before, ...after].flatMap((number) => number ?? []),
     )
-  const [whole, one, sign, other, end] = short.exec(text) ?? []
-  if (whole !== text) return
-  const [dayFirst, monthFirst] = [dayOf(end!, other!, one!), dayOf(end!, one!, other!)]
-  return (order ?? (sign === '.' ? 'day' : 'month')) === 'day'
+  const [match, first, separator, second, yearText] = numericDate.exec(text) ?? []
+  if (match !== text) return
+  const [dayFirst, monthFirst] = [dayOf(yearText!, second!, first!), dayOf(yearText!, first!, second!)]
+  return (order ?? (separator === '.' ? 'day' : 'month')) === 'day'
     ? (dayFirst ?? monthFirst)
     : (monthFirst ?? dayFirst)
 }
@@ -92,17 +96,17 @@ function namedDay(month: number, [first, last, other]: string[]): string | undef
 /** Undefined if the day doesn't exist, such as February 30. */
 function dayOf(year: string, month: string | number, day: string): string | undefined {
   // Browsers complete two-digit years the same way.
-  const full = year.length > 2 ? year : `${Number(year) < 50 ? 20 : 19}${two(year)}`
-  const text = `${full}-${two(month)}-${two(day)}`
+  const fullYear = year.length > 2 ? year : `${Number(year) < 50 ? 20 : 19}${padTwo(year)}`
+  const text = `${fullYear}-${padTwo(month)}-${padTwo(day)}`
   const date = new Date(`${text}T00:00Z`)
   return date.getUTCDate() === Number(day) ? text : undefined
 }
 
 function offsetOf(zone: string): string {
   const [, sign, hours = '', minutes = '00'] = /([+-])(\d\d?):?(\d\d)?$/.exec(zone) ?? []
-  return sign ? `${sign}${two(hours)}:${minutes}` : (zones[zone.toUpperCase()] ?? 'Z')
+  return sign ? `${sign}${padTwo(hours)}:${minutes}` : (zones[zone.toUpperCase()] ?? 'Z')
 }
 
-function two(part: string | number): string {
+function padTwo(part: string | number): string {
   return String(part).padStart(2, '0')
 }

@@ -4,7 +4,7 @@ const field = <T extends string>(name: string, type: T) => ({
   type: `corvaneFieldType${type}` as const,
 })
 const day = 86_400_000
-const recently = Math.floor(Date.now() / day) * day - 2 * day
+const twoDaysAgo = Math.floor(Date.now() / day) * day - 2 * day
 
 export const fields = [
   field('ID', 'OID'),
@@ -23,13 +23,13 @@ export const records: Record<string, string | number | null>[] = (
     ['Ohio', 5, 2.5, 0.1, Date.UTC(2020, 0, 5), '{0F9E1AD2-9B1C-4C6B-8A01-0123456789AB}', 1],
     ["O'Brien", -3, 0, 1.5, Date.UTC(2020, 0, 4), '{0F9E1AD2-9B1C-4C6B-8A01-0123456789AC}', 0],
     ['Große Straße 50%', 2_147_483_647, 1e15, -0.7, Date.UTC(2999, 11, 31, 12, 30, 0, 500), null, 2],
-    ['a_b\\c', 0, -1.25, 0, recently, null, null],
+    ['a_b\\c', 0, -1.25, 0, twoDaysAgo, null, null],
     ['007', 7, 7, 7, Date.parse('0001-01-01'), null, 7],
     ['', 2, 0.3, null, Date.UTC(1969, 6, 20, 20, 17, 40), null, 7],
     [null, null, null, null, null, null, null],
   ] as const
 ).map((values, index) =>
-  Object.fromEntries(fields.map(({ name }, place) => [name, place ? values[place - 1]! : index + 1])),
+  Object.fromEntries(fields.map(({ name }, column) => [name, column ? values[column - 1]! : index + 1])),
 )
 
 /** Clauses, and the IDs of the records that match each one. */

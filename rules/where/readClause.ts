@@ -2,7 +2,7 @@ import readDate from './readDate'
 import readTokens, { type Token } from './readTokens'
 import UnreadableClause from './UnreadableClause'
 
-/** The type of a piece's value. "unknown" is for fields without a type: each record's value shows it. */
+/** The type of an expression's value. "unknown" is for fields without a type: each record's value shows it. */
 type Type = 'text' | 'number' | 'date' | 'id' | 'truth' | 'null' | 'unknown'
 
 export interface Field {
@@ -21,49 +21,57 @@ type TextOperation = 'LIKE' | '||' | 'UPPER' | 'LOWER' | 'as text'
 /** Dates are in milliseconds, and IDs in lowercase without braces. */
 export type Value = string | number | null
 
-export type Piece = { type: Type } & (
-  | { does: 'value'; value: Value }
-  | { does: 'field'; field: Field }
-  /** Whether a piece has one of the listed values. */
-  | { does: 'IN'; of: Piece; list: Value[] }
-  | { does: Operation; parts: Piece[] }
+export type Expression = { type: Type } & (
+  | { op: 'value'; value: Value }
+  | { op: 'field'; field: Field }
+  /** Whether the operand has one of the listed values. */
+  | { op: 'IN'; operand: Expression; list: Value[] }
+  | { op: Operation; parts: Expression[] }
 )
 
 /**
  * Parses a `where` clause. `find` has to know each field that it names, and literals must fit what they are compared
  * with. The clause may come from a stranger, so its length and depth are limited.
  */
-export default function readClause(clause: string, find: (name: string) => Field | undefined): Piece {
-  return new Clause(clause, find).read()
+export default function readClause(clause: string, find: (name: string) => Field | undefined): Expression {
+  return new ClauseParser(clause, find).read()
 }
 
 /** The field that a clause names, in any case, and with or without the name of its table in front. */
-export function fieldNamed<T extends { name: string }>(fields: T[], name: string): T | undefined {
-  const whole = name.toUpperCase()
-  const find = (wanted: string) => fields.find(({ name }) => name.toUpperCase() === wanted)
-  return find(whole) ?? find(whole.slice(whole.lastIndexOf('.') + 1))
+export function findFieldByName<T extends { name: string }>(fields: T[], name: string): T | undefined {
+  const fullName = name.toUpperCase()
+  const find = (uppercaseName: string) => fields.find(({ name }) => name.toUpperCase() === uppercaseName)
+  return find(fullName) ?? find(fullName.slice(fullName.lastIndexOf('.') + 1))
 }
 
 /** No reasonable clause has deeper nesting. */
-const deepest = 100
+const maxDepth = 100
 /** Operands in a clause, because each record is checked against all of them. Lists of values can be longer. */
-const longest = 10_000
-/** Operators in the calculations of one comparison. They are parsed as nested pieces. */
-const longestSum = 1000
+const maxOperands = 10_000
+/** Operators in the calculations of one comparison. They are parsed as nested expressions. */
+const maxOperators = 1000
 /** Characters in a pattern, because each record's text is compared with all of them repeatedly. */
-const longestPattern = 1000
+const maxPatternLength = 1000
 
 /** The operator to use if the two sides are swapped. */
-const turned = { '=': '=', '<>': '<>', '!=': '<>', '<': '>', '>': '<', '<=': '>=', '>=': '<=' } as const
-type Sign = keyof typeof turned
+const swappedOperators = {
+  '=': '=',
+  '<>': '<>',
+  '!=': '<>',
+  '<': '>',
+  '>': '<',
+  '<=': '>=',
+  '>=': '<=',
+} as const
+type ComparisonOperator = keyof typeof swappedOperators
 
-class Clause {
+class ClauseParser {
   #tokens: Token[]
   #index = 0
   #depth = 0
-  #parts = 0
-  #letters = 0
-  #signs = 0
+  #operandCount = 0
+  #characterCount = 0
+  #operatorCount = 0
 
   constructor(
     private clause: string,
@@ -72,8 +80,8 @@ class Clause {
     this.#tokens = readTokens(clause)
   }
 
-  read(): Piece {
-    const condition = this.#truth(this.#disjunction())
+  read(): Expression {
+    const condition = this.#expectCondition(this.#disjunction())
     if (this.#next.kind !== 'end') this.#fail()
     return condition
   }
@@ -95,149 +103,155 @@ class Clause {
   }
 
   #fail(reason = 'Not understood'): never {
-    const rest = this.clause.slice(this.#next.at, this.#next.at + 40)
+    const rest = this.clause.slice(this.#next.position, this.#next.position + 40)
     throw new UnreadableClause('The clause is not valid.', [`${reason}: ${rest || 'the end of the clause'}`])
   }
 
-  #disjunction(): Piece {
+  #disjunction(): Expression {
     return this.#chain('OR', () => this.#chain('AND', () => this.#negation()))
   }
 
-  #chain(word: 'AND' | 'OR', read: () => Piece): Piece {
+  #chain(word: 'AND' | 'OR', read: () => Expression): Expression {
     const first = read()
     if (!this.#take(word)) return first
-    const parts = [this.#truth(first)]
-    do parts.push(this.#truth(read()))
+    const parts = [this.#expectCondition(first)]
+    do parts.push(this.#expectCondition(read()))
     while (this.#take(word))
-    return { does: word, type: 'truth', parts }
+    return { op: word, type: 'truth', parts }
   }
 
-  #negation(): Piece {
+  #negation(): Expression {
     let isNot = false
     while (this.#take('NOT')) isNot = !isNot
     const start = this.#index
     const left = this.#sum()
-    const holds = this.#comparison(left, this.#index - start)
-    if (holds) this.#signs = 0
-    return isNot ? not(this.#truth(holds ?? left), true) : (holds ?? left)
+    const comparison = this.#comparison(left, this.#index - start)
+    if (comparison) this.#operatorCount = 0
+    return isNot ? negateIf(this.#expectCondition(comparison ?? left), true) : (comparison ?? left)
   }
 
-  #comparison(left: Piece, length: number): Piece | undefined {
-    const sign = Object.keys(turned).find((sign) => this.#take(sign))
-    if (sign) return this.#compare(left, sign as Sign, this.#sum())
+  #comparison(left: Expression, length: number): Expression | undefined {
+    const operator = Object.keys(swappedOperators).find((operator) => this.#take(operator))
+    if (operator) return this.#compare(left, operator as ComparisonOperator, this.#sum())
     if (this.#take('IS')) {
       const isNot = this.#take('NOT')
       this.#expect('NULL')
-      return not({ does: 'IS NULL', type: 'truth', parts: [left] }, isNot)
+      return negateIf({ op: 'IS NULL', type: 'truth', parts: [left] }, isNot)
     }
     const isNot = this.#take('NOT')
-    if (this.#take('LIKE')) return not(this.#like(left), isNot)
-    if (this.#take('IN')) return not(this.#among(left, length), isNot)
-    if (this.#take('BETWEEN')) return not(this.#between(left), isNot)
+    if (this.#take('LIKE')) return negateIf(this.#like(left), isNot)
+    if (this.#take('IN')) return negateIf(this.#inList(left, length), isNot)
+    if (this.#take('BETWEEN')) return negateIf(this.#between(left), isNot)
     if (isNot) this.#fail()
   }
 
-  #between(left: Piece): Piece {
+  #between(left: Expression): Expression {
     const low = this.#compare(left, '>=', this.#sum())
     this.#expect('AND')
-    return { does: 'AND', type: 'truth', parts: [low, this.#compare(left, '<=', this.#sum())] }
+    return { op: 'AND', type: 'truth', parts: [low, this.#compare(left, '<=', this.#sum())] }
   }
 
-  #like(left: Piece): Piece {
-    const before = this.#letters
-    const pattern = this.#as(this.#sum(), 'text')
-    if (this.#letters - before > longestPattern)
-      throw new UnreadableClause(`A pattern can have up to ${longestPattern} characters.`)
-    const mark = this.#take('ESCAPE') ? this.#next : undefined
-    if (mark && (mark.kind !== 'text' || [...mark.value].length > 1)) this.#fail('A letter is expected')
-    if (mark) this.#index++
-    return { does: 'LIKE', type: 'truth', parts: [this.#asText(left), pattern, literal(mark?.value ?? '')] }
+  #like(left: Expression): Expression {
+    const countBefore = this.#characterCount
+    const pattern = this.#convert(this.#sum(), 'text')
+    if (this.#characterCount - countBefore > maxPatternLength)
+      throw new UnreadableClause(`A pattern can have up to ${maxPatternLength} characters.`)
+    const escapeToken = this.#take('ESCAPE') ? this.#next : undefined
+    if (escapeToken && (escapeToken.kind !== 'text' || [...escapeToken.value].length > 1))
+      this.#fail('A letter is expected')
+    if (escapeToken) this.#index++
+    return {
+      op: 'LIKE',
+      type: 'truth',
+      parts: [this.#convertToText(left), pattern, literal(escapeToken?.value ?? '')],
+    }
   }
 
-  #among(left: Piece, length: number): Piece {
+  #inList(left: Expression, length: number): Expression {
     this.#expect('(')
-    const tests: Piece[] = []
+    const tests: Expression[] = []
     const list: Value[] = []
     do {
       const option = this.#sum()
       if (isLiteral(option) && left.type !== 'null') {
-        list.push(this.#value(option.value, left.type))
-        this.#parts--
-      } else if (tests.push(this.#compare(left, '=', option)) * length > longest) this.#fail('Too long')
+        list.push(this.#convertValue(option.value, left.type))
+        this.#operandCount--
+      } else if (tests.push(this.#compare(left, '=', option)) * length > maxOperands) this.#fail('Too long')
     } while (this.#take(','))
     this.#expect(')')
-    if (list.length) tests.push({ does: 'IN', type: 'truth', of: left, list })
-    return tests.length > 1 ? { does: 'OR', type: 'truth', parts: tests } : tests[0]!
+    if (list.length) tests.push({ op: 'IN', type: 'truth', operand: left, list })
+    return tests.length > 1 ? { op: 'OR', type: 'truth', parts: tests } : tests[0]!
   }
 
-  #compare(left: Piece, sign: Sign, right: Piece): Piece {
+  #compare(left: Expression, operator: ComparisonOperator, right: Expression): Expression {
     const type = commonType(left, right)
     if (!type || type === 'truth') this.#fail('Values of different kinds before')
-    const parts = [this.#as(left, type), this.#as(right, type)]
-    if (isLiteral(left)) return { does: turned[sign], type: 'truth', parts: parts.reverse() }
-    return { does: turned[turned[sign]], type: 'truth', parts }
+    const parts = [this.#convert(left, type), this.#convert(right, type)]
+    if (isLiteral(left)) return { op: swappedOperators[operator], type: 'truth', parts: parts.reverse() }
+    return { op: swappedOperators[swappedOperators[operator]], type: 'truth', parts }
   }
 
-  #sum(): Piece {
-    return this.#steps(['||', '+', '-'], () => this.#steps(['*', '/'], () => this.#unary()))
+  #sum(): Expression {
+    return this.#operations(['||', '+', '-'], () => this.#operations(['*', '/'], () => this.#unary()))
   }
 
-  #steps(signs: ('||' | '+' | '-' | '*' | '/')[], read: () => Piece): Piece {
+  #operations(operators: ('||' | '+' | '-' | '*' | '/')[], read: () => Expression): Expression {
     let left = read()
     for (;;) {
-      const sign = signs.find((candidate) => this.#take(candidate))
-      if (!sign) return left
-      if (++this.#signs > longestSum) this.#fail('Too long')
-      left = this.#calculate(left, sign, read())
+      const operator = operators.find((candidate) => this.#take(candidate))
+      if (!operator) return left
+      if (++this.#operatorCount > maxOperators) this.#fail('Too long')
+      left = this.#calculate(left, operator, read())
     }
   }
 
-  #calculate(left: Piece, does: '||' | '+' | '-' | '*' | '/', right: Piece): Piece {
-    if (does === '||') return { does, type: 'text', parts: [this.#asText(left), this.#asText(right)] }
-    if (does === '-' && right.type === 'date' && (left.type === 'date' || left.type === 'unknown'))
-      return { does: 'days between', type: 'number', parts: [this.#as(left, 'date'), right] }
-    if (left.type !== 'date' || does === '*' || does === '/')
-      return { does, type: 'number', parts: [this.#as(left, 'number'), this.#as(right, 'number')] }
-    const days = this.#as(does === '-' ? this.#minus(right) : right, 'number')
-    return { does: 'add days', type: 'date', parts: [left, days] }
+  #calculate(left: Expression, op: '||' | '+' | '-' | '*' | '/', right: Expression): Expression {
+    if (op === '||')
+      return { op, type: 'text', parts: [this.#convertToText(left), this.#convertToText(right)] }
+    if (op === '-' && right.type === 'date' && (left.type === 'date' || left.type === 'unknown'))
+      return { op: 'days between', type: 'number', parts: [this.#convert(left, 'date'), right] }
+    if (left.type !== 'date' || op === '*' || op === '/')
+      return { op, type: 'number', parts: [this.#convert(left, 'number'), this.#convert(right, 'number')] }
+    const days = this.#convert(op === '-' ? this.#minus(right) : right, 'number')
+    return { op: 'add days', type: 'date', parts: [left, days] }
   }
 
-  #unary(): Piece {
+  #unary(): Expression {
     let negative = false
     for (;;) {
       if (this.#take('-')) negative = !negative
       else if (!this.#take('+')) break
     }
-    const piece = this.#operand()
-    return negative ? this.#minus(piece) : piece
+    const expression = this.#operand()
+    return negative ? this.#minus(expression) : expression
   }
 
-  #minus(piece: Piece): Piece {
-    if (isLiteral(piece) && typeof piece.value === 'number') return literal(-piece.value)
-    return this.#calculate(literal(0), '-', piece)
+  #minus(expression: Expression): Expression {
+    if (isLiteral(expression) && typeof expression.value === 'number') return literal(-expression.value)
+    return this.#calculate(literal(0), '-', expression)
   }
 
-  #operand(): Piece {
+  #operand(): Expression {
     const token = this.#next
     if (this.#take('(')) return this.#nested(() => this.#disjunction())
-    if (++this.#parts > longest) this.#fail('Too long')
+    if (++this.#operandCount > maxOperands) this.#fail('Too long')
     this.#index++
     const { kind, value } = token
-    if (kind === 'text') this.#letters += value.length
+    if (kind === 'text') this.#characterCount += value.length
     if (kind === 'text') return literal(value)
     if (kind === 'number') return literal(Number(value))
-    const piece = kind === 'word' && this.#word(value.toUpperCase())
-    if (piece) return piece
+    const expression = kind === 'word' && this.#functionOrConstant(value.toUpperCase())
+    if (expression) return expression
     const isName = kind === 'word' || kind === 'name'
     const field = isName && this.find(value)
-    if (field) return { does: 'field', type: typeOf(field), field }
+    if (field) return { op: 'field', type: typeOf(field), field }
     this.#index--
     return this.#fail(isName ? 'Unknown field' : undefined)
   }
 
   /** Reads up to the closing parenthesis. */
-  #nested(read: () => Piece): Piece {
-    if (++this.#depth > deepest) this.#fail('Nested too deeply')
+  #nested(read: () => Expression): Expression {
+    if (++this.#depth > maxDepth) this.#fail('Nested too deeply')
     const inner = read()
     this.#expect(')')
     this.#depth--
@@ -245,39 +259,41 @@ class Clause {
   }
 
   /** Reads a function or constant. Undefined if the word is a name. */
-  #word(does: string): Piece | undefined {
+  #functionOrConstant(op: string): Expression | undefined {
     const { kind, value } = this.#next
-    if ((does === 'TIMESTAMP' || does === 'DATE') && kind === 'text') {
+    if ((op === 'TIMESTAMP' || op === 'DATE') && kind === 'text') {
       this.#index++
-      return this.#as(literal(value), 'date')
+      return this.#convert(literal(value), 'date')
     }
-    if ((does === 'UPPER' || does === 'LOWER') && this.#take('(')) {
+    if ((op === 'UPPER' || op === 'LOWER') && this.#take('(')) {
       const argument = this.#nested(() => this.#sum())
-      return { does, type: 'text', parts: [this.#as(argument, 'text')] }
+      return { op, type: 'text', parts: [this.#convert(argument, 'text')] }
     }
-    if (does === 'CURRENT_TIMESTAMP' || does === 'CURRENT_DATE') return { does, type: 'date', parts: [] }
-    if (does === 'NULL') return literal(null)
+    if (op === 'CURRENT_TIMESTAMP' || op === 'CURRENT_DATE') return { op, type: 'date', parts: [] }
+    if (op === 'NULL') return literal(null)
   }
 
-  #truth(piece: Piece): Piece {
-    if (piece.type !== 'truth') this.#fail('A comparison is missing before')
-    return piece
+  #expectCondition(expression: Expression): Expression {
+    if (expression.type !== 'truth') this.#fail('A comparison is missing before')
+    return expression
   }
 
-  #asText(piece: Piece): Piece {
-    if (piece.type === 'truth') this.#fail('A text is expected before')
-    if (piece.type === 'text' || piece.type === 'unknown' || isLiteral(piece)) return this.#as(piece, 'text')
-    return { does: 'as text', type: 'text', parts: [piece] }
+  #convertToText(expression: Expression): Expression {
+    if (expression.type === 'truth') this.#fail('A text is expected before')
+    if (expression.type === 'text' || expression.type === 'unknown' || isLiteral(expression))
+      return this.#convert(expression, 'text')
+    return { op: 'as text', type: 'text', parts: [expression] }
   }
 
-  /** Converts a literal to the expected type. All other pieces must have it already. */
-  #as(piece: Piece, type: Type): Piece {
-    if (isLiteral(piece)) return { ...piece, type, value: this.#value(piece.value, type) }
-    if (piece.type !== type && piece.type !== 'unknown') this.#fail(`A ${type} is expected before`)
-    return { ...piece, type }
+  /** Converts a literal to the expected type. All other expressions must have it already. */
+  #convert(expression: Expression, type: Type): Expression {
+    if (isLiteral(expression))
+      return { ...expression, type, value: this.#convertValue(expression.value, type) }
+    if (expression.type !== type && expression.type !== 'unknown') this.#fail(`A ${type} is expected before`)
+    return { ...expression, type }
   }
 
-  #value(value: Value, type: Type): Value {
+  #convertValue(value: Value, type: Type): Value {
     if (value === null || type === 'unknown') return value
     const text = String(value)
     if (type === 'text') return text
@@ -294,22 +310,22 @@ export function readId(text: string): string | undefined {
   return /^\s*\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?\s*$/i.exec(text)?.[1]?.toLowerCase()
 }
 
-function not(piece: Piece, isNot: boolean): Piece {
-  return isNot ? { does: 'NOT', type: 'truth', parts: [piece] } : piece
+function negateIf(expression: Expression, isNot: boolean): Expression {
+  return isNot ? { op: 'NOT', type: 'truth', parts: [expression] } : expression
 }
 
-function literal(value: Value): Piece {
+function literal(value: Value): Expression {
   const type = value === null ? 'null' : typeof value === 'string' ? 'text' : 'number'
-  return { does: 'value', type, value }
+  return { op: 'value', type, value }
 }
 
-/** Whether a piece takes its type from what it is compared with. */
-function isLiteral(piece: Piece): piece is Piece & { does: 'value' } {
-  return piece.does === 'value' && piece.type !== 'date'
+/** Whether an expression takes its type from what it is compared with. */
+function isLiteral(expression: Expression): expression is Expression & { op: 'value' } {
+  return expression.op === 'value' && expression.type !== 'date'
 }
 
-/** The type for comparing two pieces. */
-function commonType(left: Piece, right: Piece): Type | undefined {
+/** The type for comparing two expressions. */
+function commonType(left: Expression, right: Expression): Type | undefined {
   if (left.type === right.type) return left.type
   if (left.type === 'null') return right.type
   if (isLiteral(right)) return left.type

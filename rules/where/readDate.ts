@@ -1,10 +1,10 @@
 const american = /^(\d{1,2})\/(\d{1,2})\/(\d{4})/
-const form = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(\.\d+)?)?)?Z?$/i
+const pattern = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(\.\d+)?)?)?Z?$/i
 
 /** The date in a clause, in milliseconds. Clauses use UTC. */
 export default function readDate(text: string): number | undefined {
   const [, year, month, date, hours, minutes, seconds, fraction = '.'] =
-    form.exec(text.trim().replace(american, '$3-$1-$2')) ?? []
+    pattern.exec(text.trim().replace(american, '$3-$1-$2')) ?? []
   const [mm, dd, HH, MM, SS] = [month, date, hours, minutes, seconds].map((part = '') =>
     part.padStart(2, '0'),
   )

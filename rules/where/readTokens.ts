@@ -5,7 +5,7 @@ export interface Token {
   kind: 'word' | 'name' | 'text' | 'number' | 'sign' | 'end'
   /** Without its quotation marks. */
   value: string
-  at: number
+  position: number
 }
 
 const patterns: [Token['kind'] | 'blank', RegExp][] = [
@@ -19,30 +19,33 @@ const patterns: [Token['kind'] | 'blank', RegExp][] = [
 
 export default function readTokens(clause: string): Token[] {
   const tokens: Token[] = []
-  let at = 0
-  while (at < clause.length) {
-    const found = match(clause, at)
+  let position = 0
+  while (position < clause.length) {
+    const found = match(clause, position)
     if (!found)
-      throw new UnreadableClause('The clause is not valid.', [`Not understood: ${clause.slice(at, at + 40)}`])
-    const [kind, whole, inner = whole] = found
-    const mark = kind === 'text' ? "'" : '"'
-    if (kind !== 'blank') tokens.push({ kind, value: inner.replaceAll(mark + mark, mark), at })
-    at += whole.length
+      throw new UnreadableClause('The clause is not valid.', [
+        `Not understood: ${clause.slice(position, position + 40)}`,
+      ])
+    const [kind, matchedText, inner = matchedText] = found
+    const quote = kind === 'text' ? "'" : '"'
+    if (kind !== 'blank') tokens.push({ kind, value: inner.replaceAll(quote + quote, quote), position })
+    position += matchedText.length
   }
-  return [...tokens, { kind: 'end', value: '', at }]
+  return [...tokens, { kind: 'end', value: '', position }]
 }
 
-function match(clause: string, at: number): [Token['kind'] | 'blank', string, string?] | undefined {
+function match(clause: string, position: number): [Token['kind'] | 'blank', string, string?] | undefined {
   for (const [kind, pattern] of patterns) {
-    pattern.lastIndex = at
+    pattern.lastIndex = position
     const found = pattern.exec(clause)
-    if (found) return kind === 'text' ? readText(clause, at, pattern.lastIndex) : [kind, found[0], found[1]]
+    if (found)
+      return kind === 'text' ? readText(clause, position, pattern.lastIndex) : [kind, found[0], found[1]]
   }
 }
 
 /** Text ends at the first quotation mark that isn't doubled. A regular expression would fail for long text. */
-function readText(clause: string, at: number, start: number): ['text', string, string] | undefined {
+function readText(clause: string, position: number, start: number): ['text', string, string] | undefined {
   let end = clause.indexOf("'", start)
   while (end >= 0 && clause[end + 1] === "'") end = clause.indexOf("'", end + 2)
-  return end < 0 ? undefined : ['text', clause.slice(at, end + 1), clause.slice(start, end)]
+  return end < 0 ? undefined : ['text', clause.slice(position, end + 1), clause.slice(start, end)]
 }

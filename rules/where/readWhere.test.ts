@@ -3,9 +3,9 @@ import { clauses, fields, records, refused, refusedByTypes, typedClauses } from 
 import readWhere from './readWhere'
 import UnreadableClause from './UnreadableClause'
 
-const find = (clause: string, known?: typeof fields) =>
+const find = (clause: string, knownFields?: typeof fields) =>
   records
-    .filter(readWhere(clause, known))
+    .filter(readWhere(clause, knownFields))
     .map(({ ID }) => ID)
     .join('')
 

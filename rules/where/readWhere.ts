@@ -1,11 +1,11 @@
-import readClause, { type Field, fieldNamed, type Piece, readId, type Value } from './readClause'
+import readClause, { type Expression, type Field, findFieldByName, readId, type Value } from './readClause'
 import readDate from './readDate'
 
 type Attributes = Record<string, unknown>
 /** Null if the result is unknown, as in most operations with null. */
 type Result = string | number | boolean | null
-type Reader = (attributes: Attributes) => Result
-type Work = (left?: Result, right?: Result) => Result
+type Evaluate = (attributes: Attributes) => Result
+type Operate = (left?: Result, right?: Result) => Result
 
 /**
  * Turns a `where` clause into a function that checks attributes. Pass the fields if you know them: without their types,
@@ -13,14 +13,14 @@ type Work = (left?: Result, right?: Result) => Result
  */
 export default function readWhere(clause: string, fields: Field[] = []): (attributes: Attributes) => boolean {
   if (!clause.trim()) return () => true
-  const holds = read(readClause(clause, (name) => fieldNamed(fields, name) ?? { name }))
-  return (attributes) => holds(attributes) === true
+  const matches = compile(readClause(clause, (name) => findFieldByName(fields, name) ?? { name }))
+  return (attributes) => matches(attributes) === true
 }
 
 const day = 86_400_000
 
 /** For values that aren't null. */
-const operations: { [does in Piece['does']]?: (left: never, right: never) => Result } = {
+const operations: { [op in Expression['op']]?: (left: never, right: never) => Result } = {
   '=': (left: Result, right: Result) => left === right,
   '<>': (left: Result, right: Result) => left !== right,
   '<': (left: number, right: number) => left < right,
@@ -42,42 +42,42 @@ const operations: { [does in Piece['does']]?: (left: never, right: never) => Res
   CURRENT_DATE: () => Math.floor(Date.now() / day) * day,
 }
 
-function read(piece: Piece): Reader {
-  const { does } = piece
-  if (does === 'value') return () => piece.value
-  if (does === 'field') return readField(piece.field.name, piece.type)
-  if (does === 'IN') return isAmong(read(piece.of), piece.list)
-  const [first] = piece.parts
-  const parts = piece.parts.map(read)
-  const [left, right] = parts as [Reader, Reader]
-  if (does === 'AND' || does === 'OR') return join(parts, does === 'OR')
-  if (does === 'IS NULL') return (attributes) => left(attributes) === null
-  if (does === 'LIKE') return isLike(parts as [Reader, Reader, Reader])
-  const isDateText = does === 'as text' && first!.type === 'date'
-  const work = (isDateText ? dateText : operations[does]) as Work
+function compile(expression: Expression): Evaluate {
+  const { op } = expression
+  if (op === 'value') return () => expression.value
+  if (op === 'field') return readField(expression.field.name, expression.type)
+  if (op === 'IN') return compileIn(compile(expression.operand), expression.list)
+  const [first] = expression.parts
+  const parts = expression.parts.map(compile)
+  const [left, right] = parts as [Evaluate, Evaluate]
+  if (op === 'AND' || op === 'OR') return combineConditions(parts, op === 'OR')
+  if (op === 'IS NULL') return (attributes) => left(attributes) === null
+  if (op === 'LIKE') return compileLike(parts as [Evaluate, Evaluate, Evaluate])
+  const isDateText = op === 'as text' && first!.type === 'date'
+  const operate = (isDateText ? dateText : operations[op]) as Operate
   // Without a type for the field, each record's value shows it.
-  const isOpen = first?.type === 'unknown'
+  const isUntyped = first?.type === 'unknown'
   return (attributes) => {
-    const [x, given] = [left?.(attributes), right?.(attributes)]
-    const y = isOpen ? beside(given!, typeof x === 'string') : given
-    return x === null || y === null ? null : work(x, y)
+    const [x, other] = [left?.(attributes), right?.(attributes)]
+    const y = isUntyped ? matchType(other!, typeof x === 'string') : other
+    return x === null || y === null ? null : operate(x, y)
   }
 }
 
 /** All other types are numbers. */
-const kinds: { [type in Piece['type']]?: (value: unknown) => Value } = {
+const converters: { [type in Expression['type']]?: (value: unknown) => Value } = {
   text: String,
   id: (value) => readId(String(value)) ?? null,
   unknown: (value) => (typeof value === 'string' ? value : numberOf(value)),
 }
 
-function readField(name: string, type: Piece['type']): Reader {
-  const { [type]: convert = numberOf } = kinds
+function readField(name: string, type: Expression['type']): Evaluate {
+  const { [type]: convert = numberOf } = converters
   let key = name
   return (attributes) => {
     if (!Object.hasOwn(attributes, key)) {
       const names = Object.keys(attributes).map((name) => ({ name }))
-      key = fieldNamed(names, name)?.name ?? name
+      key = findFieldByName(names, name)?.name ?? name
     }
     const value = attributes[key]
     return value === null || value === undefined ? null : convert(value)
@@ -91,27 +91,29 @@ function numberOf(value: unknown): number | null {
 }
 
 /** Converts a value to text or a number, to match what it is compared with. */
-function beside(value: Result, isText: boolean): Result {
+function matchType(value: Result, isText: boolean): Result {
   if (value === null || (typeof value === 'string') === isText) return value
   return isText ? String(value) : numberOf(value)
 }
 
-function isAmong(read: Reader, list: Value[]): Reader {
-  const [numbers, texts] = [false, true].map((isText) => new Set(list.map((value) => beside(value, isText))))
+function compileIn(evaluate: Evaluate, list: Value[]): Evaluate {
+  const [numbers, texts] = [false, true].map(
+    (isText) => new Set(list.map((value) => matchType(value, isText))),
+  )
   return (attributes) => {
-    const value = read(attributes)
+    const value = evaluate(attributes)
     const values = typeof value === 'string' ? texts! : numbers!
     return value === null ? null : values.has(value) || (values.has(null) ? null : false)
   }
 }
 
-function join(parts: Reader[], decisive: boolean): Reader {
+function combineConditions(parts: Evaluate[], decisive: boolean): Evaluate {
   return (attributes) => {
     let truth: Result = !decisive
     for (const part of parts) {
-      const one = part(attributes)
-      if (one === decisive) return decisive
-      if (one === null) truth = null
+      const result = part(attributes)
+      if (result === decisive) return decisive
+      if (result === null) truth = null
     }
     return truth
   }
@@ -122,39 +124,40 @@ function dateText(time: number): string {
   return new Date(time).toISOString().replace(/T|\.?0*Z$/g, (part) => (part === 'T' ? ' ' : ''))
 }
 
-function isLike([text, pattern, mark]: [Reader, Reader, Reader]): Reader {
-  let last: Result = null
-  let fits = (_: string) => false
+function compileLike([text, pattern, escapeCharacter]: [Evaluate, Evaluate, Evaluate]): Evaluate {
+  let lastPattern: Result = null
+  let matches = (_: string) => false
   return (attributes) => {
-    const [value, wanted] = [text(attributes), pattern(attributes)]
-    if (value === null || wanted === null) return null
-    if (wanted !== last) fits = readPattern(String(wanted), mark(attributes))
-    last = wanted
-    return fits(String(value))
+    const [value, currentPattern] = [text(attributes), pattern(attributes)]
+    if (value === null || currentPattern === null) return null
+    if (currentPattern !== lastPattern)
+      matches = compilePattern(String(currentPattern), escapeCharacter(attributes))
+    lastPattern = currentPattern
+    return matches(String(value))
   }
 }
 
 /** Searches for each part between two "%" after the end of the previous one, so no text takes long. */
-function readPattern(pattern: string, mark: Result): (text: string) => boolean {
+function compilePattern(pattern: string, escapeCharacter: Result): (text: string) => boolean {
   const sources = ['^']
-  let isPlain = false
+  let isEscaped = false
   for (const letter of pattern) {
-    const isMark: boolean = !isPlain && letter === mark
-    if (!isPlain && letter === '%') sources.push('')
-    else if (!isMark)
+    const isEscape: boolean = !isEscaped && letter === escapeCharacter
+    if (!isEscaped && letter === '%') sources.push('')
+    else if (!isEscape)
       sources[sources.length - 1] +=
-        !isPlain && letter === '_' ? '.' : letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
-    isPlain = isMark
+        !isEscaped && letter === '_' ? '.' : letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
+    isEscaped = isEscape
   }
   sources[sources.length - 1] += '$'
-  const parts = sources.map((source) => new RegExp(source, 'gsu'))
+  const patterns = sources.map((source) => new RegExp(source, 'gsu'))
   return (text) => {
-    let at = 0
-    return parts.every((part) => {
-      part.lastIndex = at
-      const isThere = part.test(text)
-      at = part.lastIndex
-      return isThere
+    let position = 0
+    return patterns.every((part) => {
+      part.lastIndex = position
+      const isFound = part.test(text)
+      position = part.lastIndex
+      return isFound
     })
   }
 }

@@ -9,25 +9,25 @@ const cells = 17
 const [cellWidth, glyphHeight, cellHeight] = [24, 56, 64]
 
 const strip = createCanvas(cellWidth, glyphHeight * characters.length)
-const pen = strip.getContext('2d')
-pen.font = 'bold 35px "Liberation Sans", Arial, sans-serif'
-pen.fillStyle = '#fff'
-pen.textAlign = 'center'
+const context = strip.getContext('2d')
+context.font = 'bold 35px "Liberation Sans", Arial, sans-serif'
+context.fillStyle = '#fff'
+context.textAlign = 'center'
 for (const [index, character] of [...characters].entries())
-  pen.fillText(character, cellWidth / 2, index * glyphHeight + 41)
+  context.fillText(character, cellWidth / 2, index * glyphHeight + 41)
 writeFileSync(new URL('c.png', images), strip.toBuffer('image/png'))
 
 const marker = createCanvas(cellWidth * cells, cellHeight)
-const brush = marker.getContext('2d')
-const wheel = brush.createLinearGradient(0, 0, 0, cellHeight)
-for (const [place, color] of [
+const markerContext = marker.getContext('2d')
+const gradient = markerContext.createLinearGradient(0, 0, 0, cellHeight)
+for (const [offset, color] of [
   [0, '#1b2129'],
   [0.5, '#3b4654'],
   [1, '#1b2129'],
 ])
-  wheel.addColorStop(place, color)
-brush.fillStyle = wheel
-brush.fillRect(0, 0, marker.width, cellHeight)
-brush.fillStyle = 'rgb(0 0 0 / 35%)'
-for (let x = cellWidth; x < marker.width; x += cellWidth) brush.fillRect(x - 1, 0, 2, cellHeight)
+  gradient.addColorStop(offset, color)
+markerContext.fillStyle = gradient
+markerContext.fillRect(0, 0, marker.width, cellHeight)
+markerContext.fillStyle = 'rgb(0 0 0 / 35%)'
+for (let x = cellWidth; x < marker.width; x += cellWidth) markerContext.fillRect(x - 1, 0, 2, cellHeight)
 writeFileSync(new URL('m.png', images), marker.toBuffer('image/png'))

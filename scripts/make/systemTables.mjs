@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { tsImport } from 'tsx/esm/api'
-import { readShifts } from './datumWays.mjs'
-import readRegister from './register.mjs'
+import { readShifts } from './listTransformations.mjs'
+import queryRegistry from './registry.mjs'
 
 const { default: unitUtils } = await tsImport(
   '../../app/kesto/SpatialReference/unitUtils.ts',
@@ -27,8 +27,8 @@ export default function writeSystemTables(rows, folder) {
     units: details.map((text) => /.*UNIT\["([^"]*)"/.exec(text)[1]),
     projSR: details.map((text) => text.startsWith('PROJCS')),
     spheroids: details.map((text) => {
-      const at = text.startsWith('PROJCS') ? details.indexOf(geographicPart(text)) : -1
-      return at < 0 ? null : wkids[at]
+      const index = text.startsWith('PROJCS') ? details.indexOf(geographicPart(text)) : -1
+      return index < 0 ? null : wkids[index]
     }),
   })
   const transformations = readTransformations()
@@ -45,7 +45,7 @@ export default function writeSystemTables(rows, folder) {
 
 function readSystems(rows) {
   const systems = rows
-    .filter(({ srtext }) => /^(GEOGCS|PROJCS)\[/.test(srtext) && isOfEarth(srtext))
+    .filter(({ srtext }) => /^(GEOGCS|PROJCS)\[/.test(srtext) && isOnEarth(srtext))
     .map(({ srid, srtext }) => ({ wkid: srid, text: simplify(srtext) }))
   // The register rounds the same geographic system in different ways. Use the system's own description everywhere.
   const geographic = new Map()
@@ -64,7 +64,7 @@ function readSystems(rows) {
 }
 
 /** Leaves out the systems of other planets and moons, which the map can't show. */
-function isOfEarth(text) {
+function isOnEarth(text) {
   const radius = Number(/SPHEROID\["[^"]*",([\d.]+)/.exec(text)?.[1])
   return radius > 6.3e6 && radius < 6.45e6
 }
@@ -81,8 +81,8 @@ function simplify(text) {
   return shorter.replace(/UNIT\["([^"]*)",([^\]]*)\]/g, (_, name, size) => {
     const angular = angularUnits[name.toLowerCase()]
     if (angular) return angular
-    const metres = Number(size)
-    const distance = ([, other]) => Math.abs(other / metres - 1)
+    const meters = Number(size)
+    const distance = ([, other]) => Math.abs(other / meters - 1)
     const nearest = linearUnits.reduce((best, unit) => (distance(unit) < distance(best) ? unit : best))
     // Some units have no name of their own, such as the meter of the former German colonies. They get the nearest one.
     if (distance(nearest) > 2e-5) throw new Error(`There is no name for the unit "${name}" of ${size} m.`)
@@ -106,14 +106,17 @@ function readTransformations() {
   const list = new URL('../../services/geometry/transformations.json', import.meta.url)
   const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
   const shifts = readShifts()
-  const lines = ids.map(([id, [from, to, , ofOther]]) => {
-    const numbers = shifts.get(`${ofOther ? '-' : ''}${id}`).join()
-    return `  "${id}": ${JSON.stringify([from, to, numbers, ...(ofOther ? [true] : [])]).replaceAll(/,(?=\d+,"|"|true)/g, ', ')}`
+  const lines = ids.map(([id, [from, to, , isFromOtherRegister]]) => {
+    const numbers = shifts.get(`${isFromOtherRegister ? '-' : ''}${id}`).join()
+    return `  "${id}": ${JSON.stringify([from, to, numbers, ...(isFromOtherRegister ? [true] : [])]).replaceAll(/,(?=\d+,"|"|true)/g, ', ')}`
   })
   writeFileSync(list, `{\n${lines.join(',\n')}\n}\n`)
   const names = Object.fromEntries(
-    readRegister(`SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view
+    queryRegistry(`SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view
       WHERE table_name <> 'conversion'`),
   )
-  return ids.map(([id, [, , , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
+  return ids.map(([id, [, , , isFromOtherRegister]]) => [
+    Number(id),
+    names[`${isFromOtherRegister ? 1 : 0}${id}`],
+  ])
 }

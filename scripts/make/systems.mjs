@@ -4,8 +4,8 @@ import { writeFileSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 import proj4 from 'proj4'
-import datumWays from './datumWays.mjs'
-import readRegister from './register.mjs'
+import listTransformations from './listTransformations.mjs'
+import queryRegistry from './registry.mjs'
 import systemNames from './systemNames.mjs'
 import writeSystemTables from './systemTables.mjs'
 
@@ -28,12 +28,15 @@ writeFileSync(new URL('systems.txt', folder), `${lines.join('\n')}\n`)
 const geographic = rows.map(({ srid, text }) => [srid, text?.startsWith('+proj=longlat')])
 writeFileSync(new URL('geographic.txt', folder), `${rangesOf(geographic)}\n`)
 writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n`)
-const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, complete(text)])))
-writeFileSync(new URL('datumWays.txt', folder), `${datumWays((id) => definitions.get(id)).join('\n')}\n`)
+const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, toProj4(text)])))
+writeFileSync(
+  new URL('datumTransformations.txt', folder),
+  `${listTransformations((id) => definitions.get(id)).join('\n')}\n`,
+)
 // The page and the services share no files, so write a copy for each.
-for (const place of [folder, new URL('../../services/geometry/', import.meta.url)])
+for (const target of [folder, new URL('../../services/geometry/', import.meta.url)])
   writeFileSync(
-    new URL('systemNames.txt', place),
+    new URL('systemNames.txt', target),
     `${systemNames((id) => definitions.has(Number(id))).join('\n')}\n`,
   )
 console.log(`${rows.length} systems, ${lines.length} definitions`)
@@ -43,17 +46,17 @@ writeSystemTables(rows, new URL('../../app/kesto/SpatialReference/', import.meta
 function rangesOf(systems) {
   const ranges = []
   let isOpen = false
-  for (const [id, isChosen] of systems) {
-    if (isChosen && isOpen) ranges.at(-1)[1] = id
-    else if (isChosen) ranges.push([id])
-    isOpen = isChosen
+  for (const [id, isSelected] of systems) {
+    if (isSelected && isOpen) ranges.at(-1)[1] = id
+    else if (isSelected) ranges.push([id])
+    isOpen = isSelected
   }
   return ranges.map((range) => range.join('-')).join(' ')
 }
 
 /** Whether the coordinates of each system start with the northing or the latitude. */
 function readFirstAxes() {
-  return readRegister(`SELECT CAST(c.code AS INTEGER) AS id,
+  return queryRegistry(`SELECT CAST(c.code AS INTEGER) AS id,
       a.name LIKE 'North%' OR a.name LIKE 'South%' OR a.name LIKE '%latitude'
     FROM axis a JOIN (
       SELECT auth_name, code, coordinate_system_auth_name, coordinate_system_code FROM projected_crs UNION ALL
@@ -62,7 +65,7 @@ function readFirstAxes() {
     WHERE c.auth_name = 'EPSG' AND coordinate_system_order = 1 ORDER BY id`)
 }
 
-function complete(definition) {
+function toProj4(definition) {
   return `+${definition.replaceAll(' ', ' +')} +no_defs`
 }
 
@@ -95,7 +98,7 @@ function canCompute(definition) {
   const radius = Number(/\b[aR]=([\d.]+)/.exec(definition)?.[1] ?? 6378137)
   if (radius < 6.3e6 || radius > 6.45e6) return false
   try {
-    proj4(complete(definition)).forward([10, 10])
+    proj4(toProj4(definition)).forward([10, 10])
     return true
   } catch (error) {
     // A point out of range causes a clear error, which is fine. An unsupported projection fails in other ways.

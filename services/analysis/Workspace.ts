@@ -6,16 +6,16 @@ import { integer, objectId } from '../database/fields'
 import type { Field, GeometryTypeName } from '../database/Table'
 import type Area from '../layers/Area'
 import Values from '../layers/Values'
-import usualRenderers from '../maps/usualRenderers'
+import defaultRenderers from '../maps/defaultRenderers'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
-import timeOf from '../turns/timeOf'
-import Analyst from './Analyst'
-import type { Answers } from './answers'
+import measureTime from '../turns/measureTime'
+import type { Column, default as AnalysisTable } from './AnalysisTable'
+import AnalysisThread from './AnalysisThread'
 import { dataFields } from './fields'
+import type { Handlers } from './handlers'
 import readLayer from './readLayer'
 import { columnOf, recordsOf } from './records'
-import type { Column, default as Sheet } from './Sheet'
 
 interface Layer {
   name: string
@@ -25,16 +25,16 @@ interface Layer {
   renderer?: object
 }
 
-export interface Made extends Layer {
+export interface TableQuery extends Layer {
   /** The statement that selects all records: the shape, if there is one, and then the fields in order. */
   select(values: Values): string
-  /** The sheet to process in batches. The statement reads each batch as `part`. */
-  from?: Sheet
+  /** The table to process in batches. The statement reads each batch as `part`. */
+  from?: AnalysisTable
 }
 
-interface Taken extends Layer {
+interface TableImport extends Layer {
   /** The SQL that converts a shape from its text. */
-  place?(text: string): string
+  parseShape?(text: string): string
   /** Leaves out records outside this area. */
   area?: Area
 }
@@ -43,24 +43,24 @@ interface Taken extends Layer {
  * Passes on records from elsewhere, in several JSON texts. Each is a list of records, and each record a list of its
  * shape and its values.
  */
-type Give = (take: (records: string) => Promise<void>) => Promise<unknown>
+type RecordSource = (addRecords: (records: string) => Promise<void>) => Promise<unknown>
 
 /**
  * Milliseconds for each batch of records. In between, users see the progress, and other requests can read the tables.
  */
-const patience = 150
+const batchTime = 150
 /** The names of all tables that tools work with start with this. */
-export const prefix = 'sheet_'
+export const tablePrefix = 'sheet_'
 
 /** Whether a table may belong to a run that is still in progress, maybe in another process. */
 export function isInUse(table: string): boolean {
   return Date.now() - Number(/^sheet_(\d+)_/.exec(table)?.[1] ?? 0) < 3_600_000
 }
 
-const most = 200_000
+const maxRecords = 200_000
 /** The size in bytes up to which a shape is copied as a whole. */
-const largest = 4_000_000
-const mostRows = 1_000_000
+const maxShapeSize = 4_000_000
+const maxRows = 1_000_000
 
 /** The tables of one run: what it has read, and what it creates from that. */
 export default class Workspace {
@@ -73,60 +73,63 @@ export default class Workspace {
     readonly area?: Area,
   ) {}
 
-  /** The rows of a statement that reads the records of a sheet in batches, as `part`. */
-  async select<T extends Row>(sheet: Sheet, text: string): Promise<T[]> {
+  /** The rows of a statement that reads the records of a table in batches, as `part`. */
+  async select<T extends Row>(input: AnalysisTable, text: string): Promise<T[]> {
     const rows: T[] = []
-    await this.inParts(sheet, async (begin, end) => {
-      const some = await this.database.query<T>(partOf(sheet) + text, [begin, end])
-      for (const row of some) rows.push(row)
+    await this.forEachBatch(input, async (begin, end) => {
+      const batch = await this.database.query<T>(batchClause(input) + text, [begin, end])
+      for (const row of batch) rows.push(row)
       // Lines can be divided into any number of pieces.
-      if (rows.length > mostRows)
-        throw new ServiceFault(413, `"${sheet.name}" is too detailed. Generalize its features and try again.`)
+      if (rows.length > maxRows)
+        throw new ServiceFault(413, `"${input.name}" is too detailed. Generalize its features and try again.`)
     })
     return rows
   }
 
-  /** Runs a function that compares many places, in the thread for analyses. */
-  compare<Name extends keyof Answers>(name: Name, ...parameters: Parameters<Answers[Name]>) {
-    return Analyst.of(this.run.context.database).ask(this.run.signal, name, ...parameters)
+  /** Runs a function from `handlers.ts` in the analysis thread. */
+  runInThread<Name extends keyof Handlers>(name: Name, ...parameters: Parameters<Handlers[Name]>) {
+    return AnalysisThread.of(this.run.context.database).run(this.run.signal, name, ...parameters)
   }
 
   /** Reads a layer that a request specifies. */
-  read(text: string, parameter: string): Promise<Sheet> {
+  read(text: string, parameter: string): Promise<AnalysisTable> {
     return readLayer(this, text, parameter)
   }
 
-  async make({ select, from, ...layer }: Made): Promise<Sheet> {
+  async createTable({ select, from, ...layer }: TableQuery): Promise<AnalysisTable> {
     this.run.signal.throwIfAborted()
-    const sheet = await this.#create(layer)
+    const created = await this.#create(layer)
     const insert = async (...range: number[]) => {
       const values = new Values()
       values.list.push(...range)
-      await this.#insert(sheet, (from ? partOf(from) : '') + select(values), values)
+      await this.#insert(created, (from ? batchClause(from) : '') + select(values), values)
     }
-    await (from ? this.inParts(from, insert) : insert())
-    return this.#finish(sheet)
+    await (from ? this.forEachBatch(from, insert) : insert())
+    return this.#finish(created)
   }
 
-  /** Creates a sheet with records from elsewhere. */
-  async take({ place = asIs, area, ...layer }: Taken, give: Give): Promise<Sheet> {
-    const sheet = await this.#create(layer)
+  /** Creates a table with records from elsewhere. */
+  async importTable(
+    { parseShape = toGeometry, area, ...layer }: TableImport,
+    source: RecordSource,
+  ): Promise<AnalysisTable> {
+    const created = await this.#create(layer)
     const columns = layer.fields.map(({ type }, index) => columnOf(type, index + 1))
-    if (layer.geometryType) columns.unshift(`${place('(record->>0)')} AS shape`)
-    await give(async (records) => {
+    if (layer.geometryType) columns.unshift(`${parseShape('(record->>0)')} AS shape`)
+    await source(async (records) => {
       this.run.signal.throwIfAborted()
       const values = new Values()
       const list = `jsonb_array_elements(${values.add(records, 'text')}::jsonb) AS list(record)`
       const inside =
         area && layer.geometryType && `ST_Intersects(shape, ${values.add(area.shape, 'geometry')})`
       const select = `SELECT * FROM (SELECT ${columns.join(', ')} FROM ${list} OFFSET 0) AS records WHERE ${inside || 'true'}`
-      await this.#insert(sheet, select, values)
+      await this.#insert(created, select, values)
     })
-    return this.#finish(sheet)
+    return this.#finish(created)
   }
 
-  async #insert(sheet: Sheet, select: string, values: Values) {
-    const { table, geometryType, fields } = sheet
+  async #insert(target: AnalysisTable, select: string, values: Values) {
+    const { table, geometryType, fields } = target
     const columns = [...(geometryType ? ['shape'] : []), ...fields.slice(1).map(({ name }) => quote(name))]
     const insert = `INSERT INTO ${table} (${columns.join(', ')}) ${select} RETURNING "OBJECTID"`
     const [{ count }] = await this.database.query<{ count: number }>(
@@ -134,101 +137,106 @@ export default class Workspace {
       values.list,
     )
     // Stop at too many records, not when the disk is full.
-    if (count > most)
-      throw new ServiceFault(400, `"${sheet.name}" has more than ${most.toLocaleString('en')} records.`)
+    if (count > maxRecords)
+      throw new ServiceFault(
+        400,
+        `"${target.name}" has more than ${maxRecords.toLocaleString('en')} records.`,
+      )
   }
 
   /**
-   * Copies a sheet from another database. Reading a shape with a million vertices would take long, so large ones are
+   * Copies a table from another database. Reading a shape with a million vertices would take long, so large ones are
    * copied in pieces, and put together here.
    */
-  async copy(sheet: Sheet, from: Workspace): Promise<Sheet> {
-    const size = sheet.geometryType ? 'max(ST_MemSize(shape))' : '0'
+  async copy(source: AnalysisTable, from: Workspace): Promise<AnalysisTable> {
+    const size = source.geometryType ? 'max(ST_MemSize(shape))' : '0'
     const [{ isLarge }] = await from.database.query(
-      `SELECT ${size} > ${largest} AS "isLarge" FROM ${sheet.table}`,
+      `SELECT ${size} > ${maxShapeSize} AS "isLarge" FROM ${source.table}`,
     )
-    if (!isLarge) return this.#bring(sheet, from)
-    const pieces = await from.make({
-      ...sheet,
+    if (!isLarge) return this.#copyRecords(source, from)
+    const pieces = await from.createTable({
+      ...source,
       fields: [integer('PIECE_OF', 'Piece of')],
-      from: sheet,
+      from: source,
       select:
         () => `SELECT ST_Collect(piece.geom ORDER BY piece.path), "OBJECTID" FROM part, ST_Dump(part.shape) AS piece
         GROUP BY "OBJECTID", piece.path[1] / 1000 ORDER BY "OBJECTID", piece.path[1] / 1000`,
     })
-    const { table } = await this.#bring(pieces, from)
-    const copy = await this.#bring(sheet, from, { ...sheet, geometryType: undefined })
+    const { table } = await this.#copyRecords(pieces, from)
+    const copy = await this.#copyRecords(source, from, { ...source, geometryType: undefined })
     const shape = `SELECT ST_CollectionHomogenize(ST_Collect(shape ORDER BY "OBJECTID")) FROM ${table}`
-    await this.inParts(copy, async (...range) => {
+    await this.forEachBatch(copy, async (...range) => {
       const text = `UPDATE ${copy.table} AS copy SET shape = (${shape} WHERE "PIECE_OF" = copy."OBJECTID") FROM part`
-      await this.database.query(`${partOf(copy)} ${text} WHERE part."OBJECTID" = copy."OBJECTID"`, range)
+      await this.database.query(`${batchClause(copy)} ${text} WHERE part."OBJECTID" = copy."OBJECTID"`, range)
     })
     return copy
   }
 
-  #bring(sheet: Sheet, { database }: Workspace, brought = sheet): Promise<Sheet> {
-    const text = `${partOf(sheet)} SELECT ${recordsOf(brought)} AS records FROM part`
-    return this.take({ ...sheet, fields: dataFields(sheet) }, (take) =>
-      this.inParts(sheet, async (...range) => {
+  #copyRecords(source: AnalysisTable, { database }: Workspace, layer = source): Promise<AnalysisTable> {
+    const text = `${batchClause(source)} SELECT ${recordsOf(layer)} AS records FROM part`
+    return this.importTable({ ...source, fields: dataFields(source) }, (addRecords) =>
+      this.forEachBatch(source, async (...range) => {
         const [{ records }] = await database.query<{ records: string }>(text, range)
-        await take(records)
+        await addRecords(records)
       }),
     )
   }
 
-  /** Processes the records of a sheet, in batches that are small enough not to delay others. */
-  async inParts({ count }: Sheet, work: (begin: number, end: number) => Promise<void>) {
+  /** Processes the records of a table, in batches that are small enough not to delay others. */
+  async forEachBatch({ count }: AnalysisTable, processBatch: (begin: number, end: number) => Promise<void>) {
     // Start with a single record, because it may already meet all records of another layer.
     let size = 1
-    let told = Date.now()
+    let lastReportAt = Date.now()
     for (let begin = 0; begin < count; ) {
       this.run.signal.throwIfAborted()
       const end = Math.min(count, begin + size)
-      const time = await timeOf(() => work(begin, end))
-      size = Math.ceil(size * Math.max(0.2, Math.min(4, patience / Math.max(1, time))))
+      const time = await measureTime(() => processBatch(begin, end))
+      size = Math.ceil(size * Math.max(0.2, Math.min(4, batchTime / Math.max(1, time))))
       begin = end
-      if (begin === count || Date.now() - told < 2000) continue
-      told = Date.now()
-      this.run.say(`${begin.toLocaleString('en')} of ${count.toLocaleString('en')} records processed.`)
+      if (begin === count || Date.now() - lastReportAt < 2000) continue
+      lastReportAt = Date.now()
+      this.run.info(`${begin.toLocaleString('en')} of ${count.toLocaleString('en')} records processed.`)
     }
   }
 
-  async #create(layer: Layer): Promise<Sheet> {
+  async #create(layer: Layer): Promise<AnalysisTable> {
     const { geometryType } = layer
-    const table = `${prefix}${Date.now()}_${randomBytes(8).toString('hex')}`
+    const table = `${tablePrefix}${Date.now()}_${randomBytes(8).toString('hex')}`
     const fields = [objectId, ...layer.fields]
     const columns = columnsOf({ name: table, geometryType, fields, records: () => [] })
     this.#tables.add(table)
     await this.database.query(
-      `CREATE TABLE ${table} (${columns.map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`).join(', ')})`,
+      `CREATE TABLE ${table} (${columns.map(({ name, type, constraint = '' }) => `${quote(name)} ${type} ${constraint}`).join(', ')})`,
     )
     // Compressing a shape with a million vertices takes seconds.
     if (geometryType) await this.database.query(`ALTER TABLE ${table} ALTER shape SET STORAGE EXTERNAL`)
-    const renderer = layer.renderer ?? (geometryType && usualRenderers[geometryType])
+    const renderer = layer.renderer ?? (geometryType && defaultRenderers[geometryType])
     const displayField = layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name
     const type: LayerEntry['type'] = geometryType ? 'Feature Layer' : 'Table'
     return { ...layer, id: 0, type, table, fields, renderer, displayField, count: 0 }
   }
 
-  async #finish(sheet: Sheet): Promise<Sheet> {
-    const { table } = sheet
-    if (sheet.geometryType) await this.database.query(`CREATE INDEX ON ${table} USING gist (shape)`)
+  async #finish(created: AnalysisTable): Promise<AnalysisTable> {
+    const { table } = created
+    if (created.geometryType) await this.database.query(`CREATE INDEX ON ${table} USING gist (shape)`)
     await this.database.query(`ANALYZE ${table}`)
     const [{ count }] = await this.database.query<{ count: number }>(
       `SELECT coalesce(max("OBJECTID"), 0) AS count FROM ${table}`,
     )
-    return { ...sheet, count }
+    return { ...created, count }
   }
 
   /** Renames the columns of a result to the original names of their fields. */
-  async finish(sheet: Sheet): Promise<Sheet> {
+  async restoreFieldNames(result: AnalysisTable): Promise<AnalysisTable> {
     const fields: Field[] = []
-    for (const { outside = '', ...field } of sheet.fields) {
+    for (const { publicName = '', ...field } of result.fields) {
       const { name } = field
-      if (outside && outside !== name) {
+      if (publicName && publicName !== name) {
         try {
-          await this.database.query(`ALTER TABLE ${sheet.table} RENAME ${quote(name)} TO ${quote(outside)}`)
-          field.name = outside
+          await this.database.query(
+            `ALTER TABLE ${result.table} RENAME ${quote(name)} TO ${quote(publicName)}`,
+          )
+          field.name = publicName
         } catch (error) {
           // Every table has system columns, and their names are taken.
           if (!(error instanceof DatabaseError && error.code === '42701')) throw error
@@ -236,12 +244,12 @@ export default class Workspace {
       }
       fields.push(field)
     }
-    const shown = sheet.fields.findIndex(({ name }) => name === sheet.displayField)
-    return { ...sheet, fields, displayField: fields[shown]?.name }
+    const displayIndex = result.fields.findIndex(({ name }) => name === result.displayField)
+    return { ...result, fields, displayField: fields[displayIndex]?.name }
   }
 
-  /** Keeps a sheet after the run. */
-  keep({ table }: Sheet) {
+  /** Keeps a table after the run. */
+  keep({ table }: AnalysisTable) {
     this.#tables.delete(table)
   }
 
@@ -250,9 +258,9 @@ export default class Workspace {
   }
 }
 
-/** Some records of a sheet as `part`: those between the statement's first two parameters. */
-function partOf({ table }: Sheet): string {
+/** Some records of a table as `part`: those between the statement's first two parameters. */
+function batchClause({ table }: AnalysisTable): string {
   return `WITH part AS (SELECT * FROM ${table} WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int) `
 }
 
-const asIs = (text: string) => `${text}::geometry`
+const toGeometry = (text: string) => `${text}::geometry`

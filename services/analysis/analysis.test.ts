@@ -12,7 +12,7 @@ const reports = { url: `${root}/server/rest/services/DataReview/FeatureServer/2`
 const trees = { url: `${root}/server/rest/services/Planning/LandAndBuildings/FeatureServer/3` }
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 
 let token: string
 
@@ -20,27 +20,27 @@ beforeAll(async () => {
   token = (await post(`${portal}/generateToken`, { ...publisher })).token
 })
 
-async function post(address: string, parameters: Record<string, unknown> = {}): Promise<Answer> {
+async function post(url: string, parameters: Record<string, unknown> = {}): Promise<Json> {
   const texts = Object.entries(parameters).map(([name, value]) => [
     name,
     typeof value === 'string' ? value : JSON.stringify(value),
   ])
   const body = new URLSearchParams({ f: 'json', ...Object.fromEntries(texts) })
-  return (await fetch(address, { method: 'POST', body })).json()
+  return (await fetch(url, { method: 'POST', body })).json()
 }
 
 /** The results by name. */
-async function run(tool: string, parameters: Record<string, unknown>): Promise<Answer> {
+async function run(tool: string, parameters: Record<string, unknown>): Promise<Json> {
   const { results, error } = await post(`${analysis}/${tool}/execute`, { token, ...parameters })
   if (error) throw new Error([error.message, ...error.details].join(' '))
-  return Object.fromEntries(results.map(({ paramName, value }: Answer) => [paramName, value]))
+  return Object.fromEntries(results.map(({ paramName, value }: Json) => [paramName, value]))
 }
 
-const rowsOf = (layer: Answer) => layer.featureSet.features.map(({ attributes }: Answer) => attributes)
+const rowsOf = (layer: Json) => layer.featureSet.features.map(({ attributes }: Json) => attributes)
 
 const spatialReference = { wkid: 102100 }
 
-/** Squares, each with its lower left corner, side, and values, in kilometers on the map near the equator. */
+/** Squares near the equator. The lower left corner and the side of each are in kilometers on the map. */
 function squares(name: string, list: [x: number, y: number, side: number, value: number, kind?: string][]) {
   return collection(
     name,
@@ -87,32 +87,33 @@ const blocks = squares('Blocks', [
 
 test('only users with the right to run analyses can start one', async () => {
   const parameters = { inputLayer: blocks, distances: [1] }
-  const asked = (more: object) => post(`${analysis}/CreateBuffers/submitJob`, { ...parameters, ...more })
-  expect(await asked({})).toMatchObject({ error: { code: 499 } })
+  const submit = (overrides: object) =>
+    post(`${analysis}/CreateBuffers/submitJob`, { ...parameters, ...overrides })
+  expect(await submit({})).toMatchObject({ error: { code: 499 } })
   const other = (await post(`${portal}/generateToken`, { ...viewer })).token
-  expect(await asked({ token: other })).toMatchObject({ error: { code: 403 } })
-  expect(await asked({ token })).toMatchObject({ jobStatus: expect.stringMatching(/^corvaneJob/) })
+  expect(await submit({ token: other })).toMatchObject({ error: { code: 403 } })
+  expect(await submit({ token })).toMatchObject({ jobStatus: expect.stringMatching(/^corvaneJob/) })
 })
 
 test("a buffer's distance is right on the ellipsoid, and a buffer can cross the date line", async () => {
-  const place = { geometry: { x: 10, y: 60, spatialReference: { wkid: 4326 } } }
+  const feature = { geometry: { x: 10, y: 60, spatialReference: { wkid: 4326 } } }
   const context = { outSR: { wkid: 4326 } }
   const { bufferLayer } = await run('CreateBuffers', {
-    inputLayer: { featureSet: { features: [place] } },
+    inputLayer: { featureSet: { features: [feature] } },
     distances: [100, 50],
     units: 'Kilometers',
     context,
   })
-  expect(rowsOf(bufferLayer).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([50, 100])
+  expect(rowsOf(bufferLayer).map(({ BUFF_DIST }: Json) => BUFF_DIST)).toEqual([50, 100])
   for (const [x, y] of bufferLayer.featureSet.features[1].geometry.rings[0])
     expect(Geodesic.WGS84.Inverse(60, 10, y, x).s12! / 1000).toBeCloseTo(100, 2)
-  const far = { geometry: { x: 179.9, y: 0, spatialReference: { wkid: 4326 } } }
-  const across = await run('CreateBuffers', {
-    inputLayer: { featureSet: { features: [far] } },
+  const point = { geometry: { x: 179.9, y: 0, spatialReference: { wkid: 4326 } } }
+  const result = await run('CreateBuffers', {
+    inputLayer: { featureSet: { features: [point] } },
     distances: [50_000],
     context,
   })
-  expect(across.bufferLayer.featureSet.features[0].geometry.rings).toHaveLength(2)
+  expect(result.bufferLayer.featureSet.features[0].geometry.rings).toHaveLength(2)
 })
 
 test('buffers can be merged, and rings leave out the inner buffer', async () => {
@@ -120,20 +121,20 @@ test('buffers can be merged, and rings leave out the inner buffer', async () => 
     [0, 0],
     [1, 0],
   ])
-  const both = {
+  const parameters = {
     inputLayer,
     distances: [1, 2],
     units: 'Kilometers',
     dissolveType: 'Dissolve',
     ringType: 'Rings',
   }
-  const { bufferLayer } = await run('CreateBuffers', both)
+  const { bufferLayer } = await run('CreateBuffers', parameters)
   const [inner, outer] = bufferLayer.featureSet.features
   expect(inner.geometry.rings).toHaveLength(1)
   expect(outer.geometry.rings).toHaveLength(2)
 })
 
-test('points count for the area that contains them, and areas count by the share inside', async () => {
+test('points count toward the area that contains them, and areas in proportion to the part inside', async () => {
   const places = points('Places', [
     [1, 1, 5],
     [1.5, 0.5, 7],
@@ -180,29 +181,29 @@ test('nearby features are counted up to each distance', async () => {
     distances: [3, 2],
     units: 'Kilometers',
   })
-  expect(rowsOf(resultLayer).map(({ COUNT }: Answer) => COUNT)).toEqual([1, 2])
+  expect(rowsOf(resultLayer).map(({ COUNT }: Json) => COUNT)).toEqual([1, 2])
 })
 
 test('the nearest features are nearest on the ground, not on the map', async () => {
-  const at = (...list: [number, number][]) => ({
+  const layerAt = (...list: [number, number][]) => ({
     featureSet: {
       features: list.map(([x, y]) => ({ geometry: { x, y }, attributes: { y } })),
       spatialReference: { wkid: 4326 },
     },
   })
-  const nearLayer = at([0, 67.9], [0, 72], [40, 0])
+  const nearLayer = layerAt([0, 67.9], [0, 72], [40, 0])
   const { nearestLayer, connectingLinesLayer } = await run('FindNearest', {
-    analysisLayer: at([0, 70]),
+    analysisLayer: layerAt([0, 70]),
     nearLayer,
     maxCount: 2,
     units: 'Kilometers',
   })
-  expect(rowsOf(nearestLayer).map(({ y }: Answer) => y)).toEqual([72, 67.9])
+  expect(rowsOf(nearestLayer).map(({ y }: Json) => y)).toEqual([72, 67.9])
   for (const { y, DISTANCE } of rowsOf(nearestLayer))
     expect(DISTANCE).toBeCloseTo(Geodesic.WGS84.Inverse(70, 0, y, 0).s12! / 1000, 3)
   expect(connectingLinesLayer.featureSet.features).toHaveLength(2)
-  const cut = await run('FindNearest', { analysisLayer: at([0, 70]), nearLayer, searchCutoff: 100 })
-  expect(rowsOf(cut.nearestLayer)).toEqual([])
+  const limited = await run('FindNearest', { analysisLayer: layerAt([0, 70]), nearLayer, searchCutoff: 100 })
+  expect(rowsOf(limited.nearestLayer)).toEqual([])
 })
 
 test('records can be joined by location and by value', async () => {
@@ -211,28 +212,28 @@ test('records can be joined by location and by value', async () => {
     [7, 1, 20],
     [9, 9, 30],
   ])
-  const joined = async (more: object) =>
-    rowsOf((await run('JoinFeatures', { targetLayer, joinLayer: blocks, ...more })).outputLayer)
-  expect(await joined({ spatialRelationship: 'within', joinOperation: 'JoinOneToMany' })).toMatchObject([
+  const join = async (overrides: object) =>
+    rowsOf((await run('JoinFeatures', { targetLayer, joinLayer: blocks, ...overrides })).outputLayer)
+  expect(await join({ spatialRelationship: 'within', joinOperation: 'JoinOneToMany' })).toMatchObject([
     { VALUE: 10, VALUE_1: 10, KIND_1: 'a' },
     { VALUE: 20, VALUE_1: 30, KIND_1: 'b' },
   ])
   expect(
-    await joined({ targetField: 'VALUE', joinField: 'VALUE', summaryFields: ['VALUE Sum'] }),
+    await join({ targetField: 'VALUE', joinField: 'VALUE', summaryFields: ['VALUE Sum'] }),
   ).toMatchObject([
     { JOIN_COUNT: 1, SUM_VALUE: 10 },
     { JOIN_COUNT: 1, SUM_VALUE: 20 },
     { JOIN_COUNT: 1, SUM_VALUE: 30 },
   ])
   const byDate = { targetField: 'reviewdateutc', joinField: 'reviewdateutc' }
-  expect(await joined({ targetLayer: reports, joinLayer: reports, ...byDate })).not.toEqual([])
+  expect(await join({ targetLayer: reports, joinLayer: reports, ...byDate })).not.toEqual([])
 })
 
 test('an overlay can keep what two layers have in common, everything, or what is outside the second one', async () => {
   const parameters = { inputLayer: blocks, overlayLayer: squares('Flood', [[1, 1, 2, 99]]) }
   const areas = async (overlayType: string) => {
     const { outputLayer } = await run('OverlayLayers', { ...parameters, overlayType })
-    return outputLayer.featureSet.features.map(({ geometry, attributes }: Answer) => [
+    return outputLayer.featureSet.features.map(({ geometry, attributes }: Json) => [
       attributes.VALUE,
       attributes.VALUE_1,
       Math.round(areaOf(geometry) / 1e4) / 100,
@@ -268,21 +269,21 @@ test("areas that only touch don't count as overlapping", async () => {
     [1, 0, 1, 1],
     [-2, 0, 2, 2],
   ])
-  const sizesOf = (layer: Answer) =>
-    layer.featureSet.features.map(({ geometry }: Answer) => Math.round(areaOf(geometry) / 1e5) / 10)
+  const sizesOf = (layer: Json) =>
+    layer.featureSet.features.map(({ geometry }: Json) => Math.round(areaOf(geometry) / 1e5) / 10)
   const { outputLayer } = await run('OverlayLayers', {
     inputLayer: blocks,
     overlayLayer: beds,
     overlayType: 'Erase',
   })
   expect(sizesOf(outputLayer)).toEqual([3, 4, 4])
-  const where = async (spatialRel: string) => {
+  const derive = async (spatialRel: string) => {
     const expressions = [{ selectingLayer: 0, spatialRel }]
-    const asked = { analysisLayer: blocks, inputLayers: [beds], expressions }
-    return sizesOf((await run('DeriveNewLocations', asked)).resultLayer)
+    const parameters = { analysisLayer: blocks, inputLayers: [beds], expressions }
+    return sizesOf((await run('DeriveNewLocations', parameters)).resultLayer)
   }
-  expect(await where('intersects')).toEqual([1])
-  expect(await where('notIntersects')).toEqual([3, 4, 4])
+  expect(await derive('intersects')).toEqual([1])
+  expect(await derive('notIntersects')).toEqual([3, 4, 4])
   for (const clip of [true, false]) {
     const { contentID } = await run('ExtractData', {
       inputLayers: [blocks],
@@ -290,8 +291,8 @@ test("areas that only touch don't count as overlapping", async () => {
       clip,
       dataFormat: 'GeoJSON',
     })
-    const { features } = (await (await fetch(contentID.url)).json()) as Answer
-    expect(features.map(({ properties }: Answer) => properties.VALUE)).toEqual([10])
+    const { features } = (await (await fetch(contentID.url)).json()) as Json
+    expect(features.map(({ properties }: Json) => properties.VALUE)).toEqual([10])
   }
 })
 
@@ -345,12 +346,12 @@ test('merging areas closes gaps of a few centimeters', async () => {
     [left, right].map((ring) => ({ geometry: { rings: [[...ring, ring[0]]] }, attributes: {} })),
   )
   const { dissolvedLayer } = await run('DissolveBoundaries', { inputLayer })
-  expect(dissolvedLayer.featureSet.features.map(({ geometry }: Answer) => geometry.rings.length)).toEqual([1])
+  expect(dissolvedLayer.featureSet.features.map(({ geometry }: Json) => geometry.rings.length)).toEqual([1])
 })
 
 test('a layer of streets erases itself completely, and lines that run back and forth count twice', async () => {
   // Coordinates with all their digits, as in tables.
-  const bent = (row: number) =>
+  const curve = (row: number) =>
     Array.from({ length: 12 }, (_, x) => [x * 33.3377 + row / 7, 9 * Math.sin(x + row) + row * 7.7123])
   const streets = (name: string, paths: number[][][]) =>
     collection(
@@ -358,11 +359,11 @@ test('a layer of streets erases itself completely, and lines that run back and f
       'Polyline',
       paths.map((path) => ({ geometry: { paths: [path] }, attributes: {} })),
     )
-  const town = streets('Streets', [0, 1, 2, 3, 4].map(bent))
+  const town = streets('Streets', [0, 1, 2, 3, 4].map(curve))
   const lengthOf = async (inputLayer: object, overlayLayer: object, overlayType: string) => {
     const { outputLayer } = await run('OverlayLayers', { inputLayer, overlayLayer, overlayType })
     const paths: number[][][] = outputLayer.featureSet.features.flatMap(
-      ({ geometry }: Answer) => geometry.paths,
+      ({ geometry }: Json) => geometry.paths,
     )
     const sides = paths.flatMap((path) =>
       path.slice(1).map(([x, y], i) => Math.hypot(x - path[i][0], y - path[i][1])),
@@ -370,31 +371,31 @@ test('a layer of streets erases itself completely, and lines that run back and f
     return sides.reduce((sum, side) => sum + side, 0)
   }
   expect(await lengthOf(town, town, 'Erase')).toBe(0)
-  const there = [
+  const segment = [
     [0, 0],
     [500, 0],
   ]
-  const round = streets('Round', [[...there, there[0]]])
+  const roundTrip = streets('Round', [[...segment, segment[0]]])
   const park = squares('Park', [[0.4, -1, 2, 1]])
-  expect(await lengthOf(round, park, 'Erase')).toBeCloseTo(800, 0)
-  expect(await lengthOf(round, park, 'Intersect')).toBeCloseTo(200, 0)
+  expect(await lengthOf(roundTrip, park, 'Erase')).toBeCloseTo(800, 0)
+  expect(await lengthOf(roundTrip, park, 'Intersect')).toBeCloseTo(200, 0)
   // The second line partly follows an outline that doesn't have the line's vertices.
-  const outline = (part: number) => [4000.3 + 302.7 * part, 2000.7 + 698.3 * part]
-  const shore = { rings: [[outline(0), outline(1), [5000, 1500], outline(0)]] }
+  const outlinePointAt = (fraction: number) => [4000.3 + 302.7 * fraction, 2000.7 + 698.3 * fraction]
+  const shore = { rings: [[outlinePointAt(0), outlinePointAt(1), [5000, 1500], outlinePointAt(0)]] }
   const areas = collection('Areas', 'Polygon', [...park.featureSet.features, { geometry: shore }])
   const lengthsIn = async (paths: number[][][]) => {
     const parameters = { sumWithinLayer: areas, summaryLayer: streets('Ways', paths) }
     const { resultLayer } = await run('SummarizeWithin', parameters)
-    return rowsOf(resultLayer).map(({ SUM_LENGTH }: Answer) => SUM_LENGTH)
+    return rowsOf(resultLayer).map(({ SUM_LENGTH }: Json) => SUM_LENGTH)
   }
-  const ways = [there, [[4300, 1950], ...[0.1, 0.3, 0.5, 0.7, 0.9].map(outline)]]
-  const once = await lengthsIn(ways)
-  const twice = await lengthsIn(ways.map((way) => [...way, ...way.toReversed().slice(1)]))
-  for (const place of [0, 1]) expect(twice[place]).toBeCloseTo(2 * once[place], 4)
+  const lines = [segment, [[4300, 1950], ...[0.1, 0.3, 0.5, 0.7, 0.9].map(outlinePointAt)]]
+  const once = await lengthsIn(lines)
+  const twice = await lengthsIn(lines.map((line) => [...line, ...line.toReversed().slice(1)]))
+  for (const index of [0, 1]) expect(twice[index]).toBeCloseTo(2 * once[index], 4)
 })
 
-/** An island that crosses the date line, a town near each end of it, and one on the other side of the earth. */
 const degrees = { wkid: 4326 }
+/** An island that crosses the date line, a town near each end of it, and one on the other side of the earth. */
 const island = {
   rings: [
     [179.2, 180],
@@ -469,17 +470,17 @@ test('each record can have its own buffer distance, and records without one are 
     inputLayer,
     field: 'VALUE',
   })
-  expect(rowsOf(results[0].value).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([100, 200])
-  expect(messages.map(({ description }: Answer) => description).join()).toContain('1 of 3.')
+  expect(rowsOf(results[0].value).map(({ BUFF_DIST }: Json) => BUFF_DIST)).toEqual([100, 200])
+  expect(messages.map(({ description }: Json) => description).join()).toContain('1 of 3.')
 })
 
 test('boundaries dissolve between areas that touch or have the same values', async () => {
-  const counts = async (more: object) =>
+  const dissolve = async (overrides: object) =>
     rowsOf(
-      (await run('DissolveBoundaries', { inputLayer: blocks, summaryFields: ['VALUE Sum'], ...more }))
+      (await run('DissolveBoundaries', { inputLayer: blocks, summaryFields: ['VALUE Sum'], ...overrides }))
         .dissolvedLayer,
     )
-  expect(await counts({})).toMatchObject([
+  expect(await dissolve({})).toMatchObject([
     { COUNT: 2, SUM_VALUE: 30 },
     { COUNT: 1, SUM_VALUE: 30 },
   ])
@@ -488,12 +489,12 @@ test('boundaries dissolve between areas that touch or have the same values', asy
     [5, 0, 1, 2, 'a'],
     [1, 0, 1, 4, 'b'],
   ])
-  const same = { inputLayer: apart, dissolveFields: ['KIND'] }
-  expect(await counts({ ...same, multiPartFeatures: true })).toMatchObject([
+  const byKind = { inputLayer: apart, dissolveFields: ['KIND'] }
+  expect(await dissolve({ ...byKind, multiPartFeatures: true })).toMatchObject([
     { KIND: 'a', SUM_VALUE: 3 },
     { KIND: 'b', SUM_VALUE: 4 },
   ])
-  expect(await counts(same)).toHaveLength(3)
+  expect(await dissolve(byKind)).toHaveLength(3)
 })
 
 test('merged layers keep all their fields', async () => {
@@ -505,26 +506,26 @@ test('merged layers keep all their fields', async () => {
   expect(rows).toHaveLength(6)
   expect(rows[0]).toMatchObject({ VALUE: 10, NAME: null })
   expect(rows[5]).toMatchObject({ VALUE: null, STATE_NAME: 'Delaware' })
-  const lines = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
-  await expect(lines).rejects.toThrow('aren’t the same type of layer')
+  const mixedMerge = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
+  await expect(mixedMerge).rejects.toThrow('aren’t the same type of layer')
 })
 
 test('conditions find existing locations and derive new ones', async () => {
   const wells = points('Wells', [[1, 1]])
   const near = { selectingLayer: 0, spatialRel: 'withinDistance', distance: 1.5, units: 'Kilometers' }
-  const asked = { analysisLayer: blocks, inputLayers: [wells, points('Springs', [[90, 90]])] }
-  const found = async (...expressions: object[]) =>
-    rowsOf((await run('FindExistingLocations', { ...asked, expressions })).resultLayer).map(
-      ({ VALUE }: Answer) => VALUE,
+  const parameters = { analysisLayer: blocks, inputLayers: [wells, points('Springs', [[90, 90]])] }
+  const find = async (...expressions: object[]) =>
+    rowsOf((await run('FindExistingLocations', { ...parameters, expressions })).resultLayer).map(
+      ({ VALUE }: Json) => VALUE,
     )
-  expect(await found(near)).toEqual([10, 20])
-  expect(await found(near, { where: 'VALUE > 10' })).toEqual([20])
-  expect(await found({ ...near, spatialRel: 'notWithinDistance' })).toEqual([30])
-  expect(await found({ selectingLayer: 1, spatialRel: 'notIntersects' })).toEqual([10, 20, 30])
-  expect(await found({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
-  await expect(found({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
+  expect(await find(near)).toEqual([10, 20])
+  expect(await find(near, { where: 'VALUE > 10' })).toEqual([20])
+  expect(await find({ ...near, spatialRel: 'notWithinDistance' })).toEqual([30])
+  expect(await find({ selectingLayer: 1, spatialRel: 'notIntersects' })).toEqual([10, 20, 30])
+  expect(await find({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
+  await expect(find({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
   const { resultLayer } = await run('DeriveNewLocations', {
-    ...asked,
+    ...parameters,
     expressions: [{ ...near, distance: 0.5 }, { where: 'VALUE < 100' }],
   })
   expect(resultLayer.featureSet.features).toHaveLength(1)
@@ -577,7 +578,7 @@ test('classes that would have the same label are merged', async () => {
       summaryFields: ['VALUE Mean'],
     })
     const { classBreakInfos } = aggregatedLayer.layerDefinition.drawingInfo.renderer
-    return classBreakInfos.map(({ label }: Answer) => label)
+    return classBreakInfos.map(({ label }: Json) => label)
   }
   expect(await labelsFor(0.48, 0.48001, 0.48002)).toEqual(['0.48'])
   expect(await labelsFor(1990, 2004, 2021)).toEqual(['1,990', '1,990 – 2,004', '2,004 – 2,021'])
@@ -602,11 +603,11 @@ test('surfaces show the density of points, and the values between them', async (
       [10, 0],
     ]),
   })
-  const [middle, known] = rowsOf(predictedPointLayer).map(({ PREDICTED }: Answer) => PREDICTED)
-  expect(middle).toBeCloseTo(25, 3)
-  expect(known).toBe(20)
-  const labels = density.resultLayer.layerDefinition.drawingInfo.renderer.classBreakInfos
-  expect(labels[0].label).toMatch(/^0 – 0\.\d/)
+  const [center, measured] = rowsOf(predictedPointLayer).map(({ PREDICTED }: Json) => PREDICTED)
+  expect(center).toBeCloseTo(25, 3)
+  expect(measured).toBe(20)
+  const classBreaks = density.resultLayer.layerDefinition.drawingInfo.renderer.classBreakInfos
+  expect(classBreaks[0].label).toMatch(/^0 – 0\.\d/)
 })
 
 test('a surface can have many classes and be limited to areas, even if its values vary from tree to tree', async () => {
@@ -635,12 +636,12 @@ test('a saved result opens as a map, with points on top of areas', async () => {
   })
   const item = await post(`${portal}/content/items/${resultLayer.itemId}`, { token })
   const { layers } = await post(item.url, { token })
-  expect(layers.map(({ geometryType }: Answer) => geometryType)).toEqual([
+  expect(layers.map(({ geometryType }: Json) => geometryType)).toEqual([
     'corvaneGeometryPoint',
     'corvaneGeometryPolygon',
   ])
   const { operationalLayers } = await post(`${portal}/content/items/${resultLayer.itemId}/data`, { token })
-  expect(operationalLayers.map(({ url }: Answer) => url)).toEqual([`${item.url}/1`, `${item.url}/0`])
+  expect(operationalLayers.map(({ url }: Json) => url)).toEqual([`${item.url}/1`, `${item.url}/0`])
   await post(`${portal}/content/users/${publisher.username}/items/${resultLayer.itemId}/delete`, { token })
 })
 
@@ -652,7 +653,7 @@ test('locations are ranked by how similar they are', async () => {
     analysisFields: ['VALUE'],
   })
   // The standard deviation of 10, 20, 30, and the selected 20 is √50.
-  const ranked = rowsOf(similarResultLayer).map(({ VALUE, SIMINDEX }: Answer) => [VALUE, SIMINDEX])
+  const ranked = rowsOf(similarResultLayer).map(({ VALUE, SIMINDEX }: Json) => [VALUE, SIMINDEX])
   expect(ranked).toEqual([
     [20, 0],
     [10, expect.closeTo(2, 9)],
@@ -661,15 +662,13 @@ test('locations are ranked by how similar they are', async () => {
 })
 
 test('analyses along the streets find areas, routes, destinations, and facilities', async () => {
-  const some = (...ids: number[]) => ({ ...trees, filter: `OBJECTID IN (${ids})` })
-  const start = some(1500)
+  const treesWithIds = (...ids: number[]) => ({ ...trees, filter: `OBJECTID IN (${ids})` })
+  const start = treesWithIds(1500)
   const { driveTimeAreasLayer } = await run('CreateDriveTimeAreas', {
     inputLayer: start,
     breakValues: [1, 2],
   })
-  const [small, large] = driveTimeAreasLayer.featureSet.features.map(({ geometry }: Answer) =>
-    areaOf(geometry),
-  )
+  const [small, large] = driveTimeAreasLayer.featureSet.features.map(({ geometry }: Json) => areaOf(geometry))
   expect(large).toBeGreaterThan(2 * small)
   const stopsLayer = { ...trees, filter: 'OBJECTID <= 60' }
   const { routesLayer, assignedStopsLayer } = await run('PlanRoutes', {
@@ -677,32 +676,32 @@ test('analyses along the streets find areas, routes, destinations, and facilitie
     startLayer: start,
     routeCount: 3,
   })
-  expect(rowsOf(routesLayer).map(({ STOPS }: Answer) => STOPS)).toEqual([20, 20, 20])
+  expect(rowsOf(routesLayer).map(({ STOPS }: Json) => STOPS)).toEqual([20, 20, 20])
   const { uniqueValueInfos } = routesLayer.layerDefinition.drawingInfo.renderer
-  expect(new Set(uniqueValueInfos.map(({ symbol }: Answer) => symbol.color.join())).size).toBe(3)
+  expect(new Set(uniqueValueInfos.map(({ symbol }: Json) => symbol.color.join())).size).toBe(3)
   expect(
-    new Set(rowsOf(assignedStopsLayer).map((row: Answer) => `${row.ROUTE_NAME} ${row.SEQUENCE}`)).size,
+    new Set(rowsOf(assignedStopsLayer).map((row: Json) => `${row.ROUTE_NAME} ${row.SEQUENCE}`)).size,
   ).toBe(60)
-  const ways = await run('ConnectOriginsToDestinations', {
+  const connections = await run('ConnectOriginsToDestinations', {
     originsLayer: stopsLayer,
     destinationsLayer: start,
   })
-  expect(ways.routesLayer.featureSet.features).toHaveLength(60)
-  const chosen = await run('ChooseBestFacilities', {
+  expect(connections.routesLayer.featureSet.features).toHaveLength(60)
+  const facilities = await run('ChooseBestFacilities', {
     demandLocationLayer: stopsLayer,
-    candidateFacilitiesLayer: some(30, 3000, 3600),
+    candidateFacilitiesLayer: treesWithIds(30, 3000, 3600),
     candidateCount: 1,
   })
-  expect(rowsOf(chosen.assignedFacilitiesLayer)).toMatchObject([{ KIND: 'Chosen', PLACES: 60 }])
-  const near = await run('FindNearest', {
+  expect(rowsOf(facilities.assignedFacilitiesLayer)).toMatchObject([{ KIND: 'Chosen', PLACES: 60 }])
+  const nearest = await run('FindNearest', {
     analysisLayer: start,
-    nearLayer: some(30, 1501, 3600),
+    nearLayer: treesWithIds(30, 1501, 3600),
     measurementType: 'driving-time',
     units: 'Minutes',
   })
-  expect(rowsOf(near.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
-  const wrong = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
-  await expect(wrong).rejects.toThrow('can’t be measured in miles')
+  expect(rowsOf(nearest.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
+  const invalid = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
+  await expect(invalid).rejects.toThrow('can’t be measured in miles')
 })
 
 test("routes need a depot on a street, and locations that aren't on any street are reported", async () => {
@@ -712,10 +711,13 @@ test("routes need a depot on a street, and locations that aren't on any street a
     await expect(run('PlanRoutes', { stopsLayer, routeCount: 2, ...ends })).rejects.toThrow(
       '"Depot" isn’t on any street',
     )
-  const asked = { token, analysisLayer: home, measurementType: 'driving-time', units: 'Hours' }
-  const { results, messages } = await post(`${analysis}/FindNearest/execute`, { ...asked, nearLayer: depot })
+  const parameters = { token, analysisLayer: home, measurementType: 'driving-time', units: 'Hours' }
+  const { results, messages } = await post(`${analysis}/FindNearest/execute`, {
+    ...parameters,
+    nearLayer: depot,
+  })
   expect(rowsOf(results[0].value)).toEqual([])
-  expect(messages.map(({ description }: Answer) => description).join()).toMatch(/no street can be reached/)
+  expect(messages.map(({ description }: Json) => description).join()).toMatch(/no street can be reached/)
 })
 
 test('extracted data can be clipped to an area', async () => {
@@ -725,7 +727,7 @@ test('extracted data can be clipped to an area', async () => {
     clip: true,
     dataFormat: 'GeoJSON',
   })
-  const { features } = (await (await fetch(contentID.url)).json()) as Answer
+  const { features } = (await (await fetch(contentID.url)).json()) as Json
   expect(features).toMatchObject([{ properties: { VALUE: 10 } }])
   expect(Math.max(...features[0].geometry.coordinates.flat(3))).toBeLessThan(0.009)
 })
@@ -758,24 +760,27 @@ test('a saved result is an item with a service that only its owner can see until
   const where = "NAME = 'Lancaster' AND STATE_NAME = 'Nebraska'"
   const { features } = await post(`${item.url}/0/query`, { token, where, outFields: '*' })
   expect(features[0].attributes.COUNT).toBe(features[0].attributes.TOWNS)
-  const own = `${portal}/content/users/${publisher.username}/items/${value.itemId}`
-  await post(`${own}/share`, { token, everyone: 'true' })
+  const itemUrl = `${portal}/content/users/${publisher.username}/items/${value.itemId}`
+  await post(`${itemUrl}/share`, { token, everyone: 'true' })
   expect(await post(item.url)).toMatchObject({ layers: [{ id: 0 }] })
-  await post(`${own}/delete`, { token })
+  await post(`${itemUrl}/delete`, { token })
   expect(await post(item.url, { token })).toMatchObject({ error: { code: 404 } })
 })
 
 test("a result can't be saved with the ID of a deleted result or another item", async () => {
-  const keep = (tool: string, itemId: unknown, more: object) =>
-    run(tool, { ...more, outputName: { serviceProperties: { name: 'Taken' }, itemProperties: { itemId } } })
+  const save = (tool: string, itemId: unknown, parameters: object) =>
+    run(tool, {
+      ...parameters,
+      outputName: { serviceProperties: { name: 'Taken' }, itemProperties: { itemId } },
+    })
   const buffers = { inputLayer: blocks, distances: [1] }
   const { bufferLayer } = await run('CreateBuffers', { ...buffers, outputName: 'Kept and deleted' })
   const { itemId } = bufferLayer
-  await expect(keep('ExtractData', itemId, { inputLayers: [blocks] })).rejects.toThrow('another item')
+  await expect(save('ExtractData', itemId, { inputLayers: [blocks] })).rejects.toThrow('another item')
   await post(`${portal}/content/users/${publisher.username}/items/${itemId}/delete`, { token })
   for (const id of [itemId, [itemId]]) {
-    await expect(keep('ExtractData', id, { inputLayers: [blocks] })).rejects.toThrow('another item')
-    await expect(keep('CreateBuffers', id, buffers)).rejects.toThrow('another item')
+    await expect(save('ExtractData', id, { inputLayers: [blocks] })).rejects.toThrow('another item')
+    await expect(save('CreateBuffers', id, buffers)).rejects.toThrow('another item')
   }
 })
 
@@ -809,11 +814,11 @@ test('text in a file never becomes a formula, and is the same when the file is r
   const { contentID } = await run('ExtractData', { inputLayers: [layer] })
   const file = Buffer.from(await (await fetch(contentID.url)).arrayBuffer())
   expect(file.toString()).toMatch(/,-1,"'=HYPERLINK.*,-1,"''=1",.*,-1,\+49 40 123,.*,-1,-12 °C,/s)
-  const [read] = readCsv('Texts.csv', file)
-  expect(read.features.map(({ attributes }) => attributes.KIND)).toEqual(texts)
+  const [parsed] = readCsv('Texts.csv', file)
+  expect(parsed.features.map(({ attributes }) => attributes.KIND)).toEqual(texts)
 })
 
-const workingNames =
+const internalColumnNames =
   'a amount area around band cmax cmin common count cover ctid difference disk distance extent geom group high id inside low met metres name next one own part path piece place rank reach record rest share tableoid things value weight whole_size within x xmax xmin y'
 
 test.each([
@@ -853,8 +858,8 @@ test.each([
   ],
   ['MergeLayers', (layer: object) => ({ inputLayer: layer, mergeLayer: layer })],
   ['MergeLayers', (layer: object) => ({ inputLayer: layer, mergeLayer: reports })],
-])('%s works with fields of any name', async (tool, parameters) => {
-  const attributes = Object.fromEntries(workingNames.split(' ').map((name) => [name, 1]))
+])('%s works with areas, whatever the names of their fields', async (tool, parameters) => {
+  const attributes = Object.fromEntries(internalColumnNames.split(' ').map((name) => [name, 1]))
   const { featureSet } = blocks
   const features = (featureSet.features as { geometry: object }[]).map(({ geometry }) => ({
     geometry,
@@ -874,10 +879,10 @@ test.each([
     (layer: object) => ({ pointLayer: layer, polygonLayer: blocks, summaryFields: ['amount Mean'] }),
   ],
   ['SummarizeNearby', (layer: object) => ({ sumNearbyLayer: layer, summaryLayer: layer, distances: [1] })],
-])('%s works with fields of any name', async (tool, parameters) => {
+])('%s works with points, whatever the names of their fields', async (tool, parameters) => {
   const features = Array.from({ length: 36 }, (_, index) => ({
     geometry: { x: (index % 6) * 1000, y: Math.floor(index / 6) * 1000 },
-    attributes: Object.fromEntries(workingNames.split(' ').map((name) => [name, index])),
+    attributes: Object.fromEntries(internalColumnNames.split(' ').map((name) => [name, index])),
   }))
   await run(tool, parameters({ featureSet: { features, spatialReference } }))
 })
@@ -897,13 +902,16 @@ test('fields keep their values, whatever their names are', async () => {
   const inputLayer = { layerDefinition: { fields }, featureSet: { features, spatialReference } }
   const { bufferLayer } = await run('CreateBuffers', { inputLayer, distances: [1] })
   const [row] = rowsOf(bufferLayer)
-  const keys = bufferLayer.layerDefinition.fields.map(({ name }: Answer) => name).slice(1, -1)
+  const keys = bufferLayer.layerDefinition.fields.map(({ name }: Json) => name).slice(1, -1)
   expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
 })
 
 test("a value that can’t be read becomes null, and doesn't affect others", async () => {
-  const typed = { A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
-  const fields = Object.entries(typed).map(([name, type]) => ({ name, type: `corvaneFieldType${type}` }))
+  const typesByName = { A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
+  const fields = Object.entries(typesByName).map(([name, type]) => ({
+    name,
+    type: `corvaneFieldType${type}`,
+  }))
   const records = [
     { A: 'n/a', B: '-', C: '0000-00-00', D: 'n/a' },
     { A: 2 ** 40, B: [{}], C: 1e18, D: 7 },
@@ -913,7 +921,7 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
   const features = records.map((attributes) => ({ geometry: { x: 0, y: 0 }, attributes }))
   const inputLayer = { layerDefinition: { fields }, featureSet: { features, spatialReference } }
   const { bufferLayer } = await run('CreateBuffers', { inputLayer, distances: [1] })
-  expect(rowsOf(bufferLayer).map(({ A, B, C, D }: Answer) => [A, B, C, D])).toEqual([
+  expect(rowsOf(bufferLayer).map(({ A, B, C, D }: Json) => [A, B, C, D])).toEqual([
     [null, null, null, 'n/a'],
     [null, null, null, '7'],
     [12, 1500, Date.UTC(2024, 2, 1), ''],
@@ -938,20 +946,20 @@ test('fields keep their names, even in saved results, unless the database reserv
   const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4 }
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
-  const kept = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
-  const { url } = await post(`${portal}/content/items/${kept.itemId}`, { token })
-  const answer = await post(`${url}/0/query`, {
+  const saved = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
+  const { url } = await post(`${portal}/content/items/${saved.itemId}`, { token })
+  const response = await post(`${url}/0/query`, {
     token,
     where: 'a = 0',
     outFields: '*',
     orderByFields: 'name',
   })
-  expect(answer.features[0].attributes).toMatchObject(expected)
-  await post(`${portal}/content/users/${publisher.username}/items/${kept.itemId}/delete`, { token })
+  expect(response.features[0].attributes).toMatchObject(expected)
+  await post(`${portal}/content/users/${publisher.username}/items/${saved.itemId}/delete`, { token })
 })
 
 test.each([
-  ['a text that isn’t a layer', { inputLayer: 'x' }, 'isn’t a layer'],
+  ['text that isn’t a layer', { inputLayer: 'x' }, 'isn’t a layer'],
   ['a missing layer', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
   [
     'a server that returns a web page',

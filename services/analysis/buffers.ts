@@ -1,9 +1,9 @@
 import { decimal } from '../database/fields'
-import onEllipsoid from '../geometry/onEllipsoid'
+import bufferOnEllipsoid from '../geometry/bufferOnEllipsoid'
+import type AnalysisTable from './AnalysisTable'
 import { columnsIn, dataFields } from './fields'
-import { dimensionOf, lateral, onlyOf, restOf, unionOf, validArea } from './places'
-import { renamed } from './readLayer'
-import type Sheet from './Sheet'
+import { differenceOf, dimensionOf, extractParts, lateral, unionOf, validArea } from './places'
+import { withColumnNames } from './readLayer'
 import type Workspace from './Workspace'
 
 interface Options {
@@ -14,34 +14,34 @@ interface Options {
 }
 
 /** The vertices of a circle. With this many, it is accurate to a thousandth. */
-const corners = 72
+const vertexCount = 72
 
-const disk = `ST_Transform(${onEllipsoid(corners)}, 3857)`
+const disk = `ST_Transform(${bufferOnEllipsoid(vertexCount)}, 3857)`
 
 const distanceField = decimal('BUFF_DIST', 'Distance')
 
 /** Creates buffers around each record, at distances in meters. An expression gives each record its own distance. */
-export function buffersOf(
-  work: Workspace,
-  input: Sheet,
-  metres: number[] | string,
+export function createSeparateBuffers(
+  workspace: Workspace,
+  input: AnalysisTable,
+  meters: number[] | string,
   { areRings, unit = 1 }: Options = {},
-): Promise<Sheet> {
+): Promise<AnalysisTable> {
   const copied = dataFields(input)
-  return work.make({
+  return workspace.createTable({
     name: `Buffers around ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
-    fields: renamed([...copied, distanceField]),
+    fields: withColumnNames([...copied, distanceField]),
     from: input,
     select: (values) => {
       const distances =
-        typeof metres === 'string'
-          ? `LATERAL (SELECT ${metres})`
-          : `unnest(${values.add(metres, 'float8[]')})`
+        typeof meters === 'string'
+          ? `LATERAL (SELECT ${meters})`
+          : `unnest(${values.add(meters, 'float8[]')})`
       const inside = areRings
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
-      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${onlyOf(3, restOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
+      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
           FROM part, ${distances} AS distances(distance), ${lateral('ST_Transform(part.shape, 4326)', 'around')},
             ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
@@ -52,19 +52,24 @@ export function buffersOf(
 }
 
 /** Creates buffers around all records together, one for each distance. */
-export async function commonBuffers(work: Workspace, input: Sheet, metres: number[], options: Options = {}) {
-  const { table } = await buffersOf(work, input, metres, { unit: options.unit })
+export async function createMergedBuffers(
+  workspace: Workspace,
+  input: AnalysisTable,
+  meters: number[],
+  options: Options = {},
+) {
+  const { table } = await createSeparateBuffers(workspace, input, meters, { unit: options.unit })
   // Merging overlapping buffers first takes only a third of the time.
   const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
     SELECT shape, "BUFF_DIST" AS distance, ST_ClusterDBSCAN(shape, 0, 1) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
     GROUP BY distance, "group"`
   const inside = options.areRings ? 'lag(shape) OVER (ORDER BY distance)' : 'NULL::geometry'
-  return work.make({
+  return workspace.createTable({
     name: `Buffers around ${input.name}`,
     geometryType: 'corvaneGeometryPolygon',
     fields: [distanceField],
     select:
-      () => `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${onlyOf(3, restOf('shape', 'inside'))} END, distance
+      () => `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END, distance
       FROM (SELECT shape, distance, ${inside} AS inside
         FROM (SELECT ST_CollectionExtract(ST_Collect(shape), 3) AS shape, distance FROM (${groups}) AS groups GROUP BY distance) AS disks) AS rings ORDER BY distance`,
   })

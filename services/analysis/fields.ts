@@ -4,7 +4,7 @@ import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
 import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import type { Column, default as Sheet } from './Sheet'
+import type { Column, default as AnalysisTable } from './AnalysisTable'
 
 /** All fields but the keys. */
 export function dataFields({ fields = [] }: LayerEntry): Column[] {
@@ -16,13 +16,13 @@ export function columnsIn(alias: string, fields: Field[]): string {
   return fields.map(({ name }) => `, ${alias}.${quote(name)}`).join('')
 }
 
-export function numberField(sheet: Sheet, name: string, parameter: string): Column {
-  const field = findField(dataFields(sheet), name, parameter)
+export function findNumericField(input: AnalysisTable, name: string, parameter: string): Column {
+  const field = findField(dataFields(input), name, parameter)
   if (/Integer|Double|Single/.test(field.type)) return field
-  throw new ServiceFault(400, `"${field.alias}" in "${sheet.name}" isn’t a numeric field.`)
+  throw new ServiceFault(400, `"${field.alias}" in "${input.name}" isn’t a numeric field.`)
 }
 
-/** The statistics to choose from. What is only partly inside an area counts for its share. */
+/** The available statistics. A feature that is only partly inside an area counts in proportion. */
 const statistics: Record<string, [label: string, sql: (value: string, share: string) => string]> = {
   SUM: ['Sum of', (value, share) => `sum(${value} * ${share})`],
   MEAN: [
@@ -48,7 +48,7 @@ export const summaryFields = {
   optional: true,
 } as const
 
-export function readSummaries(sheet: Sheet, texts: string[] = []): Summary[] {
+export function readSummaries(input: AnalysisTable, texts: string[] = []): Summary[] {
   return texts.map((text) => {
     const [, name = '', kind = ''] = /^(.+)\s(\w+)$/s.exec(text.trim()) ?? []
     const statistic = kind.toUpperCase()
@@ -56,10 +56,10 @@ export function readSummaries(sheet: Sheet, texts: string[] = []): Summary[] {
       throw new ServiceFault(400, `The parameter "summaryFields" can’t be "${text}".`, [
         summaryFields.description,
       ])
-    const field = numberField(sheet, name.trim(), 'summaryFields')
+    const field = findNumericField(input, name.trim(), 'summaryFields')
     const [label, sql] = statistics[statistic]
     return {
-      field: decimal(`${statistic}_${field.outside ?? field.name}`, `${label} ${field.alias}`),
+      field: decimal(`${statistic}_${field.publicName ?? field.name}`, `${label} ${field.alias}`),
       sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}::float8`, share)})::float8`,
     }
   })

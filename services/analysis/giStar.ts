@@ -5,25 +5,25 @@ export interface HotSpot {
   z: number
   /** The probability that chance alone makes such a difference. */
   p: number
-  neighbours: number
+  neighborCount: number
 }
 
 /**
  * Calculates Getis and Ord's Gi* for each value. The value and its neighbors weigh 1, and all others 0: see "Local
  * Spatial Autocorrelation Statistics", Geographical Analysis 27 (1995).
  */
-export default function giStar(values: number[], around: (index: number) => number[]) {
+export default function giStar(values: number[], neighborsOf: (index: number) => number[]) {
   const count = values.length
   const mean = values.reduce((sum, value) => sum + value, 0) / count
   const deviation = Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / count)
   return (index: number): HotSpot => {
-    const near = around(index)
-    const weight = near.length
-    const sum = near.reduce((sum, other) => sum + values[other], 0)
+    const neighbors = neighborsOf(index)
+    const weight = neighbors.length
+    const sum = neighbors.reduce((sum, other) => sum + values[other], 0)
     const spread = deviation * Math.sqrt((count * weight - weight ** 2) / (count - 1))
     // If all values are the same, or all are neighbors, nothing stands out.
     const z = spread > 1e-12 * Math.abs(mean) ? (sum - mean * weight) / spread : 0
-    return { z, p: 1 - errorFunction(Math.abs(z) / Math.SQRT2), neighbours: weight - 1 }
+    return { z, p: 1 - errorFunction(Math.abs(z) / Math.SQRT2), neighborCount: weight - 1 }
   }
 }
 

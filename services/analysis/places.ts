@@ -1,8 +1,8 @@
 import { integer } from '../database/fields'
-import inWorld from '../geometry/inWorld'
 import { areaUnit, lengthUnit } from '../geometry/units'
+import wrapToWorld from '../geometry/wrapToWorld'
 import ServiceFault from '../ServiceFault'
-import type Sheet from './Sheet'
+import type AnalysisTable from './AnalysisTable'
 import type Workspace from './Workspace'
 
 export const lengthUnits = ['Meters', 'Kilometers', 'Feet', 'Yards', 'Miles', 'NauticalMiles'] as const
@@ -11,20 +11,20 @@ export const areaUnits = [
   ...['SquareFeet', 'SquareYards', 'Acres', 'SquareMiles'],
 ] as const
 
-export function metresIn(unit: string): number {
+export function metersIn(unit: string): number {
   if ((lengthUnits as readonly string[]).includes(unit)) return lengthUnit(`corvane${unit}`)!
   throw new ServiceFault(400, `Distances can’t be measured in ${unit.toLowerCase()}.`)
 }
 
-export function squareMetresIn(unit: string): number {
+export function squareMetersIn(unit: string): number {
   return areaUnit(`corvane${unit}`)!
 }
 
 /** Distances in meters, the shortest first. */
-export function readDistances(distances: number[], unit: string, most = 5_000_000): number[] {
-  const metres = [...new Set(distances)].sort((a, b) => a - b).map((distance) => distance * metresIn(unit))
-  if (metres.length && metres.every((one) => one > 0 && one <= most)) return metres
-  throw new ServiceFault(400, `Distances must be greater than 0 and no more than ${most / 1000} km.`)
+export function readDistances(distances: number[], unit: string, maxDistance = 5_000_000): number[] {
+  const meters = [...new Set(distances)].sort((a, b) => a - b).map((distance) => distance * metersIn(unit))
+  if (meters.length && meters.every((distance) => distance > 0 && distance <= maxDistance)) return meters
+  throw new ServiceFault(400, `Distances must be greater than 0 and no more than ${maxDistance / 1000} km.`)
 }
 
 /** Converts a shape from a table to geography, which measures true meters on the ellipsoid. */
@@ -39,12 +39,12 @@ export const halfWorld = Math.PI * 6378137
  * The SQL condition for whether a shape may be within some meters of another one. It compares boxes, so it can use an
  * index. The other shape's box allows for the map's distortion toward the poles, and continues across the date line.
  */
-export function mayLieNear(shape: string, other: string, metres: string): string {
+export function mayBeNear(shape: string, other: string, meters: string): string {
   const farthest = `greatest(abs(ST_YMin(${other})), abs(ST_YMax(${other})))`
-  const latitude = `least(1.55, atan(sinh(${farthest} / 6378137)) + ${metres} / 6350000)`
-  const box = `ST_Expand(ST_Envelope(${other}), 1.01 * ${metres} / cos(${latitude}))`
-  const boxes = [0, -2 * halfWorld, 2 * halfWorld].map((way) =>
-    way ? `ST_Translate(${box}, ${way}, 0)` : box,
+  const latitude = `least(1.55, atan(sinh(${farthest} / 6378137)) + ${meters} / 6350000)`
+  const box = `ST_Expand(ST_Envelope(${other}), 1.01 * ${meters} / cos(${latitude}))`
+  const boxes = [0, -2 * halfWorld, 2 * halfWorld].map((shift) =>
+    shift ? `ST_Translate(${box}, ${shift}, 0)` : box,
   )
   return `(${boxes.map((box) => `${shape} && ${box}`).join(' OR ')})`
 }
@@ -54,7 +54,7 @@ export function lineBetween(one: string, other: string): string {
   const direct = `SELECT ST_ShortestLine(${one}, ${other}) AS way OFFSET 0`
   const east = 'sign(ST_X(ST_StartPoint(way)) - ST_X(ST_EndPoint(way)))'
   const across = `ST_ShortestLine(${one}, ST_Translate(${other}, ${east} * ${2 * halfWorld}, 0))`
-  return `(SELECT ${inWorld('way', halfWorld)} FROM (
+  return `(SELECT ${wrapToWorld('way', halfWorld)} FROM (
     SELECT CASE WHEN ST_XMax(way) - ST_XMin(way) <= ${halfWorld} THEN way ELSE ${across} END AS way FROM (${direct}) AS direct OFFSET 0) AS ways)`
 }
 
@@ -62,19 +62,19 @@ export function lineBetween(one: string, other: string): string {
  * One centimeter, the precision of shapes in responses. On this grid, a vertex on a neighbor's side leaves no sliver,
  * and the database never has to retry an overlay, which would crash it.
  */
-const grid = 0.01
+const gridSize = 0.01
 
-export function overlapOf(one: string, other: string): string {
-  return `ST_Intersection(${one}, ${other}, ${grid})`
+export function intersectionOf(one: string, other: string): string {
+  return `ST_Intersection(${one}, ${other}, ${gridSize})`
 }
 
-export function restOf(one: string, other: string): string {
-  return `ST_Difference(${one}, ${other}, ${grid})`
+export function differenceOf(one: string, other: string): string {
+  return `ST_Difference(${one}, ${other}, ${gridSize})`
 }
 
 /** An SQL aggregate that merges shapes. */
 export function unionOf(shape: string): string {
-  return `ST_Union(${shape}, ${grid})`
+  return `ST_Union(${shape}, ${gridSize})`
 }
 
 /** Calculates an expression once for each row. Otherwise, the database would repeat it wherever it is used. */
@@ -95,36 +95,36 @@ const dimensions = {
   corvaneGeometryPolygon: 3,
 } as const
 
-export function dimensionOf(sheet: Sheet): 1 | 2 | 3 {
-  if (sheet.geometryType) return dimensions[sheet.geometryType]
-  throw new ServiceFault(400, `"${sheet.name}" is a table and has no locations.`)
+export function dimensionOf(input: AnalysisTable): 1 | 2 | 3 {
+  if (input.geometryType) return dimensions[input.geometryType]
+  throw new ServiceFault(400, `"${input.name}" is a table and has no locations.`)
 }
 
-export function needAreas(sheet: Sheet) {
-  if (dimensionOf(sheet) !== 3) throw new ServiceFault(400, `"${sheet.name}" has no areas.`)
+export function requireAreas(input: AnalysisTable) {
+  if (dimensionOf(input) !== 3) throw new ServiceFault(400, `"${input.name}" has no areas.`)
 }
 
-export function needPoints(sheet: Sheet) {
-  if (dimensionOf(sheet) !== 1) throw new ServiceFault(400, `"${sheet.name}" has no points.`)
+export function requirePoints(input: AnalysisTable) {
+  if (dimensionOf(input) !== 1) throw new ServiceFault(400, `"${input.name}" has no points.`)
 }
 
-/** Keeps only parts of one type. Areas that touch also share a line, or a sliver if the grid has moved it. */
-export function onlyOf(dimension: 1 | 2 | 3, shape: string): string {
+/** Keeps only points (1), lines (2), or areas (3): areas that touch also share a line, or due to the grid, a sliver. */
+export function extractParts(dimension: 1 | 2 | 3, shape: string): string {
   const parts = `ST_CollectionExtract(${shape}, ${dimension})`
   if (dimension === 1) return parts
   const size = dimension === 2 ? 'ST_Length(geom) / 2' : 'ST_Area(geom) / ST_Perimeter(geom)'
-  return `(SELECT ST_Collect(geom) FROM ST_Dump(${parts}) WHERE ${size} > ${grid})`
+  return `(SELECT ST_Collect(geom) FROM ST_Dump(${parts}) WHERE ${size} > ${gridSize})`
 }
 
 /** Divides large areas into small pieces, which are faster to compare again and again. */
-export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
-  return work.make({
-    name: sheet.name,
-    geometryType: sheet.geometryType,
+export function piecesOf(workspace: Workspace, input: AnalysisTable): Promise<AnalysisTable> {
+  return workspace.createTable({
+    name: input.name,
+    geometryType: input.geometryType,
     fields: [integer('PIECE_OF', 'Piece of')],
-    from: sheet,
+    from: input,
     select: () =>
-      `SELECT ${dimensionOf(sheet) === 1 ? 'shape' : 'ST_Subdivide(shape, 100)'}, "OBJECTID" FROM part`,
+      `SELECT ${dimensionOf(input) === 1 ? 'shape' : 'ST_Subdivide(shape, 100)'}, "OBJECTID" FROM part`,
   })
 }
 
@@ -132,48 +132,48 @@ export function piecesOf(work: Workspace, sheet: Sheet): Promise<Sheet> {
  * Merges all pieces that meet the shape of `part`. Lines are only collected, so that the overlay moves both layers to
  * its grid at once.
  */
-function metBy(pieces: Sheet, condition = 'true'): string {
-  const all =
+function mergeTouchingPieces(pieces: AnalysisTable, condition = 'true'): string {
+  const merged =
     dimensionOf(pieces) === 3 ? unionOf('piece.shape') : 'ST_CollectionHomogenize(ST_Collect(piece.shape))'
-  const met = `SELECT ${all} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
+  const met = `SELECT ${merged} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
   return lateral(`(${met})`, 'met')
 }
 
 /**
  * Overlays keep only one of two identical lines, so a line that runs somewhere twice is compared segment by segment.
  */
-function held(overlay: typeof restOf, dimension: 1 | 2 | 3): string {
-  const whole = overlay('part.shape', 'met')
-  if (dimension !== 2) return whole
+function applyOverlay(overlay: typeof differenceOf, dimension: 1 | 2 | 3): string {
+  const result = overlay('part.shape', 'met')
+  if (dimension !== 2) return result
   const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
   // Only when necessary: a long line may just cross hundreds of others.
-  return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${grid})) < ST_Length(part.shape) - ${grid}
-    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${lateral(whole, 'whole')})`
+  return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${gridSize})) < ST_Length(part.shape) - ${gridSize}
+    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${lateral(result, 'whole')})`
 }
 
 /**
  * Whether a line runs somewhere twice, such as there and back. Snapping vertices to the grid also changes its length.
  */
-export function goesTwice(line: string): string {
-  return `ST_Length(ST_UnaryUnion(${line}, ${grid})) < ST_Length(${line}) - ${grid} * sqrt(ST_NPoints(${line}))`
+export function retracesItself(line: string): string {
+  return `ST_Length(ST_UnaryUnion(${line}, ${gridSize})) < ST_Length(${line}) - ${gridSize} * sqrt(ST_NPoints(${line}))`
 }
 
 /** The parts of a line within an area, as often as the line runs there. */
-export function sidesWithin(area: string, line: string): string {
+export function segmentsWithin(area: string, line: string): string {
   // Most segments don't meet the outline, and need no overlay. One on the outline may miss it by its last digits.
-  return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, side.geom) THEN side.geom ELSE ${overlapOf(area, 'side.geom')} END)
-    FROM ST_DumpSegments(${line}) AS side WHERE ST_Intersects(${area}, ST_Expand(side.geom, ${2 * grid})))`
+  return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, side.geom) THEN side.geom ELSE ${intersectionOf(area, 'side.geom')} END)
+    FROM ST_DumpSegments(${line}) AS side WHERE ST_Intersects(${area}, ST_Expand(side.geom, ${2 * gridSize})))`
 }
 
 /** The part of `part.shape` that some pieces cover, or nothing if they don't meet. */
-export function coverOf(pieces: Sheet, dimension: 1 | 2 | 3, condition?: string): string {
+export function coveredPartOf(pieces: AnalysisTable, dimension: 1 | 2 | 3, condition?: string): string {
   const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape
-    ELSE ${held(overlapOf, dimension)} END`
-  return `(SELECT ${onlyOf(dimension, common)} FROM ${metBy(pieces, condition)} WHERE met IS NOT NULL)`
+    ELSE ${applyOverlay(intersectionOf, dimension)} END`
+  return `(SELECT ${extractParts(dimension, common)} FROM ${mergeTouchingPieces(pieces, condition)} WHERE met IS NOT NULL)`
 }
 
 /** The part of `part.shape` that the pieces don't cover. */
-export function leftBy(pieces: Sheet, dimension: 1 | 2 | 3): string {
+export function uncoveredPartOf(pieces: AnalysisTable, dimension: 1 | 2 | 3): string {
   return `(SELECT CASE WHEN met IS NULL THEN part.shape
-    WHEN GeometryType(part.shape) <> 'POINT' THEN ${onlyOf(dimension, held(restOf, dimension))} END FROM ${metBy(pieces)})`
+    WHEN GeometryType(part.shape) <> 'POINT' THEN ${extractParts(dimension, applyOverlay(differenceOf, dimension))} END FROM ${mergeTouchingPieces(pieces)})`
 }

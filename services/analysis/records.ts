@@ -11,9 +11,9 @@ export function recordsOf(layer: LayerEntry): string {
 }
 
 /** The SQL for a field's value in such a record, with the type of its column. */
-export function columnOf(type: FieldTypeName, place: number): string {
-  const text = `(record->>${place})`
-  const name = `AS c${place}`
+export function columnOf(type: FieldTypeName, index: number): string {
+  const text = `(record->>${index})`
+  const name = `AS c${index}`
   if (type === 'corvaneFieldTypeString') return `${text} ${name}`
   if (type === 'corvaneFieldTypeDate')
     return `timestamp 'epoch' + ${text}::float8 * interval '1 millisecond' ${name}`

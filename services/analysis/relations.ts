@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { lengthUnits, mayLieNear, readDistances, toGeography } from './places'
+import { lengthUnits, mayBeNear, readDistances, toGeography } from './places'
 
 /** The possible relationships between the locations of two records. */
 export const relations = [
@@ -25,11 +25,16 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
 }
 
 /** The SQL condition for a relationship between two shapes, with its distance in meters. */
-export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
+export default function createRelationCondition(
+  relation: Relation,
+  one: string,
+  other: string,
+  meters = 0,
+): string {
   // Without the cast, the embedded database estimates how many pairs of records match, and fails if the layers are too
   // far apart for any match.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
-  return `(${mayLieNear(other, one, String(metres))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${metres}))`
+  return `(${mayBeNear(other, one, String(meters))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${meters}))`
 }
 
 /** The distance in meters, for a relationship that needs one. */

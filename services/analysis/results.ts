@@ -3,59 +3,59 @@ import type { Context } from '../Endpoints'
 import { describeLayer } from '../layers/describe'
 import extentsOf from '../layers/extentsOf'
 import query from '../layers/query'
-import { featureLayer, hosted } from '../portal/content/WebMap'
+import { featureLayer, hostedUrl } from '../portal/content/WebMap'
 import webMapOf from '../portal/content/webMapOf'
-import { type Item, newId, undescribed } from '../portal/Items'
-import { asMap } from '../portal/itemParts'
+import { createItemDefaults, type Item, newId } from '../portal/Items'
+import { onlineMapKeyword } from '../portal/itemParts'
 import ServiceFault from '../ServiceFault'
-import firstView from './firstView'
+import type AnalysisTable from './AnalysisTable'
+import initialExtentOf from './initialExtentOf'
 import { dimensionOf } from './places'
-import type Sheet from './Sheet'
-import Workspace, { isInUse, prefix } from './Workspace'
+import Workspace, { isInUse, tablePrefix } from './Workspace'
 
-type Results = [name: string, sheet: Sheet][]
+type Results = [name: string, table: AnalysisTable][]
 
 /** Results with more features should stay on the server. */
-const mostAnswered = 20_000
+const maxReturned = 20_000
 
 /** Results to return directly, each as a description and its features. */
-export async function answerCollection(work: Workspace, results: Results, outSR: string) {
-  const answers: Record<string, object> = {}
-  for (const [name, sheet] of results) {
-    if (sheet.count > mostAnswered) {
-      throw new ServiceFault(400, `"${sheet.name}" has ${sheet.count.toLocaleString('en')} features.`, [
+export async function toCollections(workspace: Workspace, results: Results, outSR: string) {
+  const collections: Record<string, object> = {}
+  for (const [name, table] of results) {
+    if (table.count > maxReturned) {
+      throw new ServiceFault(400, `"${table.name}" has ${table.count.toLocaleString('en')} features.`, [
         'Name the result to save it as a layer instead.',
       ])
     }
-    const service = serviceOf('', [sheet])
-    const extent = await extentsOf(work.database).layer(service, sheet)
+    const service = serviceOf('', [table])
+    const extent = await extentsOf(workspace.database).getLayerExtent(service, table)
     const features: unknown[] = []
-    const answered = await readFeatures(work, sheet, outSR, (some) => features.push(...some))
-    answers[name] = {
-      layerDefinition: describeLayer(service, sheet, 'FeatureServer', extent),
-      featureSet: { ...answered, features },
+    const properties = await readFeatures(workspace, table, outSR, (batch) => features.push(...batch))
+    collections[name] = {
+      layerDefinition: describeLayer(service, table, 'FeatureServer', extent),
+      featureSet: { ...properties, features },
     }
   }
-  return answers
+  return collections
 }
 
-/** Reads the features of a sheet in batches, in the form of a query response. Returns what applies to all of them. */
+/** Reads the features of a table in batches, in the form of a query response. Returns what applies to all of them. */
 export async function readFeatures<Feature>(
-  work: Workspace,
-  sheet: Sheet,
+  workspace: Workspace,
+  table: AnalysisTable,
   outSR: string,
-  take: (features: Feature[], isFirst: boolean) => void,
+  addFeatures: (features: Feature[], isFirst: boolean) => void,
 ) {
-  const service = { ...serviceOf('', [sheet]), maxRecordCount: sheet.count }
-  let about = {}
-  await work.inParts(sheet, async (begin, end) => {
+  const service = { ...serviceOf('', [table]), maxRecordCount: table.count }
+  let properties = {}
+  await workspace.forEachBatch(table, async (begin, end) => {
     const where = `OBJECTID > ${begin} AND OBJECTID <= ${end}`
-    const text = await query(work.database, service, sheet, { outSR, outFields: '*', where })
+    const text = await query(workspace.database, service, table, { outSR, outFields: '*', where })
     const { geometryType, spatialReference, features } = JSON.parse(text as string)
-    about = { geometryType, spatialReference }
-    take(features, !begin)
+    properties = { geometryType, spatialReference }
+    addFeatures(features, !begin)
   })
-  return about
+  return properties
 }
 
 interface OutputName {
@@ -64,55 +64,58 @@ interface OutputName {
 }
 
 /** Saves all results in one feature service, and creates its item. The first result refers to the item. */
-export async function keepResult(work: Workspace, results: Results, item: Item) {
-  const { context } = work.run
+export async function saveResults(workspace: Workspace, results: Results, item: Item) {
+  const { context } = workspace.run
   const [[resultName, first]] = results
   // The first layer of a service is on top, so points come before areas, which would hide them.
-  const sheets = results.map(([, sheet]) => sheet).sort((a, b) => rankOf(a) - rankOf(b))
-  const made = serviceOf('', sheets)
-  const { xmin, ymin, xmax, ymax } = await extentsOf(work.database).service({ ...made, wkid: 4326 })
-  const initialExtent = await firstView(work.database, made)
-  const kept = new Workspace(work.run, context.database)
+  const tables = results.map(([, table]) => table).sort((a, b) => rankOf(a) - rankOf(b))
+  const service = serviceOf('', tables)
+  const { xmin, ymin, xmax, ymax } = await extentsOf(workspace.database).getServiceExtent({
+    ...service,
+    wkid: 4326,
+  })
+  const initialExtent = await initialExtentOf(workspace.database, service)
+  const target = new Workspace(workspace.run, context.database)
   let name: string
   try {
-    const layers: Sheet[] = []
-    for (const sheet of sheets) layers.push({ ...(await kept.copy(sheet, work)), id: layers.length })
-    name = await publish(context, { ...made, layers, initialExtent, item: item.id }, item.title)
-    if (work.run.signal.aborted)
+    const layers: AnalysisTable[] = []
+    for (const table of tables) layers.push({ ...(await target.copy(table, workspace)), id: layers.length })
+    name = await publish(context, { ...service, layers, initialExtent, item: item.id }, item.title)
+    if (workspace.run.signal.aborted)
       await context.database.query('DELETE FROM kept_results WHERE item = $1', [item.id])
-    work.run.signal.throwIfAborted()
-    for (const layer of layers) kept.keep(layer)
+    workspace.run.signal.throwIfAborted()
+    for (const layer of layers) target.keep(layer)
   } finally {
-    await kept.close()
+    await target.close()
   }
-  const url = `${hosted}/${encodeURIComponent(name)}/FeatureServer`
-  const described: Item = {
+  const url = `${hostedUrl}/${encodeURIComponent(name)}/FeatureServer`
+  const savedItem: Item = {
     ...item,
     type: 'Feature Service',
-    typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service', asMap],
+    typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service', onlineMapKeyword],
     url,
     extent: [
       [xmin, ymin],
       [xmax, ymax],
     ],
   }
-  await context.items.put(described, Buffer.from(JSON.stringify(mapOf(url, sheets))))
+  await context.items.put(savedItem, Buffer.from(JSON.stringify(mapOf(url, tables))))
   return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first) } } }
 }
 
-function rankOf(sheet: Sheet): number {
-  return sheet.geometryType ? dimensionOf(sheet) : 0
+function rankOf(table: AnalysisTable): number {
+  return table.geometryType ? dimensionOf(table) : 0
 }
 
 /** A map of the service's layers, for users who open the item. */
-function mapOf(url: string, sheets: Sheet[]) {
-  const parts = sheets.map((sheet, id) => {
-    const more = { popupInfo: popupOf(sheet) }
-    return { sheet, part: featureLayer(`result_${id}`, sheet.name, `${url}/${id}`, more) }
+function mapOf(url: string, tables: AnalysisTable[]) {
+  const entries = tables.map((table, id) => {
+    const properties = { popupInfo: popupOf(table) }
+    return { table, mapLayer: featureLayer(`result_${id}`, table.name, `${url}/${id}`, properties) }
   })
-  const partsWhere = (isLayer: boolean) =>
-    parts.filter(({ sheet }) => !!sheet.geometryType === isLayer).map(({ part }) => part)
-  return webMapOf({ layers: partsWhere(true).reverse(), tables: partsWhere(false) })
+  const layersWhere = (isSpatial: boolean) =>
+    entries.filter(({ table }) => !!table.geometryType === isSpatial).map(({ mapLayer }) => mapLayer)
+  return webMapOf({ layers: layersWhere(true).reverse(), tables: layersWhere(false) })
 }
 
 /** The item that a request specifies for its result: a new one, or one of the user's own that is still empty. */
@@ -123,15 +126,17 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
   if (!title) throw new ServiceFault(400, 'Enter a name for the result.')
   const { snippet, description, tags } = itemProperties ?? {}
   const itemId = String(itemProperties?.itemId ?? newId())
-  const before = context.items.find(itemId)
+  const existing = context.items.find(itemId)
   const isTaken =
-    (before ? before.owner !== user || before.url || before.dataType : !context.items.isGone(itemId)) ||
+    (existing
+      ? existing.owner !== user || existing.url || existing.dataType
+      : !context.items.isGone(itemId)) ||
     // With the ID of a deleted item, another user could see its results.
     context.catalog.services.some(({ item }) => item === itemId)
   if (!/^[\da-f]{32}$/.test(itemId) || isTaken)
     throw new ServiceFault(403, 'The result can’t replace another item.')
   return {
-    ...undescribed(),
+    ...createItemDefaults(),
     id: itemId,
     owner: user!,
     type: '',
@@ -139,40 +144,40 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
     created: Date.now(),
     thumbnail: null,
     extent: [],
-    ...before,
+    ...existing,
     title,
     modified: Date.now(),
-    snippet: String(snippet ?? before?.snippet ?? ''),
-    description: String(description ?? before?.description ?? ''),
-    tags: Array.isArray(tags) ? tags.map(String) : (before?.tags ?? ['analysis']),
+    snippet: String(snippet ?? existing?.snippet ?? ''),
+    description: String(description ?? existing?.description ?? ''),
+    tags: Array.isArray(tags) ? tags.map(String) : (existing?.tags ?? ['analysis']),
   }
 }
 
 /** Deletes the results of deleted items, and the tables of interrupted runs. */
 export async function clearResults({ database, catalog, items, stores }: Context) {
   await catalog.refresh()
-  const results = catalog.services.filter(({ layers }) => layers.some(isOfAnalysis))
+  const results = catalog.services.filter(({ layers }) => layers.some(isAnalysisLayer))
   // Another process may be about to store the item.
-  const isLeft = ({ item, layers }: ServiceEntry) =>
-    items.isGone(item!) && !(stores.board && layers.some(({ table }) => isInUse(table!)))
+  const isOrphaned = ({ item, layers }: ServiceEntry) =>
+    items.isGone(item!) && !(stores.sharedStore && layers.some(({ table }) => isInUse(table!)))
   const tables = results
-    .filter((service) => !isLeft(service))
+    .filter((service) => !isOrphaned(service))
     .flatMap(({ layers }) => layers.map(({ table }) => table))
-  const left = await database.query<{ name: string }>(
+  const leftovers = await database.query<{ name: string }>(
     `SELECT tablename AS name FROM pg_tables WHERE starts_with(tablename, $1) AND NOT tablename = ANY($2::text[])`,
-    [prefix, tables],
+    [tablePrefix, tables],
   )
-  for (const { name } of left) {
-    if (!(stores.board && isInUse(name))) await database.query(`DROP TABLE IF EXISTS ${name}`)
+  for (const { name } of leftovers) {
+    if (!(stores.sharedStore && isInUse(name))) await database.query(`DROP TABLE IF EXISTS ${name}`)
   }
   await database.query('DELETE FROM kept_results WHERE item = ANY($1::text[])', [
-    results.filter(isLeft).map(({ item }) => item),
+    results.filter(isOrphaned).map(({ item }) => item),
   ])
 }
 
-function serviceOf(name: string, layers: Sheet[]): ServiceEntry {
+function serviceOf(name: string, layers: AnalysisTable[]): ServiceEntry {
   const description = 'Results of an analysis'
-  return { name, description, hosted: true, kinds: ['FeatureServer'], maxRecordCount: mostAnswered, layers }
+  return { name, description, hosted: true, kinds: ['FeatureServer'], maxRecordCount: maxReturned, layers }
 }
 
 function readName(text: string): OutputName {
@@ -184,39 +189,39 @@ function readName(text: string): OutputName {
   }
 }
 
-function isOfAnalysis({ table }: LayerEntry): boolean {
-  return !!table?.startsWith(prefix)
+function isAnalysisLayer({ table }: LayerEntry): boolean {
+  return !!table?.startsWith(tablePrefix)
 }
 
 /** Publishes a service with results and returns its name. Tries again if another process takes that name first. */
 async function publish({ catalog, database }: Context, entry: ServiceEntry, title: string): Promise<string> {
   for (;;) {
     await catalog.refresh()
-    const name = freeName(catalog, title)
-    const [kept] = await database.query(
+    const name = findFreeName(catalog, title)
+    const [inserted] = await database.query(
       `INSERT INTO kept_results VALUES ($1, $2) ON CONFLICT ((service::json->>'name')) DO NOTHING RETURNING item`,
       [entry.item, JSON.stringify({ ...entry, name })],
     )
-    if (kept) return name
+    if (inserted) return name
   }
 }
 
 /** Two results can have the same title, but not the same URL. */
-function freeName(catalog: Context['catalog'], title: string): string {
-  const plain = title.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 98)
-  let name = plain
-  for (let number = 2; catalog.service(name, true); number++) name = `${plain}_${number}`
+function findFreeName(catalog: Context['catalog'], title: string): string {
+  const base = title.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 98)
+  let name = base
+  for (let number = 2; catalog.findService(name, true); number++) name = `${base}_${number}`
   return name
 }
 
-function popupOf({ name, fields }: Sheet) {
-  const shown = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
+function popupOf({ name, fields }: AnalysisTable) {
+  const visibleFields = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
   return {
     title: name,
     description: null,
     showAttachments: false,
     mediaInfos: [],
-    fieldInfos: shown.map(({ name: fieldName, alias: label, type }) => ({
+    fieldInfos: visibleFields.map(({ name: fieldName, alias: label, type }) => ({
       fieldName,
       label,
       isEditable: false,

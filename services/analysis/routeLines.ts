@@ -1,7 +1,7 @@
 import { decimal, text } from '../database/fields'
 import type { Field } from '../database/Table'
 import type { Point } from '../routes/Network'
-import type { Answer } from '../routes/solveRoute'
+import type { RouteResult } from '../routes/solveRoute'
 import type { TravelOptions } from '../routes/Travel'
 
 /** The fields that every route has. */
@@ -11,10 +11,10 @@ export const routeFields: Field[] = [
   decimal('TOTAL_KILOMETERS', 'Kilometers'),
 ]
 
-export function routeOf({ legs }: Answer, { time }: TravelOptions) {
+export function routeOf({ legs }: RouteResult, { time }: TravelOptions) {
   const moves = legs.flatMap(({ moves }) => moves)
   const sum = (name: 'Kilometers' | typeof time) =>
-    moves.reduce((sum, { counts }) => sum + (counts[name] ?? 0), 0)
+    moves.reduce((sum, { costs }) => sum + (costs[name] ?? 0), 0)
   const points: Point[] = legs.flatMap(({ begin, moves, end }) => [
     begin,
     ...moves.map(({ line }) => line[1]),
@@ -23,6 +23,6 @@ export function routeOf({ legs }: Answer, { time }: TravelOptions) {
   return {
     line: { type: 'LineString', coordinates: points },
     minutes: sum(time),
-    kilometres: sum('Kilometers'),
+    kilometers: sum('Kilometers'),
   }
 }

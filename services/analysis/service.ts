@@ -26,8 +26,8 @@ export const analysisService = 'Utilities/Analysis'
 const service: TaskService = {
   name: analysisService,
   description: 'Analyzes the layers of a map and saves the results in the portal.',
-  byJobs: true,
-  hasOwnTurns: true,
+  runsAsJobs: true,
+  hasOwnQueue: true,
   tasks: {
     AggregatePoints: aggregatePoints,
     CalculateDensity: calculateDensity,

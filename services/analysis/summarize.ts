@@ -1,28 +1,28 @@
 import { breaksOf } from '../../rules/drawing/breaks'
-import { type Colour, fill } from '../catalog/symbols'
+import { type Color, fill } from '../catalog/symbols'
 import { quote } from '../database/columns'
 import { decimal, integer } from '../database/fields'
 import ServiceFault from '../ServiceFault'
+import type AnalysisTable from './AnalysisTable'
 import { columnsIn, dataFields, readSummaries } from './fields'
 import {
   areaUnits,
   dimensionOf,
-  goesTwice,
+  extractParts,
+  intersectionOf,
   lateral,
   lengthUnits,
-  metresIn,
-  onlyOf,
-  overlapOf,
-  sidesWithin,
-  squareMetresIn,
+  metersIn,
+  retracesItself,
+  segmentsWithin,
+  squareMetersIn,
   toGeography,
 } from './places'
-import { renamed } from './readLayer'
-import type Sheet from './Sheet'
-import { shadesOf } from './surface'
+import { withColumnNames } from './readLayer'
+import { createShadedRenderer } from './surface'
 import type Workspace from './Workspace'
 
-export interface Wanted {
+export interface SummaryOptions {
   name: string
   summaryFields?: string[]
   /** The unit for the lengths or areas inside. Without it, they aren't reported. */
@@ -35,94 +35,94 @@ export interface Wanted {
  * Counts and measures the features of a layer within each area. A feature that is partly inside counts for that part.
  */
 export default async function summarize(
-  work: Workspace,
-  areas: Sheet,
-  things: Sheet,
-  wanted: Wanted,
-): Promise<Sheet> {
-  const dimension = dimensionOf(things)
-  const summaries = readSummaries(things, wanted.summaryFields)
+  workspace: Workspace,
+  areas: AnalysisTable,
+  features: AnalysisTable,
+  options: SummaryOptions,
+): Promise<AnalysisTable> {
+  const dimension = dimensionOf(features)
+  const summaries = readSummaries(features, options.summaryFields)
   const copied = dataFields(areas)
-  const { unit } = wanted
-  const amounts =
+  const { unit } = options
+  const sizeFields =
     dimension === 1 || !unit
       ? []
       : [
           dimension === 2
-            ? decimal('SUM_LENGTH', `Length (${wordsOf(unit)})`)
-            : decimal('SUM_AREA', `Area (${wordsOf(unit)})`),
+            ? decimal('SUM_LENGTH', `Length (${formatUnit(unit)})`)
+            : decimal('SUM_AREA', `Area (${formatUnit(unit)})`),
         ]
-  const size = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${toGeography(shape)})`
-  const factor = unit && amounts.length ? (dimension === 2 ? metresIn(unit) : squareMetresIn(unit)) : 1
-  /** Points are inside or not. Of other features, only the part within the area counts. */
-  const found =
+  const sizeOf = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${toGeography(shape)})`
+  const factor = unit && sizeFields.length ? (dimension === 2 ? metersIn(unit) : squareMetersIn(unit)) : 1
+  /** A point is either inside or outside. A line or an area counts only with the part that is inside. */
+  const selection =
     dimension === 1
       ? 'SELECT things.*, 1 AS share, 0 AS amount'
       : `SELECT things.*, amount, coalesce(amount / nullif(things.whole_size, 0), 1) AS share`
-  const overlap = size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))
+  const overlap = sizeOf(extractParts(dimension, intersectionOf('part.shape', 'things.shape')))
   // Overlays keep only one of two identical lines, so a line that runs somewhere twice is measured segment by segment.
-  const common =
+  const clippedSize =
     dimension === 2
-      ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${size(sidesWithin('part.shape', 'things.shape'))} ELSE single END
+      ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${sizeOf(segmentsWithin('part.shape', 'things.shape'))} ELSE single END
           FROM ${lateral(overlap, 'single')})`
       : overlap
-  const measured =
+  const sizeClause =
     dimension === 1
       ? ''
       : `, ${lateral(
-          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size ELSE ${common} END`,
+          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size ELSE ${clippedSize} END`,
           'amount',
         )}`
   if (dimension > 1) {
     // Measure each feature only once, because many areas may contain it.
-    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN whole_size float8`)
-    await work.database.query(`UPDATE ${things.table} SET whole_size = ${size('shape')}`)
+    await workspace.database.query(`ALTER TABLE ${features.table} ADD COLUMN whole_size float8`)
+    await workspace.database.query(`UPDATE ${features.table} SET whole_size = ${sizeOf('shape')}`)
   }
   if (dimension === 2) {
-    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN is_twice boolean`)
-    const mark = `UPDATE ${things.table} SET is_twice = true WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int`
-    await work.inParts(things, async (...range) => {
-      await work.database.query(`${mark} AND ${goesTwice('shape')}`, range)
+    await workspace.database.query(`ALTER TABLE ${features.table} ADD COLUMN is_twice boolean`)
+    const markStatement = `UPDATE ${features.table} SET is_twice = true WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int`
+    await workspace.forEachBatch(features, async (...range) => {
+      await workspace.database.query(`${markStatement} AND ${retracesItself('shape')}`, range)
     })
   }
-  const sheet = await work.make({
-    name: wanted.name,
+  const result = await workspace.createTable({
+    name: options.name,
     geometryType: 'corvaneGeometryPolygon',
-    fields: renamed([
+    fields: withColumnNames([
       ...copied,
-      integer('COUNT', `Number of ${things.name}`),
-      ...amounts,
+      integer('COUNT', `Number of ${features.name}`),
+      ...sizeFields,
       ...summaries.map(({ field }) => field),
     ]),
     from: areas,
     select: (values) => `SELECT part.shape${columnsIn('part', copied)}, summary.* FROM part, LATERAL (
-      SELECT count(*)::int AS count${amounts.map(() => `, coalesce(sum(amount), 0) / ${values.add(factor, 'float8')}`)}${summaries.map(({ sql }) => `, ${sql('inside', 'share')}`).join('')}
-      FROM (${found} FROM ${things.table} AS things${measured}
+      SELECT count(*)::int AS count${sizeFields.map(() => `, coalesce(sum(amount), 0) / ${values.add(factor, 'float8')}`)}${summaries.map(({ sql }) => `, ${sql('inside', 'share')}`).join('')}
+      FROM (${selection} FROM ${features.table} AS things${sizeClause}
         WHERE ST_Intersects(part.shape, things.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
-      ${wanted.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
+      ${options.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
   })
   // The map shows the first requested statistic, or else the length, area, or number.
-  const asked = sheet.fields.at(-Math.max(1, summaries.length))!
-  return { ...sheet, renderer: (await rendererOf(work, sheet, asked.name)) ?? sheet.renderer }
+  const shownField = result.fields.at(-Math.max(1, summaries.length))!
+  return { ...result, renderer: (await rendererOf(workspace, result, shownField.name)) ?? result.renderer }
 }
 
-const outline: Colour = [90, 90, 90, 160]
-const nothing = { defaultSymbol: fill([235, 235, 235, 120], outline), defaultLabel: 'None' }
+const outline: Color = [90, 90, 90, 160]
+const emptyClass = { defaultSymbol: fill([235, 235, 235, 120], outline), defaultLabel: 'None' }
 
-async function rendererOf(work: Workspace, sheet: Sheet, field: string) {
+async function rendererOf(workspace: Workspace, table: AnalysisTable, field: string) {
   const column = quote(field)
-  const rows = await work.select<{ value: number }>(
-    sheet,
+  const rows = await workspace.select<{ value: number }>(
+    table,
     `SELECT ${column}::float8 AS value FROM part WHERE ${column} IS NOT NULL`,
   )
   if (!rows.length) return
   const values = rows.map(({ value }) => value).sort((a, b) => a - b)
-  const ends = breaksOf(values, 'natural-breaks', 5)
-  return shadesOf(field, [values[0], ...ends.slice(0, -1)], ends, outline, nothing)
+  const breaks = breaksOf(values, 'natural-breaks', 5)
+  return createShadedRenderer(field, [values[0], ...breaks.slice(0, -1)], breaks, outline, emptyClass)
 }
 
 /** Converts "SquareKilometers" to "square kilometers". */
-export function wordsOf(unit: string): string {
+export function formatUnit(unit: string): string {
   return unit.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').toLowerCase()
 }
 
@@ -138,11 +138,11 @@ export const summaryUnits = {
 } as const
 
 /** The unit for measuring a layer: a length for lines, and an area for polygons. */
-export function unitFor(things: Sheet, wanted?: string): string | undefined {
-  const dimension = dimensionOf(things)
+export function unitFor(features: AnalysisTable, requested?: string): string | undefined {
+  const dimension = dimensionOf(features)
   if (dimension === 1) return
-  const [usual, units]: [string, readonly string[]] =
+  const [defaultUnit, units]: [string, readonly string[]] =
     dimension === 2 ? ['Kilometers', lengthUnits] : ['SquareKilometers', areaUnits]
-  if (!wanted || units.includes(wanted)) return wanted ?? usual
-  throw new ServiceFault(400, `"${things.name}" can’t be measured in ${wordsOf(wanted)}.`)
+  if (!requested || units.includes(requested)) return requested ?? defaultUnit
+  throw new ServiceFault(400, `"${features.name}" can’t be measured in ${formatUnit(requested)}.`)
 }

@@ -1,11 +1,11 @@
 import type Database from '../database/Database'
-import { type ReferenceJson, readReference } from '../geometry/references'
+import { type ReferenceJson, readSpatialReference } from '../geometry/references'
 import { readArea } from '../layers/Area'
-import type { Given, Input, Inputs, Run, Task } from '../processing/Task'
+import type { Input, Inputs, InputValues, Run, Task } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
-import { answerCollection, itemFor, keepResult } from './results'
-import { basicPrivileges } from './rights'
-import type Sheet from './Sheet'
+import type AnalysisTable from './AnalysisTable'
+import { basicPrivileges } from './privileges'
+import { itemFor, saveResults, toCollections } from './results'
 import Workspace from './Workspace'
 
 interface Tool<I extends Inputs, Output extends string> {
@@ -16,16 +16,16 @@ interface Tool<I extends Inputs, Output extends string> {
   inputs: I
   /** The labels of the results, by name. */
   outputs: Record<Output, string>
-  run(values: Given<I>, work: Workspace): Promise<Partial<Record<Output, Sheet>>>
+  run(values: InputValues<I>, workspace: Workspace): Promise<Partial<Record<Output, AnalysisTable>>>
 }
 
-interface Surroundings {
+interface AnalysisContext {
   extent?: { xmin: number; ymin: number; xmax: number; ymax: number; spatialReference?: ReferenceJson }
   outSR?: ReferenceJson | number
 }
 
 /** Every tool also has these parameters. */
-export const common = {
+export const commonInputs = {
   context: {
     label: 'Context',
     dataType: 'GPString',
@@ -54,14 +54,14 @@ export function layers(label: string, description?: string) {
 }
 
 export default function tool<const I extends Inputs, const Output extends string>({
-  run: work,
+  run: runTool,
   privileges = [],
   ...description
 }: Tool<I, Output>): Task {
   return {
     ...description,
     privileges: [...basicPrivileges, ...privileges],
-    inputs: { ...description.inputs, ...common },
+    inputs: { ...description.inputs, ...commonInputs },
     outputs: Object.fromEntries(
       Object.entries<string>(description.outputs).map(([name, label]) => [
         name,
@@ -73,51 +73,53 @@ export default function tool<const I extends Inputs, const Output extends string
         // Report an invalid name for the result before the work starts.
         const item = () => itemFor(workspace, outputName as unknown as string)
         if (outputName) await item()
-        const made = await work(values as Given<I>, workspace)
-        const results: [string, Sheet][] = []
-        for (const [name, sheet] of Object.entries<Sheet | undefined>(made))
-          if (sheet) results.push([name, await workspace.finish(sheet)])
+        const created = await runTool(values as InputValues<I>, workspace)
+        const results: [string, AnalysisTable][] = []
+        for (const [name, table] of Object.entries<AnalysisTable | undefined>(created))
+          if (table) results.push([name, await workspace.restoreFieldNames(table)])
         for (const [, { name, count }] of results) if (!count) run.warn(`"${name}" is empty.`)
         run.signal.throwIfAborted()
         // The item may have changed in the meantime.
-        if (outputName) return keepResult(workspace, results, await item())
-        return answerCollection(workspace, results, outSR)
+        if (outputName) return saveResults(workspace, results, await item())
+        return toCollections(workspace, results, outSR)
       }),
   }
 }
 
 /** Milliseconds until users are told that the analysis hasn’t started yet. */
-const patience = 5000
+const noticeDelay = 5000
 
 /** Runs an analysis with temporary tables, and within the extent that the request specifies. */
 export async function inWorkspace<T>(
   run: Run,
   context: string | undefined,
-  work: (workspace: Workspace, outSR: string) => Promise<T>,
+  analyze: (workspace: Workspace, outSR: string) => Promise<T>,
 ): Promise<T> {
-  const { extent, outSR } = readSurroundings(context)
+  const { extent, outSR } = readContext(context)
   const { database } = run.context
-  const system = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
-  const area = extent && (await readArea(database, extent, await readReference(database, system), 0))
-  const wanted = (outSR ? JSON.stringify(outSR) : run.outSR?.trim()) || '{"wkid":102100,"latestWkid":3857}'
-  const waiting = setTimeout(() => run.say('The analysis is waiting for its turn.'), patience)
-  const begin = async (workshop: Database) => {
-    clearTimeout(waiting)
+  const referenceJson = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
+  const area =
+    extent && (await readArea(database, extent, await readSpatialReference(database, referenceJson), 0))
+  const outReference =
+    (outSR ? JSON.stringify(outSR) : run.outSR?.trim()) || '{"wkid":102100,"latestWkid":3857}'
+  const noticeTimer = setTimeout(() => run.info('The analysis is waiting for its turn.'), noticeDelay)
+  const start = async (scratchDatabase: Database) => {
+    clearTimeout(noticeTimer)
     run.begin()
-    const workspace = new Workspace(run, workshop, area)
+    const workspace = new Workspace(run, scratchDatabase, area)
     try {
-      return await work(workspace, wanted)
+      return await analyze(workspace, outReference)
     } finally {
       await workspace.close()
     }
   }
-  return database.workshop(begin, run.signal).finally(() => clearTimeout(waiting))
+  return database.scratchDatabase(start, run.signal).finally(() => clearTimeout(noticeTimer))
 }
 
-function readSurroundings(text = '{}'): Surroundings {
+function readContext(text = '{}'): AnalysisContext {
   try {
-    const read = JSON.parse(text) as Surroundings | null
-    if (read && typeof read === 'object') return read
+    const value = JSON.parse(text) as AnalysisContext | null
+    if (value && typeof value === 'object') return value
   } catch {
     // The fault below says what is wrong.
   }

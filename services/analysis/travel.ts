@@ -2,14 +2,14 @@ import { quote } from '../database/columns'
 import costs from '../routes/attributes'
 import type { Point } from '../routes/Network'
 import readTravelOptions from '../routes/readTravelOptions'
-import type { Answer } from '../routes/solveRoute'
+import type { RouteResult } from '../routes/solveRoute'
 import type { TravelOptions } from '../routes/Travel'
 import travelModes from '../routes/travelModes'
 import ServiceFault from '../ServiceFault'
-import { lengthUnits, metresIn, needPoints } from './places'
-import { network } from './rights'
+import type AnalysisTable from './AnalysisTable'
+import { lengthUnits, metersIn, requirePoints } from './places'
+import { networkPrivilege } from './privileges'
 import routerOf from './routerOf'
-import type Sheet from './Sheet'
 import type Workspace from './Workspace'
 
 export const travelMode = {
@@ -19,37 +19,37 @@ export const travelMode = {
   value: travelModes[0].id,
 } as const
 
-const minutes: Record<string, number> = { Seconds: 1 / 60, Minutes: 1, Hours: 60 }
+const minutesPerUnit: Record<string, number> = { Seconds: 1 / 60, Minutes: 1, Hours: 60 }
 
 export const costUnits = {
   label: 'Units',
   dataType: 'GPString',
   value: 'Minutes',
-  choices: [...Object.keys(minutes), ...lengthUnits],
+  choices: [...Object.keys(minutesPerUnit), ...lengthUnits],
 } as const
 
 /** Used instead of a travel mode to measure straight distances. */
-export const straight = 'StraightLine'
+export const straightLine = 'StraightLine'
 
 export const measurementType = {
   ...travelMode,
-  description: `"${straight}", the ID of a travel mode, or a travel mode as a JSON object.`,
-  value: straight,
+  description: `"${straightLine}", the ID of a travel mode, or a travel mode as a JSON object.`,
+  value: straightLine,
 } as const
 
-export function readTravel({ run: { context, user } }: Workspace, mode: string): TravelOptions {
-  if (context.may(user, network)) return readTravelOptions({ travelMode: mode })
+export function getTravelOptions({ run: { context, user } }: Workspace, mode: string): TravelOptions {
+  if (context.hasPrivilege(user, networkPrivilege)) return readTravelOptions({ travelMode: mode })
   throw new ServiceFault(403, 'You do not have permissions to use the street network.')
 }
 
 /** Converts a unit to the one that the travel mode minimizes. Times and distances can't be converted to each other. */
-export function costIn(unit: string, { impedance }: TravelOptions): number {
+export function costPerUnit(unit: string, { impedance }: TravelOptions): number {
   const measure = costs[impedance].units
-  const isTime = Object.hasOwn(minutes, unit)
+  const isTime = Object.hasOwn(minutesPerUnit, unit)
   if (isTime !== (measure === 'corvaneNAUMinutes'))
     throw new ServiceFault(400, `This travel mode can’t be measured in ${unit.toLowerCase()}.`)
-  if (isTime) return minutes[unit]
-  return metresIn(unit) / metresIn(measure === 'corvaneNAUMiles' ? 'Miles' : 'Kilometers')
+  if (isTime) return minutesPerUnit[unit]
+  return metersIn(unit) / metersIn(measure === 'corvaneNAUMiles' ? 'Miles' : 'Kilometers')
 }
 
 export interface Stop {
@@ -58,20 +58,20 @@ export interface Stop {
   name: string
 }
 
-/** The points of a sheet, as stops for the street network. */
-export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Promise<Stop[]> {
-  needPoints(sheet)
-  const name = sheet.displayField ? quote(sheet.displayField) : '"OBJECTID"::text'
-  const rows = await work.select<{ id: number; x: number; y: number; name: string | null }>(
-    sheet,
+/** The points of a table, as stops for the street network. */
+export async function stopsIn(workspace: Workspace, input: AnalysisTable, maxCount: number): Promise<Stop[]> {
+  requirePoints(input)
+  const name = input.displayField ? quote(input.displayField) : '"OBJECTID"::text'
+  const rows = await workspace.select<{ id: number; x: number; y: number; name: string | null }>(
+    input,
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
     FROM (SELECT *, ST_Centroid(shape) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
-  if (!rows.length) throw new ServiceFault(400, `The records in "${sheet.name}" have no locations.`)
-  if (rows.length > most)
+  if (!rows.length) throw new ServiceFault(400, `The records in "${input.name}" have no locations.`)
+  if (rows.length > maxCount)
     throw new ServiceFault(
       400,
-      `"${sheet.name}" has more than ${most.toLocaleString('en')} locations to travel from or to.`,
+      `"${input.name}" has more than ${maxCount.toLocaleString('en')} locations to travel from or to.`,
     )
   return rows.map(({ id, x, y, name }) => ({ id, at: [x, y], name: name ?? String(id) }))
 }
@@ -80,18 +80,18 @@ export const routerFor = ({ run }: Workspace) => routerOf(run.context.database)
 
 /** Finds routes in batches, so that a canceled run stops in between. */
 export async function connect(
-  work: Workspace,
+  workspace: Workspace,
   pairs: [Point, Point][],
   travelOptions: TravelOptions,
-): Promise<Answer[]> {
-  const answers: Answer[] = []
+): Promise<RouteResult[]> {
+  const solutions: RouteResult[] = []
   for (let begin = 0; begin < pairs.length; begin += 200) {
-    work.run.signal.throwIfAborted()
-    answers.push(
-      ...(await routerFor(work).connect({ pairs: pairs.slice(begin, begin + 200), travelOptions })),
+    workspace.run.signal.throwIfAborted()
+    solutions.push(
+      ...(await routerFor(workspace).connect({ pairs: pairs.slice(begin, begin + 200), travelOptions })),
     )
   }
-  return answers
+  return solutions
 }
 
 /** The SQL that reads a JSON parameter as rows of `one`, each a list of values. */

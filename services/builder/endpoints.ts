@@ -6,7 +6,7 @@ import type { Endpoints } from '../Endpoints'
 const sources = fileURLToPath(new URL('../../app/', import.meta.url))
 
 /** Where portals have the application and its builder. The query string specifies the item to open. */
-const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
+const [viewerPath, builderPath] = ['/portal/apps/panelview', '/portal/apps/panelforge']
 
 /** Serves the application and its builder, and lists the widgets, themes, and configurations to choose from. */
 const endpoints: Endpoints = (server, { application }) => {
@@ -20,9 +20,9 @@ const endpoints: Endpoints = (server, { application }) => {
     const file = `configs/${(request.params as { '*': string })['*']}`
     return reply.sendFile(file, isNewer(sources + file, application + file) ? sources : application)
   })
-  server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
-  server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
-  server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
+  server.get(viewerPath, (request, reply) => sendPage(request, reply, 'index.html'))
+  server.get(`${viewerPath}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
+  server.get(builderPath, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
 }
 export default endpoints
 
@@ -31,10 +31,10 @@ export default endpoints
  */
 function isNewer(file: string, other: string): boolean {
   if (!file.endsWith('.json')) return false
-  const [time = 0, before = 0] = [file, other].map(
+  const [time = 0, otherTime = 0] = [file, other].map(
     (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs,
   )
-  return time > before
+  return time > otherTime
 }
 
 /** Pages refer to their files relative to their folder, so the URL has to end with a slash. */
@@ -56,9 +56,11 @@ function listConfigs(folders: string[]): string[] {
   return listIn(folders, 'configs', (path) => /\/[^./][^/]*\.json$/.test(path))
 }
 
-function listIn(folders: string[], name: string, isMeant: (path: string) => boolean): string[] {
-  const places = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
-  const found = places.flatMap((place) => readdirSync(place).filter((entry) => isMeant(place + entry)))
+function listIn(folders: string[], name: string, matches: (path: string) => boolean): string[] {
+  const directories = folders.map((folder) => `${folder}${name}/`).filter(existsSync)
+  const found = directories.flatMap((directory) =>
+    readdirSync(directory).filter((entry) => matches(directory + entry)),
+  )
   return [...new Set(found)].sort()
 }
 

@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import shareNext from '../stores/shareNext'
+import coalesceRuns from '../stores/coalesceRuns'
 import type { LayerEntry, ServiceEntry } from './types'
 
 /** Finds published services, including saved analysis results. */
@@ -16,18 +16,18 @@ export default class Catalog {
     return [...this.published, ...this.#results]
   }
 
-  service(name: string, hosted: boolean): ServiceEntry | undefined {
+  findService(name: string, hosted: boolean): ServiceEntry | undefined {
     return this.services.find(
       (entry) => entry.name.toLowerCase() === name.toLowerCase() && !!entry.hosted === hosted,
     )
   }
 
-  layer(service: ServiceEntry, id: number): LayerEntry | undefined {
+  findLayer(service: ServiceEntry, id: number): LayerEntry | undefined {
     return service.layers.find((entry) => entry.id === id)
   }
 
   /** Loads results that were saved since the last time, by this or another process. */
-  refresh = shareNext(async () => {
+  refresh = coalesceRuns(async () => {
     const stamp = await this.database.stampOf(['kept_results'])
     if (stamp === this.#stamp) return
     const rows = await this.database.query<{ service: string }>('SELECT service FROM kept_results')

@@ -1,7 +1,7 @@
 /** Symbols in the services' JSON form. */
-export type Colour = [red: number, green: number, blue: number, alpha: number]
+export type Color = [red: number, green: number, blue: number, alpha: number]
 
-export function marker(color: Colour, size: number, outline: Colour = [255, 255, 255, 255], width = 0.75) {
+export function marker(color: Color, size: number, outline: Color = [255, 255, 255, 255], width = 0.75) {
   return {
     type: 'corvaneSMS',
     style: 'corvaneSMSCircle',
@@ -14,16 +14,16 @@ export function marker(color: Colour, size: number, outline: Colour = [255, 255,
   }
 }
 
-export function line(color: Colour, width: number, style = 'corvaneSLSSolid') {
+export function line(color: Color, width: number, style = 'corvaneSLSSolid') {
   return { type: 'corvaneSLS', style, color, width }
 }
 
-export function fill(color: Colour, outline: Colour, width = 0.5, style = 'corvaneSFSSolid') {
+export function fill(color: Color, outline: Color, width = 0.5, style = 'corvaneSFSSolid') {
   return { type: 'corvaneSFS', style, color, outline: line(outline, width) }
 }
 
-export function simple(symbol: object, label = '', more: object = {}) {
-  return { type: 'simple', symbol, label, description: '', ...more }
+export function simple(symbol: object, label = '', options: object = {}) {
+  return { type: 'simple', symbol, label, description: '', ...options }
 }
 
 /** A renderer with a symbol for each value of a field. */
@@ -54,7 +54,7 @@ export function classBreaks(
   field: string,
   from: number,
   classes: [to: number, label: string, symbol: object][],
-  more: object = {},
+  options: object = {},
 ) {
   return {
     type: 'classBreaks',
@@ -67,34 +67,34 @@ export function classBreaks(
       symbol,
       description: '',
     })),
-    ...more,
+    ...options,
   }
 }
 
 /** Labels with text from a field, such as "[NAME]". */
 export function labels(
   expression: string,
-  color: Colour,
+  color: Color,
   size: number,
-  more: { placement?: string; minScale?: number; maxScale?: number } & WordsOptions = {},
+  options: { placement?: string; minScale?: number; maxScale?: number } & TextOptions = {},
 ) {
-  const { placement = 'corvaneServerPolygonPlacementAlwaysHorizontal', minScale = 0, maxScale = 0 } = more
+  const { placement = 'corvaneServerPolygonPlacementAlwaysHorizontal', minScale = 0, maxScale = 0 } = options
   return {
     labelExpression: expression,
     labelPlacement: placement,
     useCodedValues: true,
     minScale,
     maxScale,
-    symbol: words('', color, size, more),
+    symbol: textSymbol('', color, size, options),
   }
 }
 
 /** A symbol that draws a point as text. */
-export function words(
+export function textSymbol(
   text: string,
-  color: Colour,
+  color: Color,
   size: number,
-  { weight = 'normal', halo = [255, 255, 255, 220], haloSize = 1.5 }: WordsOptions = {},
+  { weight = 'normal', halo = [255, 255, 255, 220], haloSize = 1.5 }: TextOptions = {},
 ) {
   return {
     type: 'corvaneTS',
@@ -108,8 +108,8 @@ export function words(
   }
 }
 
-interface WordsOptions {
+interface TextOptions {
   weight?: string
-  halo?: Colour
+  halo?: Color
   haloSize?: number
 }

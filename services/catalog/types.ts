@@ -11,7 +11,7 @@ export interface ServiceEntry {
   hosted?: boolean
   /** Responds only to tokens of users who may see the service. */
   secured?: boolean
-  /** The portal item that the service belongs to. Whoever can see the item can see the service. */
+  /** The portal item that the service belongs to. Users who can see the item can also see the service. */
   item?: string
   /** The privilege required to see a secured service. Without it, all signed-in users can. */
   privilege?: string
@@ -31,9 +31,9 @@ export interface ServiceEntry {
   /** The full extent of the service, if that isn't all of its data. */
   fullExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
   /** Makes the service a basemap of web Mercator tiles, in one of these styles. */
-  tiled?: StyleName
+  tileStyle?: StyleName
   /** The last tile level that shows more than the one before. Maps of the service can't zoom in any closer. */
-  closest?: number
+  maxLevel?: number
   maxRecordCount?: number
   /** What an image service shows. */
   raster?: 'aerial' | 'daylight' | 'heights' | 'landCover' | 'population' | 'runoff'
@@ -86,9 +86,9 @@ export interface Limits {
   lacksOrder?: boolean
   lacksIds?: boolean
   /** Describes its fields in lowercase letters, but returns them in uppercase. */
-  isSmall?: boolean
+  hasLowercaseFields?: boolean
   /** The number of records returned at once, whatever the description says. */
-  records?: number
+  maxRecords?: number
 }
 
 /** A type of record, identified by the layer's `typeIdField`. */

@@ -14,8 +14,8 @@ test("a long computation for one visitor doesn't hold up others", async () => {
     runFor({ visitor, isGone: false }, () => calculator.compute(database, text, []))
   try {
     const order: string[] = []
-    const spots = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'
-    const endless = `SELECT ST_Area(ST_Buffer("all", 5)) FROM (${spots} FROM generate_series(1, 100000)) AS spots`
+    const points = 'SELECT ST_Collect(ST_MakePoint(random() * 100, random() * 100)) AS all'
+    const endless = `SELECT ST_Area(ST_Buffer("all", 5)) FROM (${points} FROM generate_series(1, 100000)) AS spots`
     const long = expect(compute('mallory', endless)).rejects.toThrow('too long')
     const others = ['mallory', 'anna'].map((visitor) =>
       compute(visitor, 'SELECT 1 AS one').then(([{ one }]) => order.push(`${visitor} ${one}`)),
@@ -29,26 +29,26 @@ test("a long computation for one visitor doesn't hold up others", async () => {
 
 test('a canceled computation stops at once, and the next one starts', async () => {
   const calculator = new Calculator()
-  const stopper = new AbortController()
-  const lend = (text: string, { signal }: { signal?: AbortSignal } = {}) =>
-    calculator.lend(
+  const controller = new AbortController()
+  const run = (text: string, { signal }: { signal?: AbortSignal } = {}) =>
+    calculator.withEngine(
       (engine) => {
-        if (signal) stopper.abort(new Error('It was cancelled.'))
+        if (signal) controller.abort(new Error('It was canceled.'))
         return engine.query(text)
       },
       600_000,
       { signal },
     )
   try {
-    await expect(lend('SELECT pg_sleep(600)', stopper)).rejects.toThrow('cancelled')
-    expect(await lend('SELECT 1 AS one')).toEqual([{ one: 1 }])
+    await expect(run('SELECT pg_sleep(600)', controller)).rejects.toThrow('canceled')
+    expect(await run('SELECT 1 AS one')).toEqual([{ one: 1 }])
   } finally {
     await calculator.close()
   }
 })
 
 test('temporary files of killed processes are removed', async () => {
-  const folderOf = (owner: number) => join(tmpdir(), `calculator-${owner}-test`)
+  const folderOf = (processId: number) => join(tmpdir(), `calculator-${processId}-test`)
   const folders = [spawnSync(process.execPath, ['--version']).pid, process.pid].map(folderOf)
   for (const folder of folders) mkdirSync(folder)
   const calculator = new Calculator()

@@ -1,22 +1,22 @@
 import { cp, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { hasNoRoom, isNotWritable } from '../FolderNotWritable'
+import { isDiskFull, isNotWritable } from '../FolderNotWritable'
 import ServiceFault from '../ServiceFault'
 import Queue from '../turns/Queue'
 import type Database from './Database'
-import { DatabaseError, explain, firstOwnSystem, type Row } from './Database'
+import { DatabaseError, firstCustomSystem, type Row, rethrowForCaller } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
-import preparePlain from './preparePlain'
+import prepareEmptyDatabase from './prepareEmptyDatabase'
 
 /** Milliseconds without work after which an engine is closed to free its memory. */
-const patience = 50_000
+const idleTimeout = 50_000
 /**
  * After this many milliseconds of work, an engine is closed at once, because its memory has grown and never shrinks.
  */
-const long = 10_000
+const maxReuseTime = 10_000
 /** Milliseconds of work after which another engine is prepared for other visitors. */
-const noticed = 3000
+const prepareDelay = 3000
 
 interface Engine {
   database: EmbeddedDatabase
@@ -25,47 +25,47 @@ interface Engine {
 
 interface Options {
   /** How many visitors can each use an engine at the same time. */
-  people?: number
-  mostWaiting?: number
+  maxUsers?: number
+  maxWaiting?: number
   /** Whether to prepare another engine during long work, so that the next visitor doesn't wait for its start. */
-  isAhead?: boolean
+  preparesNext?: boolean
 }
 
 /**
  * Runs long computations in separate engines without any records. They don't hold up the database, and can be stopped
  * even inside the geometry library. An engine starts within seconds when it is needed, and is closed when idle. While
- * one is busy for long, other visitors get others.
+ * one is busy with long work, other visitors get another one.
  */
 export default class Calculator {
   #queue: Queue
-  #people: number
-  #isAhead: boolean
+  #maxUsers: number
+  #preparesNext: boolean
   #engines = new Set<Promise<Engine>>()
-  #busy = 0
+  #busyCount = 0
   #isClosed = false
-  #free: Promise<Engine> | undefined
+  #idleEngine: Promise<Engine> | undefined
   #starts = 0
-  #resting: NodeJS.Timeout | undefined
+  #idleTimer: NodeJS.Timeout | undefined
 
   /** `folder` must be empty, and used by nothing else. Without it, the engines use temporary folders. */
   constructor(
     private folder?: string,
-    { people = 2, mostWaiting, isAhead = false }: Options = {},
+    { maxUsers = 2, maxWaiting, preparesNext = false }: Options = {},
   ) {
-    this.#queue = new Queue(1, { spare: people - 1, mostWaiting })
-    this.#people = people
-    this.#isAhead = isAhead
+    this.#queue = new Queue(1, { extraSlots: maxUsers - 1, maxWaiting })
+    this.#maxUsers = maxUsers
+    this.#preparesNext = preparesNext
   }
 
   /** Runs a computation like `database` would, with the coordinate systems from there. */
   async compute<T extends Row>(database: Database, text: string, parameters: unknown[]): Promise<T[]> {
-    const hasOwn = parameters.some((value) => Number(value) >= firstOwnSystem)
-    const systems = hasOwn
+    const hasCustomSystems = parameters.some((value) => Number(value) >= firstCustomSystem)
+    const systems = hasCustomSystems
       ? await database.query('SELECT srid, proj4text FROM spatial_ref_sys WHERE srid >= $1::int', [
-          firstOwnSystem,
+          firstCustomSystem,
         ])
       : []
-    const answer = async (engine: Database) => {
+    const runStatement = async (engine: Database) => {
       if (systems.length) {
         await engine.query(
           `INSERT INTO spatial_ref_sys (srid, proj4text)
@@ -76,101 +76,101 @@ export default class Calculator {
       }
       return engine.query<T>(text, parameters)
     }
-    return this.lend(answer, database.computingLimit, { kind: text }).catch(explain)
+    return this.withEngine(runStatement, database.computingLimit, { kind: text }).catch(rethrowForCaller)
   }
 
   /** Lends an engine to `work`. Each statement can take `limit` milliseconds, and the signal cancels the work. */
-  lend<T>(
+  withEngine<T>(
     work: (engine: Database) => Promise<T>,
     limit: number,
-    wish: { kind?: string; signal?: AbortSignal },
+    options: { kind?: string; signal?: AbortSignal },
   ): Promise<T> {
-    return this.#queue.run(() => this.#use(work, limit, wish.signal), wish)
+    return this.#queue.run(() => this.#run(work, limit, options.signal), options)
   }
 
-  async #use<T>(work: (engine: Database) => Promise<T>, limit: number, signal?: AbortSignal): Promise<T> {
-    clearTimeout(this.#resting)
-    const engine = this.#free ?? this.#start()
-    this.#free = undefined
+  async #run<T>(work: (engine: Database) => Promise<T>, limit: number, signal?: AbortSignal): Promise<T> {
+    clearTimeout(this.#idleTimer)
+    const engine = this.#idleEngine ?? this.#start()
+    this.#idleEngine = undefined
     this.#engines.add(engine)
-    const end = () => this.#letGo(engine)
-    signal?.addEventListener('abort', end)
+    const discard = () => this.#discard(engine)
+    signal?.addEventListener('abort', discard)
     let began = performance.now()
-    let isFit = false
-    let noticing: NodeJS.Timeout | undefined
-    this.#busy++
+    let isUsable = false
+    let prepareTimer: NodeJS.Timeout | undefined
+    this.#busyCount++
     try {
       const { database } = await engine
-      isFit = true
+      isUsable = true
       began = performance.now()
-      if (this.#isAhead) noticing = setTimeout(() => this.#makeReady(), noticed)
+      if (this.#preparesNext) prepareTimer = setTimeout(() => this.#prepareNext(), prepareDelay)
       database.timeLimit = limit
       return await work(database)
     } catch (error) {
       signal?.throwIfAborted()
       if (error instanceof DatabaseError || error instanceof ServiceFault) throw error
       // The engine has failed, so the next request starts another one.
-      isFit = false
-      throw (await hasNoRoom(this.#place)) ? noRoom() : error
+      isUsable = false
+      throw (await isDiskFull(this.#baseFolder)) ? diskFullError() : error
     } finally {
-      signal?.removeEventListener('abort', end)
-      clearTimeout(noticing)
-      this.#busy--
-      if (isFit && !signal?.aborted && performance.now() - began < long) {
+      signal?.removeEventListener('abort', discard)
+      clearTimeout(prepareTimer)
+      this.#busyCount--
+      if (isUsable && !signal?.aborted && performance.now() - began < maxReuseTime) {
         // Keep this engine, because one that was prepared in the meantime may not have started yet.
-        this.#rest()
-        this.#free = engine
-      } else end()
-      if (!this.#busy) this.#resting = setTimeout(() => this.#rest(), patience).unref()
+        this.#discardIdle()
+        this.#idleEngine = engine
+      } else discard()
+      if (!this.#busyCount) this.#idleTimer = setTimeout(() => this.#discardIdle(), idleTimeout).unref()
     }
   }
 
-  #makeReady() {
-    if (this.#free || this.#busy >= this.#people || this.#isClosed) return
+  #prepareNext() {
+    if (this.#idleEngine || this.#busyCount >= this.#maxUsers || this.#isClosed) return
     const engine = this.#start()
-    this.#free = engine
+    this.#idleEngine = engine
     this.#engines.add(engine)
     // If the start fails, the next visitor who needs an engine tries again, and gets the error.
     engine.catch(() => {
       this.#engines.delete(engine)
-      if (this.#free === engine) this.#free = undefined
+      if (this.#idleEngine === engine) this.#idleEngine = undefined
     })
   }
 
-  #rest() {
-    const engine = this.#free
-    this.#free = undefined
-    if (engine) this.#letGo(engine)
+  #discardIdle() {
+    const engine = this.#idleEngine
+    this.#idleEngine = undefined
+    if (engine) this.#discard(engine)
   }
 
-  #letGo(engine: Promise<Engine>) {
-    this.#end(engine).catch((error) =>
+  #discard(engine: Promise<Engine>) {
+    this.#closeEngine(engine).catch((error) =>
       console.error('Deleting the temporary files of a computing engine failed:', error),
     )
   }
 
   /** A folder on the disk that the engines use. */
-  get #place(): string {
+  get #baseFolder(): string {
     return this.folder ? dirname(dirname(this.folder)) : tmpdir()
   }
 
   async #start(): Promise<Engine> {
-    const own = this.folder && join(this.folder, String(++this.#starts))
-    if (!own) await removeLeftovers()
-    const folder = own ?? (await mkdtemp(join(tmpdir(), `calculator-${process.pid}-`)))
+    const subfolder = this.folder && join(this.folder, String(++this.#starts))
+    if (!subfolder) await removeLeftovers()
+    const folder = subfolder ?? (await mkdtemp(join(tmpdir(), `calculator-${process.pid}-`)))
     try {
-      await cp(await preparePlain(), folder, { recursive: true })
-      const database = new EmbeddedDatabase(folder, { isPassing: true })
+      await cp(await prepareEmptyDatabase(), folder, { recursive: true })
+      const database = new EmbeddedDatabase(folder, { isTemporary: true })
       await database.ready
       return { database, folder }
     } catch (error) {
-      const isFull = isNotWritable(error) || (await hasNoRoom(this.#place))
+      const isFull = isNotWritable(error) || (await isDiskFull(this.#baseFolder))
       await rm(folder, { recursive: true, force: true })
-      throw isFull ? noRoom() : error
+      throw isFull ? diskFullError() : error
     }
   }
 
-  async #end(engine: Promise<Engine>) {
+  async #closeEngine(engine: Promise<Engine>) {
     const { database, folder } = (await engine.catch(() => undefined)) ?? {}
     await database?.close()
     if (folder) await rm(folder, { recursive: true, force: true })
@@ -179,29 +179,29 @@ export default class Calculator {
 
   async close(): Promise<void> {
     this.#isClosed = true
-    clearTimeout(this.#resting)
-    this.#free = undefined
-    await Promise.all([...this.#engines].map((engine) => this.#end(engine)))
+    clearTimeout(this.#idleTimer)
+    this.#idleEngine = undefined
+    await Promise.all([...this.#engines].map((engine) => this.#closeEngine(engine)))
   }
 }
 
-function noRoom(): DatabaseError {
+function diskFullError(): DatabaseError {
   return new DatabaseError('The disk is full.', '53100', 0)
 }
 
 /** Removes the temporary folders of killed processes. Their names contain the process ID. */
 async function removeLeftovers() {
   for (const name of await readdir(tmpdir())) {
-    const [, owner] = /^calculator-(\d+)-/.exec(name) ?? []
+    const [, processId] = /^calculator-(\d+)-/.exec(name) ?? []
     // Folders of other users can't be removed.
-    if (owner && !isRunning(Number(owner)))
+    if (processId && !isRunning(Number(processId)))
       await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {})
   }
 }
 
-function isRunning(owner: number): boolean {
+function isRunning(processId: number): boolean {
   try {
-    return process.kill(owner, 0)
+    return process.kill(processId, 0)
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ESRCH'
   }

@@ -1,4 +1,4 @@
-import ServiceFault, { takesTooLong } from '../ServiceFault'
+import ServiceFault, { timeoutFault } from '../ServiceFault'
 
 export type Row = Record<string, unknown>
 
@@ -12,26 +12,26 @@ export interface Statement {
 }
 
 /** PostgreSQL's code for a statement that returned fewer rows than required. */
-export const missing = 'P0002'
+export const noDataFound = 'P0002'
 
 /** The error message of a statement that was stopped. */
-export const tooLong = 'The statement took too long.'
+export const timeoutMessage = 'The statement took too long.'
 
 /** Whether a statement only reads. Then it can be skipped if nobody waits for it, and be repeated. */
-export function isReading({ text }: Statement): boolean {
+export function isReadOnly({ text }: Statement): boolean {
   return /^\s*SELECT\b/i.test(text)
 }
 
 /** The keywords of statements that may change something. */
-export const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
+export const changeKeywords = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
 
-export const unreachable = new ServiceFault(
+export const unreachableFault = new ServiceFault(
   503,
   'The database can’t be reached right now. Try again in a moment.',
 )
 
 /** The error for changes that were interrupted before the database confirmed them. */
-export const outcomeUnknown = new ServiceFault(
+export const unknownOutcomeFault = new ServiceFault(
   503,
   'The connection to the database was lost, so your changes may not have been saved. Check before you try again.',
 )
@@ -50,43 +50,43 @@ export class DatabaseError extends Error {
 }
 
 /** Coordinate systems from this ID on were added to those of the database. */
-export const firstOwnSystem = 910_000
+export const firstCustomSystem = 910_000
 
 /** Computations up to this effort can run in the database itself without delaying anyone noticeably. */
-export const lightEffort = 8000
+export const moderateEffort = 8000
 
 /** Any computation up to this effort takes only a moment. */
-export const slightEffort = 500
+export const trivialEffort = 500
 
 /** Milliseconds after which a statement that only reads is stopped if others are waiting. */
-export const longestReading = 800
+export const maxReadTime = 800
 
 /**
- * The limits for workshops, the separate databases for work that takes minutes: how many users can have one at the same
- * time, and how many can wait for one.
+ * The limits for the separate databases for work that takes minutes: how many users can have one at the same time, and
+ * how many can wait for one.
  */
-export const workshops = { people: 4, mostWaiting: 50 }
+export const scratchDatabaseLimits = { maxUsers: 4, maxWaiting: 50 }
 
 /** Estimates the effort of a computation from the length of its parameters. */
-export function effortOf(parameters: unknown[]): number {
+export function estimateEffort(parameters: unknown[]): number {
   return parameters.reduce<number>(
     (sum, value) => sum + (typeof value === 'string' || Array.isArray(value) ? value.length : 0),
     0,
   )
 }
 
-export function isTooLong(error: unknown): boolean {
-  return error instanceof DatabaseError && error.message === tooLong
+export function isTimeout(error: unknown): boolean {
+  return error instanceof DatabaseError && error.message === timeoutMessage
 }
 
 /** Whether the geometry library failed. In the embedded database, such errors have no code. */
-export function isUncomputable(error: unknown): boolean {
-  return error instanceof DatabaseError && !error.code && !isTooLong(error)
+export function isGeometryFailure(error: unknown): boolean {
+  return error instanceof DatabaseError && !error.code && !isTimeout(error)
 }
 
 /** Throws the error of a failed computation in a form that its sender understands. */
-export function explain(error: Error): never {
-  throw isTooLong(error) ? takesTooLong() : error
+export function rethrowForCaller(error: Error): never {
+  throw isTimeout(error) ? timeoutFault() : error
 }
 
 /** The database with the records, embedded or on a server. The same statements work in both. */
@@ -112,10 +112,10 @@ export default interface Database {
    * Lends a separate database for work that takes minutes, while others read and edit as usual. It only contains
    * records that are copied there, and results have to be copied back. The signal cancels the work.
    */
-  workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T>
+  scratchDatabase<T>(work: (scratchDatabase: Database) => Promise<T>, signal: AbortSignal): Promise<T>
   /** Changes whenever a record of one of the tables does. Until then, whatever was made from them is valid. */
   stampOf(tables: string[]): Promise<string>
   /** Lets the next process start, now that everything they share has been created. */
-  started?(): Promise<void>
+  releaseStartupLock?(): Promise<void>
   close(): Promise<void>
 }

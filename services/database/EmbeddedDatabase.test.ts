@@ -6,14 +6,14 @@ import { expect, test, vi } from 'vitest'
 import ServiceFault from '../ServiceFault'
 import { runFor } from '../turns/requesters'
 import EmbeddedDatabase from './EmbeddedDatabase'
-import preparePlain from './preparePlain'
+import prepareEmptyDatabase from './prepareEmptyDatabase'
 import { countChangesOf, countingStatements } from './stamps'
 
 test('an endless statement is stopped, and saved records stay', async () => {
   const cache = fileURLToPath(new URL('../../node_modules/.cache/services/', import.meta.url))
-  const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))
+  const prepared = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  if (made) cpSync(join(cache, made), folder, { recursive: true })
+  if (prepared) cpSync(join(cache, prepared), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
   try {
     await database.ready
@@ -31,13 +31,13 @@ test('an endless statement is stopped, and saved records stay', async () => {
     await database.query(slow)
     const requester = { isGone: false }
     const order: string[] = []
-    const ask = (text: string) => database.query(text).then(() => order.push(text))
+    const run = (text: string) => database.query(text).then(() => order.push(text))
     await Promise.all([
       database.query('SELECT 1'),
-      expect(runFor(requester, () => database.query('SELECT 2'))).rejects.toThrow('Nobody waits'),
+      expect(runFor(requester, () => database.query('SELECT 2'))).rejects.toThrow('No one is waiting'),
       runFor(requester, () => database.query('INSERT INTO probe VALUES (2)')),
-      ask(slow),
-      ask('SELECT 3'),
+      run(slow),
+      run('SELECT 3'),
       (requester.isGone = true),
     ])
     expect(order).toEqual(['SELECT 3', slow])
@@ -61,18 +61,18 @@ test('an endless statement is stopped, and saved records stay', async () => {
     const many = Array.from({ length: 301 }, (_, index) => ({ text: `SELECT ${index} AS index` }))
     expect((await database.transaction(many)).at(-1)).toEqual([{ index: 300 }])
 
-    const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
-    await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })
+    const failing = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
+    await expect(database.transaction(failing)).rejects.toMatchObject({ code: '22012', statement: 1 })
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
 
     // The database may be unable to restart for a while, as on a full disk.
-    const [needed, away] = [join(folder, 'global'), join(folder, 'away')]
+    const [systemFolder, movedFolder] = [join(folder, 'global'), join(folder, 'away')]
     database.timeLimit = 500
     const tooLong = database.query('SELECT pg_sleep(60)')
-    renameSync(needed, away)
+    renameSync(systemFolder, movedFolder)
     await expect(tooLong).rejects.toThrow('took too long')
     await expect(database.query('SELECT 1')).rejects.toThrow('can’t be reached')
-    renameSync(away, needed)
+    renameSync(movedFolder, systemFolder)
     database.timeLimit = 30_000
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
   } finally {
@@ -84,9 +84,9 @@ test('an endless statement is stopped, and saved records stay', async () => {
 
 test('the geometry library can be stopped, and if it fails, only the current statement is lost', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
-  const restarts = vi.spyOn(console, 'error')
+  const consoleError = vi.spyOn(console, 'error')
   try {
     await database.ready
     await database.query('CREATE TABLE shapes (id int, shape geometry)')
@@ -105,9 +105,9 @@ test('the geometry library can be stopped, and if it fails, only the current sta
     const next = database.query('SELECT 1 AS one')
     await expect(endless).rejects.toThrow('took too long')
     expect(await next).toEqual([{ one: 1 }])
-    expect(restarts).not.toHaveBeenCalled()
+    expect(consoleError).not.toHaveBeenCalled()
   } finally {
-    restarts.mockRestore()
+    consoleError.mockRestore()
     await database.close()
     rmSync(folder, { recursive: true, force: true })
   }
@@ -115,8 +115,8 @@ test('the geometry library can be stopped, and if it fails, only the current sta
 
 test("an engine without records ends if it can't restart, so that another one can replace it", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
-  const database = new EmbeddedDatabase(folder, { isPassing: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
+  const database = new EmbeddedDatabase(folder, { isTemporary: true })
   try {
     await database.ready
     database.timeLimit = 500

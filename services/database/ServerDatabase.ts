@@ -7,44 +7,44 @@ import {
   RequestAbandoned,
   type Requester,
   runFor,
-  runUncancelled,
+  runUncanceled,
 } from '../turns/requesters'
 import Calculator from './Calculator'
 import type Database from './Database'
 import {
-  changes,
+  changeKeywords,
   DatabaseError,
-  effortOf,
-  isReading,
-  longestReading,
-  missing,
-  outcomeUnknown,
+  estimateEffort,
+  isReadOnly,
+  maxReadTime,
+  noDataFound,
   type Row,
   type Statement,
-  slightEffort,
-  tooLong,
-  unreachable,
-  workshops,
+  scratchDatabaseLimits,
+  timeoutMessage,
+  trivialEffort,
+  unknownOutcomeFault,
+  unreachableFault,
 } from './Database'
-import { readStamps } from './stamps'
+import { stampsQuery } from './stamps'
 
 /** How long to wait for a server that is unavailable, in milliseconds. Most are back within seconds. */
-const patience = 5000
-/** The settings of every connection. Compiling a statement would take longer than most of ours run. */
+const outageTimeout = 5000
+/** The settings of every connection. Just-in-time compilation would take longer than most statements. */
 const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_session_timeout = 60000`
 
 /** The maximum length of a statement that gets a name. */
-const longestText = 20_000
+const maxNamedLength = 20_000
 
 /** PostgreSQL's codes for a transaction that it rolled back because of a conflict with another one. */
-const takenBack = ['40001', '40P01']
+const rollbackCodes = ['40001', '40P01']
 /**
  * PostgreSQL's codes for a server that is shutting down, or recovering from a crash that another statement has caused.
  */
-const ended = ['57P01', '57P02']
+const shutdownCodes = ['57P01', '57P02']
 
 /** The statements have had no effect, through no fault of their own, so they can run again. */
-class Undone extends Error {
+class RetryableError extends Error {
   constructor(readonly failure: Error) {
     super(failure.message)
   }
@@ -56,7 +56,7 @@ interface Task {
   /** The time limit in milliseconds, if it isn't the usual one. */
   limit?: number
   /** Milliseconds after which the statement is stopped if others are waiting. */
-  courtesy?: number
+  busyLimit?: number
 }
 
 /** Returns whole numbers and dates in the same form as the embedded database. */
@@ -94,28 +94,31 @@ export default class ServerDatabase implements Database {
   /** The time limit last set for each connection. */
   #limits = new WeakMap<pg.PoolClient, number>()
   #queue: Queue
-  #lock: pg.PoolClient | undefined
-  #most: number
-  #making: NodeJS.Timeout | undefined
-  #isAway = false
-  #workshops = new Queue(1, { ...workshops, spare: workshops.people - 1 })
+  #startupLock: pg.PoolClient | undefined
+  #maxConnections: number
+  #connectionsTimer: NodeJS.Timeout | undefined
+  #isUnreachable = false
+  #scratchDatabaseQueue = new Queue(1, {
+    ...scratchDatabaseLimits,
+    extraSlots: scratchDatabaseLimits.maxUsers - 1,
+  })
   /** Runs long computations, because the geometry library can't be stopped on a server. */
   #calculator = new Calculator()
   /** How many times each statement has run. */
-  #asked = new Map<string, number>()
+  #runCounts = new Map<string, number>()
   #stamps: Promise<{ name: string; changes: string }[]> | undefined
-  #reading: Promise<unknown> = Promise.resolve()
+  #previousRead: Promise<unknown> = Promise.resolve()
 
   /** Eight processes with ten connections each stay below the limit of 100 that servers usually have. */
   constructor(url: string, connections = 10) {
     this.#queue = new Queue(connections)
-    // The queue has one extra place, which needs its own connection. Another connection holds the lock at startup, and
+    // The queue has one extra slot, which needs its own connection. Another connection holds the lock at startup, and
     // stops statements later.
-    this.#most = connections + 2
+    this.#maxConnections = connections + 2
     this.#pool = new pg.Pool({
       connectionString: url,
-      max: this.#most,
-      connectionTimeoutMillis: patience,
+      max: this.#maxConnections,
+      connectionTimeoutMillis: outageTimeout,
       idleTimeoutMillis: 60_000,
       // Closing a connection also frees everything that the server has stored for it.
       maxLifetimeSeconds: 3600,
@@ -129,19 +132,19 @@ export default class ServerDatabase implements Database {
 
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
     const statement = { text, parameters }
-    const courtesy = isReading(statement) ? longestReading : undefined
-    const [rows] = await this.#run({ statements: [statement], courtesy })
+    const busyLimit = isReadOnly(statement) ? maxReadTime : undefined
+    const [rows] = await this.#run({ statements: [statement], busyLimit })
     return rows as T[]
   }
 
   async compute<T extends Row = Row>(
     text: string,
     parameters: unknown[] = [],
-    effort = effortOf(parameters),
+    effort = estimateEffort(parameters),
   ): Promise<T[]> {
-    if (effort > slightEffort) return this.#calculator.compute<T>(this, text, parameters)
+    if (effort > trivialEffort) return this.#calculator.compute<T>(this, text, parameters)
     // Don't cancel this even if its visitor has left: some servers crash when the geometry library is stopped.
-    const [rows] = await runUncancelled(() => this.#run({ statements: [{ text, parameters }] }))
+    const [rows] = await runUncanceled(() => this.#run({ statements: [{ text, parameters }] }))
     return rows as T[]
   }
 
@@ -150,37 +153,37 @@ export default class ServerDatabase implements Database {
   }
 
   /** Lends this database itself, because a server can do long work while others read and edit. */
-  workshop<T>(work: (workshop: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
-    return this.#workshops.run(() => work(this), { signal })
+  scratchDatabase<T>(work: (scratchDatabase: Database) => Promise<T>, signal: AbortSignal): Promise<T> {
+    return this.#scratchDatabaseQueue.run(() => work(this), { signal })
   }
 
   async stampOf(tables: string[]): Promise<string> {
     // Requests that arrive while stamps are being read share the next reading, which includes all changes until now.
-    this.#stamps ??= this.#reading.then(() => {
+    this.#stamps ??= this.#previousRead.then(() => {
       this.#stamps = undefined
-      const stamps = runFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))
-      this.#reading = stamps.catch(() => {})
+      const stamps = runFor(undefined, () => this.query<{ name: string; changes: string }>(stampsQuery))
+      this.#previousRead = stamps.catch(() => {})
       return stamps
     })
     const counts = new Map((await this.#stamps).map(({ name, changes }) => [name, changes]))
     return tables.map((table) => counts.get(table) ?? 0).join()
   }
 
-  /** Waits until no other process is creating missing tables. `started` lets the next process continue. */
-  async lock(): Promise<void> {
+  /** Waits until no other process is creating missing tables. `releaseStartupLock` lets the next process continue. */
+  async acquireStartupLock(): Promise<void> {
     // Wait for a server that is starting at the same time.
     await this.query('SELECT 1')
-    this.#lock = await this.#connect(0)
-    await this.#lock.query(`SELECT pg_advisory_lock(hashtext('services'))`)
+    this.#startupLock = await this.#connect(0)
+    await this.#startupLock.query(`SELECT pg_advisory_lock(hashtext('services'))`)
   }
 
-  async started(): Promise<void> {
-    this.#lock?.release(true)
-    this.#lock = undefined
+  async releaseStartupLock(): Promise<void> {
+    this.#startupLock?.release(true)
+    this.#startupLock = undefined
   }
 
   async close(): Promise<void> {
-    await this.started()
+    await this.releaseStartupLock()
     const ended = Promise.all([this.#pool.end(), this.#calculator.close()])
     // Don't wait for an endless statement.
     await Promise.race([ended, wait(5000, undefined, { ref: false })])
@@ -188,23 +191,23 @@ export default class ServerDatabase implements Database {
 
   #run(task: Task): Promise<Row[][]> {
     const { statements, transaction } = task
-    const isNeeded = transaction || !statements.every(isReading)
-    return this.#queue.run(() => this.#carryOut(task, isNeeded ? undefined : currentRequester()), {
+    const isNeeded = transaction || !statements.every(isReadOnly)
+    return this.#queue.run(() => this.#runWithRetries(task, isNeeded ? undefined : currentRequester()), {
       kind: statements[0].text,
       isNeeded,
     })
   }
 
-  async #carryOut(task: Task, requester: Requester | undefined): Promise<Row[][]> {
-    const until = Date.now() + patience
+  async #runWithRetries(task: Task, requester: Requester | undefined): Promise<Row[][]> {
+    const deadline = Date.now() + outageTimeout
     for (;;) {
       try {
         return await this.#attempt(task, requester)
       } catch (error) {
-        if (!(error instanceof Undone)) throw error
-        if (Date.now() > until) {
+        if (!(error instanceof RetryableError)) throw error
+        if (Date.now() > deadline) {
           // All requests that wait behind this one would only get the same error later.
-          if (error.failure === unreachable) this.#queue.refuseAll(unreachable)
+          if (error.failure === unreachableFault) this.#queue.rejectAll(unreachableFault)
           throw error.failure
         }
         // A random wait keeps two conflicting transactions from colliding again.
@@ -214,14 +217,14 @@ export default class ServerDatabase implements Database {
   }
 
   async #attempt(task: Task, requester: Requester | undefined): Promise<Row[][]> {
-    const { statements, transaction, limit = this.timeLimit, courtesy = limit } = task
+    const { statements, transaction, limit = this.timeLimit, busyLimit = limit } = task
     const client = await this.#connect(limit).catch((error) => {
-      throw error === unreachable ? new Undone(unreachable) : error
+      throw error === unreachableFault ? new RetryableError(unreachableFault) : error
     })
     const began = performance.now()
     let stopping: Promise<unknown> | undefined
-    const watch = setInterval(() => {
-      const isLate = this.#queue.isAwaited && performance.now() - began > courtesy
+    const timer = setInterval(() => {
+      const isLate = this.#queue.hasWaiting && performance.now() - began > busyLimit
       if (isLate || requester?.isGone) stopping ??= this.#stop(client)
     }, 100)
     const results: Row[][] = []
@@ -230,9 +233,9 @@ export default class ServerDatabase implements Database {
     try {
       if (transaction) await client.query('BEGIN')
       for (const statement of statements) {
-        const rows = await this.#ask(client, statement, limit)
+        const rows = await this.#send(client, statement, limit)
         if (rows.length < (statement.required ?? 0))
-          throw new DatabaseError('There is no such record.', missing, results.length)
+          throw new DatabaseError('There is no such record.', noDataFound, results.length)
         results.push(rows)
       }
       isEnding = true
@@ -242,29 +245,29 @@ export default class ServerDatabase implements Database {
       const { code = '', message, severity, routine } = error as pg.DatabaseError
       isLost = severity === 'FATAL' || !(error instanceof pg.DatabaseError || error instanceof DatabaseError)
       if (isLost) {
-        const leavesNothing = transaction ? !isEnding : !changes.test(statements[0].text)
-        if (leavesNothing && ended.includes(code)) throw new Undone(unreachable)
-        throw leavesNothing ? unreachable : outcomeUnknown
+        const changedNothing = transaction ? !isEnding : !changeKeywords.test(statements[0].text)
+        if (changedNothing && shutdownCodes.includes(code)) throw new RetryableError(unreachableFault)
+        throw changedNothing ? unreachableFault : unknownOutcomeFault
       }
       if (routine === 'RevalidateCachedQuery') {
         // The table's columns have changed since this connection first read from it.
         isLost = true
-        throw new Undone(new DatabaseError(message, code, results.length))
+        throw new RetryableError(new DatabaseError(message, code, results.length))
       }
       if (transaction) await client.query('ROLLBACK').catch(() => (isLost = true))
       if (stopping && requester?.isGone) throw new RequestAbandoned()
-      if (code === '57014') throw new DatabaseError(tooLong, undefined, results.length)
+      if (code === '57014') throw new DatabaseError(timeoutMessage, undefined, results.length)
       const failure = new DatabaseError(message, code || undefined, results.length)
-      throw takenBack.includes(code) ? new Undone(failure) : failure
+      throw rollbackCodes.includes(code) ? new RetryableError(failure) : failure
     } finally {
-      clearInterval(watch)
+      clearInterval(timer)
       // Wait for the request to stop the statement. Otherwise, it could stop the next one on this connection.
       await stopping
       client.release(isLost)
     }
   }
 
-  async #ask(client: pg.PoolClient, { text, parameters, data }: Statement, limit: number): Promise<Row[]> {
+  async #send(client: pg.PoolClient, { text, parameters, data }: Statement, limit: number): Promise<Row[]> {
     if (data !== undefined) {
       const source = text.replace("'/dev/blob'", 'STDIN')
       await new Promise<void>((resolve, reject) => {
@@ -277,17 +280,17 @@ export default class ServerDatabase implements Database {
       name: this.#nameOf(text),
       text,
       values: parameters,
-      query_timeout: limit + patience,
+      query_timeout: limit + outageTimeout,
     }
     return (await client.query(query as pg.QueryConfig)).rows
   }
 
   /** A name for statements that run often. The server only parses them once, which takes longer than most responses. */
   #nameOf(text: string): string | undefined {
-    if (changes.test(text) || text.length > longestText) return
-    const times = (this.#asked.get(text) ?? 0) + 1
-    if (this.#asked.size > 2000) this.#asked.clear()
-    this.#asked.set(text, times)
+    if (changeKeywords.test(text) || text.length > maxNamedLength) return
+    const times = (this.#runCounts.get(text) ?? 0) + 1
+    if (this.#runCounts.size > 2000) this.#runCounts.clear()
+    this.#runCounts.set(text, times)
     if (times > 4) return createHash('sha1').update(text).digest('hex')
   }
 
@@ -300,28 +303,28 @@ export default class ServerDatabase implements Database {
         await client.query(`${settings}; SET statement_timeout = ${limit}`)
         this.#limits.set(client, limit)
       }
-      this.#isAway = false
+      this.#isUnreachable = false
       return client
     } catch (error) {
       client?.release(true)
       if (this.#pool.ending) throw new Error('The database is closed.')
       const { code, message } = error as pg.DatabaseError
       if (code === '53300' && this.#pool.totalCount) {
-        this.#makeDo()
+        this.#limitConnections()
         return this.#connect(limit)
       }
-      if (!this.#isAway) console.error(`The database can't be reached: ${message || code}`)
-      this.#isAway = true
-      throw unreachable
+      if (!this.#isUnreachable) console.error(`The database can't be reached: ${message || code}`)
+      this.#isUnreachable = true
+      throw unreachableFault
     }
   }
 
   /** The server has no more connections, so use only the open ones for a minute. */
-  #makeDo() {
+  #limitConnections() {
     const { options, totalCount } = this.#pool
     options.max = totalCount
-    clearTimeout(this.#making)
-    this.#making = setTimeout(() => (options.max = this.#most), 60_000).unref()
+    clearTimeout(this.#connectionsTimer)
+    this.#connectionsTimer = setTimeout(() => (options.max = this.#maxConnections), 60_000).unref()
   }
 
   #stop(client: pg.PoolClient): Promise<unknown> {

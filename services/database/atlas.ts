@@ -2,13 +2,13 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { GeometryCollection, Topology } from 'topojson-specification'
 import type { Position, Shape } from './Table'
-import { place } from './town'
+import { toDegrees } from './town'
 
-type Named = GeometryCollection<{ name: string }>
-type Shapes = Named['geometries']
+type NamedShapes = GeometryCollection<{ name: string }>
+type Shapes = NamedShapes['geometries']
 
-export type World = Topology<{ countries: Named }>
-export type UnitedStates = Topology<{ counties: Named; states: Named }>
+export type World = Topology<{ countries: NamedShapes }>
+export type UnitedStates = Topology<{ counties: NamedShapes; states: NamedShapes }>
 
 const { resolve } = createRequire(import.meta.url)
 
@@ -24,7 +24,7 @@ export interface City {
 }
 
 /** Lincoln, Nebraska, where the made-up town is. */
-export const sampleCity = 5072006
+export const sampleCityId = 5072006
 
 /**
  * Reads every town in the world with at least 1,000 people. They take 60 MB, so they aren't cached, and callers should
@@ -36,10 +36,13 @@ export function readCities(): City[] {
   const cities: City[] = require(file)
   delete require.cache[file]
   // The package still refers to its list, so empty that.
-  const known = cities.splice(0)
+  const allCities = cities.splice(0)
   // The package has this town next to the made-up streets, so move it to their center.
-  known.find(({ cityId }) => cityId === sampleCity)!.loc.coordinates = place(0, 0) as [number, number]
-  return known
+  allCities.find(({ cityId }) => cityId === sampleCityId)!.loc.coordinates = toDegrees(0, 0) as [
+    number,
+    number,
+  ]
+  return allCities
 }
 
 export function readWorld(): World {
@@ -56,22 +59,22 @@ export function readUnitedStates(): UnitedStates {
 }
 
 /** In the atlas, shapes jump from one side of the date line to the other. This makes them continue beyond it. */
-export function unrolled(shape: Shape): Shape {
-  if (shape.type === 'Polygon') return { ...shape, coordinates: shape.coordinates.map(unrolledRing) }
+export function unwrapShape(shape: Shape): Shape {
+  if (shape.type === 'Polygon') return { ...shape, coordinates: shape.coordinates.map(unwrapRing) }
   if (shape.type !== 'MultiPolygon') return shape
-  return { ...shape, coordinates: shape.coordinates.map((polygon) => polygon.map(unrolledRing)) }
+  return { ...shape, coordinates: shape.coordinates.map((polygon) => polygon.map(unwrapRing)) }
 }
 
-function unrolledRing(ring: Position[]): Position[] {
-  let turn = 0
+function unwrapRing(ring: Position[]): Position[] {
+  let shift = 0
   const positions = ring.map(([longitude, latitude], i) => {
-    if (i) turn -= Math.round((longitude - ring[i - 1][0]) / 360) * 360
-    return [longitude + turn, latitude]
+    if (i) shift -= Math.round((longitude - ring[i - 1][0]) / 360) * 360
+    return [longitude + shift, latitude]
   })
   // A ring around a pole has to be closed there.
   const [first, last] = [positions[0], positions[positions.length - 1]]
   const pole = Math.sign(first[1]) * 90
-  return turn ? [...positions, [last[0], pole], [first[0], pole], first] : positions
+  return shift ? [...positions, [last[0], pole], [first[0], pole], first] : positions
 }
 
 /** The SQL that moves the parts of shapes beyond the date line to the other side of the world. */

@@ -1,16 +1,16 @@
-import ServiceFault, { takesTooLong } from '../ServiceFault'
-import { DatabaseError, isTooLong, missing } from './Database'
+import ServiceFault, { timeoutFault } from '../ServiceFault'
+import { DatabaseError, isTimeout, noDataFound } from './Database'
 
 /** Milliseconds between messages in the log that the disk is full. */
-const pause = 60_000
-let told = Number.NEGATIVE_INFINITY
+const logInterval = 60_000
+let lastLoggedAt = Number.NEGATIVE_INFINITY
 
 /** The fault that explains a failed statement to the caller. Undefined if the request wasn't the cause. */
 export default function faultOf(error: unknown): ServiceFault | undefined {
   if (!(error instanceof DatabaseError)) return
-  if (isTooLong(error)) return takesTooLong()
+  if (isTimeout(error)) return timeoutFault()
   const { code = '', message } = error
-  if (code === missing) return new ServiceFault(404, message)
+  if (code === noDataFound) return new ServiceFault(404, message)
   // Calculations with the caller's numbers can exceed what a number can hold.
   if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
   if (code.startsWith('54'))
@@ -24,8 +24,8 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
 /** Everyone who edits gets this error, but only someone who reads the log can fix it. */
 function diskFull(): ServiceFault {
   const fault = new ServiceFault(500, 'The data disk is full.')
-  if (performance.now() - told > pause) {
-    told = performance.now()
+  if (performance.now() - lastLoggedAt > logInterval) {
+    lastLoggedAt = performance.now()
     console.error(`${fault.message} New data can't be saved.`)
   }
   return fault

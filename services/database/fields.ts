@@ -18,26 +18,26 @@ export const globalId: Field = {
   editable: false,
 }
 
-type More = Partial<Field>
+type FieldOptions = Partial<Field>
 
-export function text(name: string, alias: string, length = 100, more?: More): Field {
-  return { ...field('corvaneFieldTypeString', name, alias, more), length }
+export function text(name: string, alias: string, length = 100, options?: FieldOptions): Field {
+  return { ...field('corvaneFieldTypeString', name, alias, options), length }
 }
 
-export function integer(name: string, alias: string, more?: More): Field {
-  return field('corvaneFieldTypeInteger', name, alias, more)
+export function integer(name: string, alias: string, options?: FieldOptions): Field {
+  return field('corvaneFieldTypeInteger', name, alias, options)
 }
 
-export function smallInteger(name: string, alias: string, more?: More): Field {
-  return field('corvaneFieldTypeSmallInteger', name, alias, more)
+export function smallInteger(name: string, alias: string, options?: FieldOptions): Field {
+  return field('corvaneFieldTypeSmallInteger', name, alias, options)
 }
 
-export function decimal(name: string, alias: string, more?: More): Field {
-  return field('corvaneFieldTypeDouble', name, alias, more)
+export function decimal(name: string, alias: string, options?: FieldOptions): Field {
+  return field('corvaneFieldTypeDouble', name, alias, options)
 }
 
-export function date(name: string, alias: string, more?: More): Field {
-  return { ...field('corvaneFieldTypeDate', name, alias, more), length: 8 }
+export function date(name: string, alias: string, options?: FieldOptions): Field {
+  return { ...field('corvaneFieldTypeDate', name, alias, options), length: 8 }
 }
 
 /** Creates a domain from codes and their names. */
@@ -60,6 +60,6 @@ export const trackingFields: Field[] = [
   date(tracking.editDateField, 'Edited on', { editable: false }),
 ]
 
-function field(type: FieldTypeName, name: string, alias: string, more: More = {}): Field {
-  return { name, type, alias, nullable: true, editable: true, ...more }
+function field(type: FieldTypeName, name: string, alias: string, options: FieldOptions = {}): Field {
+  return { name, type, alias, nullable: true, editable: true, ...options }
 }

@@ -3,45 +3,45 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ValueFormat } from '../../rules/fields/fieldText'
-import { placeColumns } from '../../rules/places/table'
+import { findCoordinateColumns } from '../../rules/places/table'
 import type { FileLayer } from '../formats/FileLayer'
 import findDates from '../formats/findDates'
 import readLayers from '../formats/readLayers'
 import { globalId, objectId } from './fields'
 import type Table from './Table'
 import type { Field, Shape } from './Table'
-import TableUnfit from './TableUnfit'
+import TableNotUsable from './TableNotUsable'
 
 const project = fileURLToPath(new URL('../../', import.meta.url))
 
 /** Creates a table from a GeoJSON file, or from a CSV file with columns for latitude and longitude. */
 export default function fromFile(name: string, path: string): Table {
   // Every start needs the columns, and reading a large file takes minutes, so they are cached.
-  const note = noteOf(name, resolve(project, path))
+  const cachePath = getCachePath(name, resolve(project, path))
   let table: Omit<Table, 'records'>
   try {
-    table = JSON.parse(readFileSync(note, 'utf8'))
+    table = JSON.parse(readFileSync(cachePath, 'utf8'))
   } catch {
     // There is no cached table, or a power failure has left only half of it.
     console.log(`Reading ${path} ...`)
     table = read(name, path)
-    keep(note, JSON.stringify(table))
+    writeCache(cachePath, JSON.stringify(table))
   }
   // Read the file again if the table has to be created. A large city's trees would otherwise stay in memory forever.
   return { ...table, records: () => read(name, path).records() }
 }
 
-function keep(note: string, text: string) {
+function writeCache(cachePath: string, text: string) {
   try {
-    mkdirSync(dirname(note), { recursive: true })
-    writeFileSync(note, text)
+    mkdirSync(dirname(cachePath), { recursive: true })
+    writeFileSync(cachePath, text)
   } catch {
     // The cache only saves time.
   }
 }
 
 /** The path of the cached table. It depends on the file, and on the code that reads it. */
-function noteOf(name: string, file: string): string {
+function getCachePath(name: string, file: string): string {
   const { ctimeMs, mtimeMs, size } = statSync(file, { throwIfNoEntry: false }) ?? {}
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, mtimeMs, size, timeZone]))
@@ -55,8 +55,8 @@ function noteOf(name: string, file: string): string {
 
 function read(name: string, path: string): Table {
   const file = resolve(project, path)
-  const refuse = (reason: string) => new TableUnfit(name, `${file}: ${reason}`)
-  const open = () => {
+  const createError = (reason: string) => new TableNotUsable(name, `${file}: ${reason}`)
+  const load = () => {
     try {
       const data = readFileSync(file)
       const layers = readLayers(basename(path), data, undefined, true)
@@ -64,31 +64,32 @@ function read(name: string, path: string): Table {
       return { data, layers }
     } catch (error) {
       const { code, message } = error as NodeJS.ErrnoException
-      throw refuse(code === 'ENOENT' ? 'The file doesn’t exist.' : message)
+      throw createError(code === 'ENOENT' ? 'The file doesn’t exist.' : message)
     }
   }
-  const { data, layers } = open()
+  const { data, layers } = load()
   const [{ kind, reference, fields: columns, features }] = layers
   if (layers.length > 1)
-    throw refuse('It has several types of shapes. Put points, lines and areas in separate files.')
-  const { latitude, longitude } = placeColumns(columns.map(({ name }) => name))
+    throw createError('It has several types of shapes. Put points, lines and areas in separate files.')
+  const { latitude, longitude } = findCoordinateColumns(columns.map(({ name }) => name))
   // Other formats specify their coordinate system. In a table, the numbers only show that they aren't degrees.
   if (reference || (!kind && latitude && longitude))
-    throw refuse('Its coordinates must be in degrees (WGS 84).')
+    throw createError('Its coordinates must be in degrees (WGS 84).')
   const fields = fieldsOf(columns, features)
   // Coordinate columns must follow their point when it moves. Otherwise, they would show the old location, even to
   // someone who creates the next file from them.
   const [x, y] = [longitude, latitude].map((column) =>
     fields.find(({ alias, type }) => alias === column && type === 'corvaneFieldTypeDouble'),
   )
-  const isTold = ({ geometry, attributes }: (typeof features)[number]) => {
+  const matchesGeometry = ({ geometry, attributes }: (typeof features)[number]) => {
     const [east, north] = (geometry?.coordinates ?? []) as number[]
-    const aside = [Number(attributes[longitude!]) - east, Number(attributes[latitude!]) - north]
+    const difference = [Number(attributes[longitude!]) - east, Number(attributes[latitude!]) - north]
     // Programs may round the columns or the geometry, by a meter at most.
-    return !geometry || Math.hypot(...aside) < 1e-5
+    return !geometry || Math.hypot(...difference) < 1e-5
   }
   // Multipoints have no coordinates of their own, not even with a single point.
-  if (kind === 'corvaneGeometryPoint' && x && y && features.every(isTold)) [x.axis, y.axis] = ['X', 'Y']
+  if (kind === 'corvaneGeometryPoint' && x && y && features.every(matchesGeometry))
+    [x.axis, y.axis] = ['X', 'Y']
   const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   return {
@@ -107,7 +108,7 @@ function read(name: string, path: string): Table {
           attributes: Object.fromEntries(
             fields.map(({ name, alias, type }) => {
               const value = attributes[alias]
-              return [name, type === 'corvaneFieldTypeDate' && value ? momentOf(String(value)) : value]
+              return [name, type === 'corvaneFieldTypeDate' && value ? toTimestamp(String(value)) : value]
             }),
           ),
         }
@@ -119,20 +120,20 @@ function read(name: string, path: string): Table {
  * A date without a time is stored as the hour when it is that date from Hawaii to New Zealand. Times are in this
  * machine's time zone.
  */
-function momentOf(date: string): number {
+function toTimestamp(date: string): number {
   return Date.parse(date.includes('T') ? date : `${date}T10:00Z`)
 }
 
 /** Columns that every table has. Those after `shape` are the database's own. */
-const taken = ['objectid', 'globalid', 'shape', 'tableoid', 'ctid', 'xmin', 'xmax', 'cmin', 'cmax']
+const reservedNames = ['objectid', 'globalid', 'shape', 'tableoid', 'ctid', 'xmin', 'xmax', 'cmin', 'cmax']
 /** The database cuts off names after 63 bytes, and a number may be added. */
-const mostBytes = 58
+const maxNameBytes = 58
 
 /** Gives fields names that conditions can contain. Users see the names from the file. */
 function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features']): Field[] {
-  const names = distinct(
+  const names = makeUnique(
     columns.map(({ name }) => nameOf(name)),
-    taken,
+    reservedNames,
   )
   return columns.map(({ name: alias, type, length }, index) => {
     const name = names[index]
@@ -148,12 +149,12 @@ function fieldsOf(columns: FileLayer['fields'], features: FileLayer['features'])
   })
 }
 
-function distinct(names: string[], taken: string[]): string[] {
-  const all = new Set(taken)
+function makeUnique(names: string[], reserved: string[]): string[] {
+  const usedNames = new Set(reserved)
   return names.map((base) => {
     let name = base
-    for (let number = 2; all.has(name.toLowerCase()); number++) name = `${base}_${number}`
-    all.add(name.toLowerCase())
+    for (let number = 2; usedNames.has(name.toLowerCase()); number++) name = `${base}_${number}`
+    usedNames.add(name.toLowerCase())
     return name
   })
 }
@@ -164,7 +165,10 @@ function formerNamesOf(fields: Field[]): Table['formerNames'] {
     const plain = alias.replaceAll('ß', 'ss').normalize('NFKD').replace(/\p{M}/gu, '').replace(/\W+/g, '_')
     return /^[a-z]/i.test(plain) ? plain : `F_${plain}`
   })
-  return distinct(names, taken.slice(0, 3)).map((former, index) => [former.slice(0, 63), fields[index].name])
+  return makeUnique(names, reservedNames.slice(0, 3)).map((former, index) => [
+    former.slice(0, 63),
+    fields[index].name,
+  ])
 }
 
 /** Keeps letters of all scripts, but removes the accents of Latin ones. */
@@ -179,7 +183,7 @@ function nameOf(alias: string): string {
   const name = /^\p{L}/u.test(plain) ? plain : `F_${plain}`
   // Remove half a character at the end.
   return Buffer.from(name)
-    .subarray(0, mostBytes)
+    .subarray(0, maxNameBytes)
     .toString()
     .replace(/\ufffd$/, '')
 }

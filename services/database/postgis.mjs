@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { gunzipSync } from 'node:zlib'
-import { postgis as all } from '@electric-sql/pglite-postgis'
+import { postgis as fullPostgis } from '@electric-sql/pglite-postgis'
 
 /** Files of the extension that aren't used here. Compiling them would take 300 MB of memory all the time. */
 const unused = /raster|topology|tiger|unpackaged|ANY|contrib/
@@ -21,7 +21,7 @@ Object.keys = (object) => {
 export const postgis = {
   name: 'postgis',
   setup: async (database, options) => {
-    const { bundlePath, emscriptenOpts } = await all.setup(database, options)
+    const { bundlePath, emscriptenOpts } = await fullPostgis.setup(database, options)
     const read = ({ pg_extensions }) => {
       pg_extensions.postgis = Promise.resolve(withoutUnused(gunzipSync(readFileSync(bundlePath))))
     }
@@ -33,11 +33,11 @@ export const postgis = {
 function withoutUnused(archive) {
   const block = 512
   const wanted = []
-  for (let at = 0; archive[at]; ) {
-    const text = (from, to) => archive.toString('latin1', at + from, at + to).split('\0')[0]
-    const end = at + block * (1 + Math.ceil(parseInt(text(124, 136), 8) / block))
-    if (!unused.test(text(0, 100))) wanted.push(archive.subarray(at, end))
-    at = end
+  for (let offset = 0; archive[offset]; ) {
+    const text = (from, to) => archive.toString('latin1', offset + from, offset + to).split('\0')[0]
+    const end = offset + block * (1 + Math.ceil(parseInt(text(124, 136), 8) / block))
+    if (!unused.test(text(0, 100))) wanted.push(archive.subarray(offset, end))
+    offset = end
   }
   return new Blob([...wanted, Buffer.alloc(2 * block)])
 }

@@ -6,19 +6,19 @@ import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { expect, test } from 'vitest'
 import EmbeddedDatabase from './EmbeddedDatabase'
-import { readStamps } from './stamps'
+import { stampsQuery } from './stamps'
 
 const pathOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 test.runIf(process.platform === 'linux')('a power failure loses nothing that was confirmed', async () => {
-  const [folder, left] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
+  const [folder, survivingFolder] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
   const cache = pathOf('../../node_modules/.cache/services/')
-  const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
-  for (const copy of [folder, left]) cpSync(join(cache, made), copy, { recursive: true })
+  const prepared = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
+  for (const copy of [folder, survivingFolder]) cpSync(join(cache, prepared), copy, { recursive: true })
   const worker = new Worker(pathOf('./worker.mjs'), {
-    workerData: { folder, readStamps },
-    execArgv: ['--require', pathOf('../../tests/onlySynced.cjs')],
-    env: { SYNCED_FOLDER: folder, SYNCED_FILES: left },
+    workerData: { folder, readStamps: stampsQuery },
+    execArgv: ['--require', pathOf('../../tests/simulatePowerCut.cjs')],
+    env: { SYNCED_FOLDER: folder, SYNCED_FILES: survivingFolder },
   })
   let database: EmbeddedDatabase | undefined
   try {
@@ -39,16 +39,16 @@ test.runIf(process.platform === 'linux')('a power failure loses nothing that was
     }
     await worker.terminate()
 
-    database = new EmbeddedDatabase(left)
+    database = new EmbeddedDatabase(survivingFolder)
     const read = () => database!.query('SELECT id FROM probe ORDER BY id')
     expect(await read()).toEqual([1, 2, 3, 4].map((id) => ({ id })))
     await database.transaction([{ text: 'DELETE FROM probe' }, { text: "PREPARE TRANSACTION '0'" }])
     await database.close()
-    database = new EmbeddedDatabase(left)
+    database = new EmbeddedDatabase(survivingFolder)
     expect(await read()).toHaveLength(4)
   } finally {
     await worker.terminate()
     await database?.close()
-    for (const copy of [folder, left]) rmSync(copy, { recursive: true, force: true })
+    for (const copy of [folder, survivingFolder]) rmSync(copy, { recursive: true, force: true })
   }
 })

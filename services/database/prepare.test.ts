@@ -5,15 +5,15 @@ import { expect, test } from 'vitest'
 import fieldText from '../../rules/fields/fieldText'
 import source from '../catalog/source'
 import type { LayerEntry } from '../catalog/types'
-import { change, insertion, markEdited } from '../features/writeRecord'
+import { insertStatement, markEdited, updateStatement } from '../features/writeRecord'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import { globalId, objectId, text } from './fields'
 import fromFile from './fromFile'
-import openDatabase, { FolderOfOtherVersion, FolderUnfit } from './openDatabase'
+import openDatabase, { FolderFromOtherVersion, FolderNotUsable } from './openDatabase'
 import prepare from './prepare'
-import preparePlain from './preparePlain'
+import prepareEmptyDatabase from './prepareEmptyDatabase'
 import type Table from './Table'
-import TableUnfit from './TableUnfit'
+import TableNotUsable from './TableNotUsable'
 
 const tables = (fields: Table['fields'], NAME: string): Table[] =>
   ['lamps', 'trees'].map((name) => ({
@@ -24,7 +24,7 @@ const tables = (fields: Table['fields'], NAME: string): Table[] =>
 
 test('a newer version creates unedited tables again, and adds missing columns to edited ones', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
   try {
     await prepare(database, tables([], 'old'), () => {})
@@ -32,9 +32,9 @@ test('a newer version creates unedited tables again, and adds missing columns to
       { text: `INSERT INTO lamps ("NAME") VALUES ('own')` },
       markEdited({ table: 'lamps' } as LayerEntry),
     ])
-    const said: string[] = []
-    await prepare(database, tables([globalId], 'new'), (text) => said.push(text))
-    expect(said.filter((text) => text.includes('edited')).join()).toMatch(/"lamps"(?!.*"trees")/)
+    const messages: string[] = []
+    await prepare(database, tables([globalId], 'new'), (text) => messages.push(text))
+    expect(messages.filter((text) => text.includes('edited')).join()).toMatch(/"lamps"(?!.*"trees")/)
     await database.query(`INSERT INTO lamps ("NAME") VALUES ('later')`)
 
     const read = (name: string) =>
@@ -42,8 +42,8 @@ test('a newer version creates unedited tables again, and adds missing columns to
     expect(await read('lamps')).toEqual([{ name: 'old' }, { name: 'own' }, { name: 'later' }])
     expect(await read('trees')).toEqual([{ name: 'new' }])
 
-    const twins = [...tables([], 'new'), ...tables([], 'other')]
-    await expect(prepare(database, twins, () => {})).rejects.toThrow(/"lamps" .* use this name/)
+    const duplicates = [...tables([], 'new'), ...tables([], 'other')]
+    await expect(prepare(database, duplicates, () => {})).rejects.toThrow(/"lamps" .* use this name/)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })
@@ -52,7 +52,7 @@ test('a newer version creates unedited tables again, and adds missing columns to
 
 test("a table is created even if the parts of an area lack each other's vertices", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   const database = new EmbeddedDatabase(folder)
   const shapes: number[][][][][] = JSON.parse(
     `[[[[[0,0],[0.000022,0.000007],[0.000023,0.000007],[0.000056,0.000018],[0.000066,0.000021],[0,0.000119],[0,0]]],
@@ -69,8 +69,8 @@ test("a table is created even if the parts of an area lack each other's vertices
   }
   try {
     await prepare(database, [areas], () => {})
-    const made = await database.query('SELECT ST_Area(shape) AS area FROM areas ORDER BY "OBJECTID"')
-    expect(made.map(({ area }) => Math.round(Number(area)))).toEqual([64, 388])
+    const rows = await database.query('SELECT ST_Area(shape) AS area FROM areas ORDER BY "OBJECTID"')
+    expect(rows.map(({ area }) => Math.round(Number(area)))).toEqual([64, 388])
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })
@@ -90,8 +90,8 @@ test('a table can start with the records of a file, and errors in the file are r
     return fromFile('benches', file)
   }
   try {
-    const place = [13.4, 52.5]
-    const table = tableOf([place, { Größe: 3, 'Größe?': 'm', shape: 'round', '2nd': null }])
+    const point = [13.4, 52.5]
+    const table = tableOf([point, { Größe: 3, 'Größe?': 'm', shape: 'round', '2nd': null }])
     expect(table.geometryType).toBe('corvaneGeometryPoint')
     const names = table.fields.slice(2).map(({ name, alias }) => [name, alias])
     expect(names).toEqual([
@@ -101,13 +101,13 @@ test('a table can start with the records of a file, and errors in the file are r
       ['F_2nd', '2nd'],
     ])
     const [record] = table.records()
-    expect(record.geometry).toEqual({ type: 'Point', coordinates: place })
+    expect(record.geometry).toEqual({ type: 'Point', coordinates: point })
     expect(record.attributes).toEqual({ Grosse: 3, Grosse_: 'm', shape_2: 'round', F_2nd: null })
-    expect(tableOf([place, {}]).madeOf).not.toBe(table.madeOf)
-    expect(() => tableOf([place, {}], [[4_467_552, 5_333_012], {}])).toThrow(
+    expect(tableOf([point, {}]).madeOf).not.toBe(table.madeOf)
+    expect(() => tableOf([point, {}], [[4_467_552, 5_333_012], {}])).toThrow(
       /benches.geojson: .* feature 2 .* degrees/,
     )
-    expect(() => fromFile('benches', 'none.csv')).toThrow(TableUnfit)
+    expect(() => fromFile('benches', 'none.csv')).toThrow(TableNotUsable)
     writeFileSync(file, 'name;latitude;longitude\nA;;\nB;4945.20;11.07\n')
     expect(() => fromFile('benches', file)).toThrow(/record 2 .* degrees .*"4945.20"/)
     writeFileSync(file, 'name;seats\nA;3\n')
@@ -138,15 +138,15 @@ test('headings of any length and script get unique names, and values look as in 
   writeFileSync(file, [columns, cells, others].map((row) => row.join(';')).join('\n'))
   try {
     const { fields, records } = fromFile('answers', file)
-    const own = fields.slice(2)
-    const names = own.map(({ name }) => name)
-    expect(own.map(({ alias }) => alias)).toEqual(columns)
+    const fileFields = fields.slice(2)
+    const names = fileFields.map(({ name }) => name)
+    expect(fileFields.map(({ alias }) => alias)).toEqual(columns)
     expect(names.slice(2, 5)).toEqual(['xmin_2', 'Улица', '場所が'])
     expect(new Set(names).size).toBe(columns.length)
     expect(names.filter((name) => Buffer.byteLength(name) > 63)).toEqual([])
     const [{ attributes }] = records()
     const localeOptions = { language: 'en', timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone }
-    const texts = names.map((name) => fieldText(attributes, name, { fields: own }, localeOptions))
+    const texts = names.map((name) => fieldText(attributes, name, { fields: fileFields }, localeOptions))
     expect(texts.slice(5, 8)).toEqual(['1961', '0.92', '7/31/2018'])
     expect(texts[8]).toMatch(/ 2:30 PM$/)
     expect(texts[9]).toBe('2018-07-31')
@@ -157,27 +157,27 @@ test('headings of any length and script get unique names, and values look as in 
 
 test("a file that would hide edited data is refused, with the column's name and what to do", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   const file = join(folder, 'benches.csv')
   const database = new EmbeddedDatabase(folder)
-  const begin = (text: string) => {
+  const prepareFile = (text: string) => {
     writeFileSync(file, text)
     return prepare(database, [fromFile('benches', file)], () => {})
   }
   try {
-    await begin('name;seats;note;wood\nA;3;;\n')
-    await begin('name;places;note;wood\nA;3;;\n')
-    await begin('name;seats;note;wood\nA;3;;\n')
+    await prepareFile('name;seats;note;wood\nA;3;;\n')
+    await prepareFile('name;places;note;wood\nA;3;;\n')
+    await prepareFile('name;seats;note;wood\nA;3;;\n')
     await database.transaction([
       { text: `UPDATE benches SET note = 'wet'` },
       markEdited({ table: 'benches' } as LayerEntry),
     ])
-    await expect(begin('name;seats;remark;wood\nA;3;;\n')).rejects.toThrow(
+    await expect(prepareFile('name;seats;remark;wood\nA;3;;\n')).rejects.toThrow(
       /"note" is missing.* previous file.* another name/,
     )
-    await expect(begin('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" contains text/)
+    await expect(prepareFile('name;seats;note;wood\nA;n/a;;\n')).rejects.toThrow(/"seats" contains text/)
     // The column "wood" contains no data yet, so its type can change.
-    await begin('name;seats;note;wood\nB;4;;5\n')
+    await prepareFile('name;seats;note;wood\nB;4;;5\n')
     await database.query('UPDATE benches SET wood = 7')
     expect(await database.query('SELECT name, seats, note, wood FROM benches')).toEqual([
       { name: 'A', seats: 3, note: 'wet', wood: 7 },
@@ -190,10 +190,10 @@ test("a file that would hide edited data is refused, with the column's name and 
       { text: `INSERT INTO benches VALUES (1, 'Мира', 'wet', '2018-07-31 14:30')` },
       { text: 'UPDATE prepared SET fields = NULL' },
     ])
-    const begun = 'Улица;Działka;seen\nМира;;2018-07-31 14:30'
-    await begin(begun)
-    await begin(`${begun}:10`)
-    await expect(begin(begun.slice(0, -6))).rejects.toThrow(/"seen" contains dates/)
+    const csv = 'Улица;Działka;seen\nМира;;2018-07-31 14:30'
+    await prepareFile(csv)
+    await prepareFile(`${csv}:10`)
+    await expect(prepareFile(csv.slice(0, -6))).rejects.toThrow(/"seen" contains dates/)
     expect(await database.query('SELECT "Улица", "Działka" FROM benches')).toEqual([
       { Улица: 'Мира', Działka: 'wet' },
     ])
@@ -201,30 +201,30 @@ test("a file that would hide edited data is refused, with the column's name and 
     // Like a database that has stored the headings of Western files incorrectly.
     await database.query('DROP TABLE benches')
     await database.query('DELETE FROM prepared')
-    await begin('Wert in \x80;\x8akola;Skola\n5;A;B')
+    await prepareFile('Wert in \x80;\x8akola;Skola\n5;A;B')
     await database.transaction([
       { text: 'UPDATE benches SET "Wert_in_" = 6' },
       markEdited({ table: 'benches' } as LayerEntry),
     ])
-    await expect(begin('Wert in €;Škola;Skola\nn/a;A;B')).rejects.toThrow(/"Wert in €" contains text/)
-    for (const _ of [1, 2]) await begin('Wert in €;Škola;Skola\n5;A;B')
+    await expect(prepareFile('Wert in €;Škola;Skola\nn/a;A;B')).rejects.toThrow(/"Wert in €" contains text/)
+    for (const _ of [1, 2]) await prepareFile('Wert in €;Škola;Skola\n5;A;B')
     expect(await database.query('SELECT "Wert_in_", "Skola", "Skola_2" FROM benches')).toEqual([
       { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },
     ])
 
     // Coordinate columns follow points that are moved.
     await database.transaction([{ text: 'DROP TABLE benches' }, { text: 'DELETE FROM prepared' }])
-    await begin('name;lat;lon\nA;52,5;13,40000012\nB;52,5;13,4')
+    await prepareFile('name;lat;lon\nA;52,5;13,40000012\nB;52,5;13,4')
     const layer = source(fromFile('benches', file)) as LayerEntry
     const shape = '{"type":"Point","coordinates":[0,0]}'
     const moved = { OBJECTID: 2, shape }
     await database.transaction([
-      change(layer, [{ OBJECTID: 1, name: 'C' }, moved]),
-      insertion(layer, [{ shape }]),
+      updateStatement(layer, [{ OBJECTID: 1, name: 'C' }, moved]),
+      insertStatement(layer, [{ shape }]),
     ])
     const places = await database.query(`SELECT lat || ' ' || lon AS place FROM benches`)
     expect(places.map(({ place }) => place)).toEqual(['52.5 13.40000012', '0 0', '0 0'])
-    const isFollowed = (type: string, coordinates: unknown) => {
+    const hasCoordinateFields = (type: string, coordinates: unknown) => {
       const feature = {
         type: 'Feature',
         geometry: { type, coordinates },
@@ -233,9 +233,9 @@ test("a file that would hide edited data is refused, with the column's name and 
       writeFileSync(file, JSON.stringify(feature))
       return fromFile('benches', file).fields.some(({ axis }) => axis)
     }
-    expect(isFollowed('Point', [13.400004, 52.499996, 34])).toBe(true)
-    expect(isFollowed('Point', [13.41, 52.5])).toBe(false)
-    expect(isFollowed('MultiPoint', [[13.4, 52.5]])).toBe(false)
+    expect(hasCoordinateFields('Point', [13.400004, 52.499996, 34])).toBe(true)
+    expect(hasCoordinateFields('Point', [13.41, 52.5])).toBe(false)
+    expect(hasCoordinateFields('MultiPoint', [[13.4, 52.5]])).toBe(false)
   } finally {
     await database.close()
     rmSync(folder, { recursive: true, force: true })
@@ -244,12 +244,12 @@ test("a file that would hide edited data is refused, with the column's name and 
 
 test('data from another version of PostgreSQL is refused, and stays as it is', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   const [version, control] = ['PG_VERSION', 'global/pg_control'].map((name) => join(folder, name))
   const before = readFileSync(control)
   writeFileSync(version, '16\n')
   try {
-    await expect(openDatabase(folder, [])).rejects.toThrow(FolderOfOtherVersion)
+    await expect(openDatabase(folder, [])).rejects.toThrow(FolderFromOtherVersion)
     expect(readFileSync(version, 'utf8')).toBe('16\n')
     expect(readFileSync(control)).toEqual(before)
   } finally {
@@ -260,11 +260,11 @@ test('data from another version of PostgreSQL is refused, and stays as it is', a
 test('the error for a damaged database says where it is, what is wrong, and how to restore a backup', async () => {
   const data = mkdtempSync(join(tmpdir(), 'data-'))
   const folder = join(data, 'database')
-  cpSync(await preparePlain(), folder, { recursive: true })
+  cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
   writeFileSync(join(folder, 'global/pg_control'), '')
   try {
     const failure = await openDatabase(folder, []).catch((error) => error)
-    expect(failure).toBeInstanceOf(FolderUnfit)
+    expect(failure).toBeInstanceOf(FolderNotUsable)
     expect(failure.message).toContain(`${data} can't be opened: could not read file "global/pg_control"`)
     expect(failure.message).toContain('backup')
   } finally {

@@ -4,13 +4,13 @@ import { isInDegrees } from '../formats/readGeoJson'
 import { withSharedCorners } from '../geometry/Operation'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
-import { isUncomputable, type Statement } from './Database'
+import { isGeometryFailure, type Statement } from './Database'
 import { countChangesOf, countingStatements } from './stamps'
 import type Table from './Table'
-import TableUnfit from './TableUnfit'
+import TableNotUsable from './TableNotUsable'
 import toBinary from './wkb'
 
-type Prepared = {
+type PreparedTable = {
   name: string
   made_from: string
   edited: boolean
@@ -28,9 +28,12 @@ export default async function prepare(
   onProgress: (text: string) => void,
 ): Promise<void> {
   const names = tables.map(({ name }) => name)
-  const twin = names.find((name, index) => names.indexOf(name) < index)
-  if (twin)
-    throw new TableUnfit(twin, 'Two files in services/database/tables use this name. Rename one of them.')
+  const duplicate = names.find((name, index) => names.indexOf(name) < index)
+  if (duplicate)
+    throw new TableNotUsable(
+      duplicate,
+      'Two files in services/database/tables use this name. Rename one of them.',
+    )
   await database.transaction([
     { text: 'CREATE TABLE IF NOT EXISTS prepared (name text PRIMARY KEY, made_from text, edited boolean)' },
     { text: 'ALTER TABLE prepared ADD COLUMN IF NOT EXISTS fields text' },
@@ -59,61 +62,66 @@ export default async function prepare(
     },
     countChangesOf('kept_results'),
   ])
-  const rows = await database.query<Prepared>('TABLE prepared')
+  const rows = await database.query<PreparedTable>('TABLE prepared')
   const prepared = new Map(rows.map((row) => [row.name, row]))
   const completions: Statement[] = []
-  const completed: Statement[] = []
+  const markers: Statement[] = []
   const edited: string[] = []
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
     // `axis` only affects later edits, so it doesn't make this a different table.
-    const known = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
+    const withoutAxis = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
     const hash = createHash('sha1').update(
-      JSON.stringify([table, creation(table), filling(table, [''], '')], known),
+      JSON.stringify([table, createStatements(table), fillStatements(table, [''], '')], withoutAxis),
     )
     for (const text of data) hash.update(text)
-    const made = hash.digest('hex')
-    const before = prepared.get(table.name)
-    if (before?.edited) {
-      if (before.made_from !== made) edited.push(`"${table.name}"`)
+    const version = hash.digest('hex')
+    const existing = prepared.get(table.name)
+    if (existing?.edited) {
+      if (existing.made_from !== version) edited.push(`"${table.name}"`)
       await database.transaction([
-        ...(before.fields
-          ? await changesOf(database, table, before.fields)
+        ...(existing.fields
+          ? await changesOf(database, table, existing.fields)
           : await renamesOf(database, table)),
-        ...columnsOf(table).map(({ name, type, rule = '' }) => ({
-          text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${rule}`,
+        ...columnsOf(table).map(({ name, type, constraint = '' }) => ({
+          text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type} ${constraint}`,
         })),
         countChangesOf(table.name),
-        ...noteFields(table),
+        ...fieldsStatements(table),
       ])
-    } else if (before?.made_from !== made) {
+    } else if (existing?.made_from !== version) {
       // Values from other tables are filled in at the end.
       const { completion = [] } = table
       // Until that has happened, the table isn't marked as finished, so that an interrupted start creates it again.
-      const fill = (shape?: string) => {
-        const statements = filling(table, data, completion.length ? '' : made, shape).filter(
+      const createTable = (shape?: string) => {
+        const statements = fillStatements(table, data, completion.length ? '' : version, shape).filter(
           (statement) => statement.data !== '',
         )
         // Don't drop another program's table with this name.
-        const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
-        return database.transaction([...old, ...creation(table), ...statements, ...noteFields(table)])
+        const old = existing ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
+        return database.transaction([
+          ...old,
+          ...createStatements(table),
+          ...statements,
+          ...fieldsStatements(table),
+        ])
       }
-      await fill().catch((error) => {
-        if (!isUncomputable(error)) throw error
-        return fill(`CASE WHEN ST_IsValid(shape) THEN shape ELSE ${withSharedCorners('shape')} END`)
+      await createTable().catch((error) => {
+        if (!isGeometryFailure(error)) throw error
+        return createTable(`CASE WHEN ST_IsValid(shape) THEN shape ELSE ${withSharedCorners('shape')} END`)
       })
       completions.push(...completion.map((text) => ({ text })))
       if (completion.length)
-        completed.push({
+        markers.push({
           text: 'UPDATE prepared SET made_from = $2 WHERE name = $1',
-          parameters: [table.name, made],
+          parameters: [table.name, version],
         })
     }
   }
   if (completions.length) onProgress('Preparing the data: finishing up')
   for (const statement of completions) await database.transaction([statement])
-  if (completed.length) await database.transaction(completed)
+  if (markers.length) await database.transaction(markers)
   if (edited.length)
     onProgress(
       `${edited.join(', ')} has been edited. The edited data is kept, and the new initial data is ignored.`,
@@ -131,12 +139,12 @@ function fieldsIn({ fields, geometryType }: Table) {
   ]
 }
 
-function noteFields(table: Table): Statement[] {
+function fieldsStatements(table: Table): Statement[] {
   const text = 'UPDATE prepared SET fields = $2 WHERE name = $1'
   return table.madeOf ? [{ text, parameters: [table.name, JSON.stringify(fieldsIn(table))] }] : []
 }
 
-const contents: Record<string, string> = {
+const contentNames: Record<string, string> = {
   corvaneFieldTypeString: 'text values',
   corvaneFieldTypeInteger: 'whole numbers',
   corvaneFieldTypeDouble: 'decimals',
@@ -148,28 +156,32 @@ const contents: Record<string, string> = {
 }
 
 function contentOf({ type, format }: ReturnType<typeof fieldsIn>[number]): string {
-  return format?.dateFormat?.includes('Time') ? 'times' : contents[type]
+  return format?.dateFormat?.includes('Time') ? 'times' : contentNames[type]
 }
 
-const readWestern = decoderFor('windows-1252')
+const decodeWestern = decoderFor('windows-1252')
 
 /** Removes the columns that the new file lacks, or has with other content, if they are empty. */
 async function changesOf(database: Database, table: Table, fields: string): Promise<Statement[]> {
-  const now = fieldsIn(table)
-  const former: typeof now = table.madeOf ? JSON.parse(fields) : []
+  const current = fieldsIn(table)
+  const former: typeof current = table.madeOf ? JSON.parse(fields) : []
   const formerNames: [string, string][] = []
   // Characters such as "€", dashes, and "š" in Western headings used to be stored incorrectly, and left out of names.
   for (const field of /[\x80-\x9f]/.test(fields) ? former : []) {
-    if (!now.some(({ alias }) => alias === field.alias))
-      field.alias = field.alias.replace(/[\x80-\x9f]/g, (sign) => readWestern(Buffer.from(sign, 'latin1')))
-    const other = now.find((other) => other.alias === field.alias && contentOf(other) === contentOf(field))
+    if (!current.some(({ alias }) => alias === field.alias))
+      field.alias = field.alias.replace(/[\x80-\x9f]/g, (character) =>
+        decodeWestern(Buffer.from(character, 'latin1')),
+      )
+    const other = current.find(
+      (other) => other.alias === field.alias && contentOf(other) === contentOf(field),
+    )
     if (!other) continue
     formerNames.push([field.name, other.name])
     field.name = other.name
   }
   const outdated = former.filter(
     (field) =>
-      !now.some(
+      !current.some(
         (other) =>
           other.name === field.name && other.alias === field.alias && contentOf(other) === contentOf(field),
       ),
@@ -178,9 +190,9 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
   for (const field of outdated) {
     const filled = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
     if (!(await database.query(filled)).length) continue
-    const other = now.find(({ alias }) => alias === field.alias)
+    const other = current.find(({ alias }) => alias === field.alias)
     const change = other ? `contains ${contentOf(other)}, which don't match the existing data` : 'is missing'
-    throw new TableUnfit(
+    throw new TableNotUsable(
       table.name,
       `It has been edited, and in the new file its column "${field.alias}" ${change}. Restore the previous file, or give the table another name to start with the new file and without the edits.`,
     )
@@ -191,28 +203,30 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
 
 /** Renames columns that still have the names of an older version. */
 async function renamesOf(database: Database, { name, formerNames = [] }: Table): Promise<Statement[]> {
-  const there = await database.query<{ name: string }>(
+  const columns = await database.query<{ name: string }>(
     `SELECT attname AS name FROM pg_attribute WHERE attrelid = '${quote(name)}'::regclass`,
   )
-  const moves = formerNames.filter(
-    ([former, now]) => former !== now && there.some(({ name }) => name === former),
+  const renames = formerNames.filter(
+    ([former, current]) => former !== current && columns.some(({ name }) => name === former),
   )
   const rename = (from: string, to: string) => ({
     text: `ALTER TABLE ${quote(name)} RENAME COLUMN ${quote(from)} TO ${quote(to)}`,
   })
   // Use temporary names first, because another column may still have the new name.
   return [
-    ...moves.map(([former], index) => rename(former, `former ${index}`)),
-    ...moves.map(([, now], index) => rename(`former ${index}`, now)),
+    ...renames.map(([former], index) => rename(former, `former ${index}`)),
+    ...renames.map(([, current], index) => rename(`former ${index}`, current)),
   ]
 }
 
-function creation(table: Table): Statement[] {
-  const columns = columnsOf(table).map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`)
+function createStatements(table: Table): Statement[] {
+  const columns = columnsOf(table).map(
+    ({ name, type, constraint = '' }) => `${quote(name)} ${type} ${constraint}`,
+  )
   return [{ text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` }, countChangesOf(table.name)]
 }
 
-function filling(table: Table, texts: string[], made: string, shape = 'shape'): Statement[] {
+function fillStatements(table: Table, texts: string[], version: string, shape = 'shape'): Statement[] {
   const name = quote(table.name)
   const columns = columnsOf(table)
     .filter((column) => !column.automatic)
@@ -237,14 +251,14 @@ function filling(table: Table, texts: string[], made: string, shape = 'shape'): 
     {
       text: `INSERT INTO prepared VALUES ($1, $2, false)
         ON CONFLICT (name) DO UPDATE SET made_from = excluded.made_from, edited = false`,
-      parameters: [table.name, made],
+      parameters: [table.name, version],
     },
   )
   return statements
 }
 
 /** Half the maximum length of a string. */
-const longText = 2 ** 28
+const maxChunkLength = 2 ** 28
 
 /** The records in the database's bulk format. The shapes of a city can be longer than one string. */
 function copyText(table: Table): string[] {
@@ -258,17 +272,17 @@ function copyText(table: Table): string[] {
       const value = attributes[field.name] ?? null
       if (value === null) return '\\N'
       if (field.type === 'corvaneFieldTypeDate') return new Date(value).toISOString().slice(0, -1)
-      return typeof value === 'number' ? String(value) : escaped(value)
+      return typeof value === 'number' ? String(value) : escapeText(value)
     })
     if (table.geometryType) {
       if (geometry && !isInDegrees(geometry.coordinates))
-        throw new TableUnfit(
+        throw new TableNotUsable(
           table.name,
           `The coordinates of record ${id} aren't in degrees: ${JSON.stringify(geometry.coordinates).slice(0, 60)}`,
         )
       cells.push(geometry ? toBinary(geometry) : '\\N')
     }
-    if (texts[0].length > longText) texts.unshift('')
+    if (texts[0].length > maxChunkLength) texts.unshift('')
     texts[0] += `${cells.join('\t')}\n`
   }
   return texts.reverse()
@@ -276,6 +290,6 @@ function copyText(table: Table): string[] {
 
 const escapes: Record<string, string> = { '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' }
 
-function escaped(value: string): string {
+function escapeText(value: string): string {
   return value.replace(/[\\\t\n\r]/g, (character) => escapes[character])
 }

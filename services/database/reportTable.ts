@@ -28,9 +28,9 @@ export const statuses: Record<number, Status> = {
 const statusNames = Object.entries(statuses).map(([code, { name }]): [number, string] => [Number(code), name])
 const phaseNames = Object.entries(phases).map(([code, name]): [number, string] => [Number(code), name])
 
-const phaseOf = Object.entries(statuses).map(([code, { phase }]) => `WHEN ${code} THEN ${phase}`)
+const phaseCases = Object.entries(statuses).map(([code, { phase }]) => `WHEN ${code} THEN ${phase}`)
 
-const kinds: GeometryTypeName[] = [
+const geometryTypes: GeometryTypeName[] = [
   'corvaneGeometryPoint',
   'corvaneGeometryPolyline',
   'corvaneGeometryPolygon',
@@ -42,7 +42,7 @@ export default function reportTable(
   geometryType: GeometryTypeName,
   records: () => Iterable<TableRecord>,
 ): Table {
-  const place = kinds.indexOf(geometryType)
+  const index = geometryTypes.indexOf(geometryType)
   return {
     name,
     geometryType,
@@ -50,7 +50,10 @@ export default function reportTable(
     fields: [
       objectId,
       // A unique number for each report across all layers.
-      integer('recordid', 'Report', { computed: `"OBJECTID" * ${kinds.length} + ${place}`, editable: false }),
+      integer('recordid', 'Report', {
+        computed: `"OBJECTID" * ${geometryTypes.length} + ${index}`,
+        editable: false,
+      }),
       integer('sessionid', 'Session', { nullable: false, defaultValue: 1 }),
       text('origintable', 'Layer', 128),
       integer('featureid', 'Feature'),
@@ -67,7 +70,7 @@ export default function reportTable(
         domain: coded('LifecycleStatus', statusNames),
       }),
       smallInteger('lifecyclephase', 'Phase', {
-        computed: `CASE lifecyclestatus ${phaseOf.join(' ')} END`,
+        computed: `CASE lifecyclestatus ${phaseCases.join(' ')} END`,
         editable: false,
         domain: coded('LifecyclePhase', phaseNames),
       }),

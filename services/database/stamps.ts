@@ -31,10 +31,10 @@ export function countChangesOf(table: string): Statement {
 }
 
 /** The number of changes to each table. A table without a row hasn't changed since it was created. */
-export const readStamps = 'SELECT name, sum(changes)::text AS changes FROM stamps GROUP BY name'
+export const stampsQuery = 'SELECT name, sum(changes)::text AS changes FROM stamps GROUP BY name'
 
 /** Merges the counts of closed connections. The sums stay the same. */
-export const gatherStamps = `WITH gone AS (
+export const mergeStamps = `WITH gone AS (
     DELETE FROM stamps WHERE connection > 0 AND connection NOT IN (SELECT pid FROM pg_stat_activity)
     RETURNING name, changes)
   INSERT INTO stamps SELECT name, 0, sum(changes) FROM gone GROUP BY name

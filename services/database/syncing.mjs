@@ -7,17 +7,17 @@ import { closeSync, fdatasyncSync, fsyncSync, openSync } from 'node:fs'
 export const syncing = {
   name: 'syncing',
   setup: async (_database, emscriptenOpts) => ({
-    emscriptenOpts: { ...emscriptenOpts, preRun: [...emscriptenOpts.preRun, passOn] },
+    emscriptenOpts: { ...emscriptenOpts, preRun: [...emscriptenOpts.preRun, forwardSync] },
   }),
 }
 
-/** The package turns syncing off, and has another sync method that does nothing. */
+/** Turns syncing on with `fsync`. The package turns it off, and its default sync method does nothing. */
 export const syncingParameters = (parameters) => [
   ...parameters.filter((name) => name !== '-F'),
   ...['-c', 'wal_sync_method=fsync'],
 ]
 
-function passOn({ FS }) {
+function forwardSync({ FS }) {
   const { NODEFS } = FS.filesystems
   NODEFS.stream_ops.fsync = ({ nfd, node }) => {
     NODEFS.tryFSOperation(() => (nfd === undefined ? syncFolder(NODEFS.realPath(node)) : fdatasyncSync(nfd)))

@@ -4,30 +4,30 @@ import type { Position, Shape } from './Table'
  * The center of a made-up town with the plan of a real one. Its streets run north to south and east to west, and its
  * people and houses are invented. The town is the same for every user.
  */
-const centre: Position = [-96.7026, 40.8136]
+const center: Position = [-96.7026, 40.8136]
 const columns = 40
 const rows = 30
 /** The distance between the centers of neighboring streets, and the width of a street, in meters. */
 const pitch = 120
-const street = 20
+const streetWidth = 20
 const lotsPerSide = 5
 
 /** Converts meters east and north of the town's center to degrees. */
-export function place(east: number, north: number): Position {
-  const metres = (Math.PI * 6378137) / 180
+export function toDegrees(east: number, north: number): Position {
+  const metersPerDegree = (Math.PI * 6378137) / 180
   const round = (degrees: number) => Math.round(degrees * 1e7) / 1e7
   return [
-    round(centre[0] + east / (metres * Math.cos((centre[1] * Math.PI) / 180))),
-    round(centre[1] + north / metres),
+    round(center[0] + east / (metersPerDegree * Math.cos((center[1] * Math.PI) / 180))),
+    round(center[1] + north / metersPerDegree),
   ]
 }
 
 /** Converts degrees to meters east and north of the town's center. */
-export function metresTo([longitude, latitude]: Position): [east: number, north: number] {
-  const metres = (Math.PI * 6378137) / 180
+export function toMeters([longitude, latitude]: Position): [east: number, north: number] {
+  const metersPerDegree = (Math.PI * 6378137) / 180
   return [
-    (longitude - centre[0]) * metres * Math.cos((centre[1] * Math.PI) / 180),
-    (latitude - centre[1]) * metres,
+    (longitude - center[0]) * metersPerDegree * Math.cos((center[1] * Math.PI) / 180),
+    (latitude - center[1]) * metersPerDegree,
   ]
 }
 
@@ -43,7 +43,7 @@ export function rectangle(west: number, south: number, width: number, height: nu
     [east, south],
     [west, south],
   ]
-  return { type: 'Polygon', coordinates: [corners.map(([x, y]) => place(x, y))] }
+  return { type: 'Polygon', coordinates: [corners.map(([x, y]) => toDegrees(x, y))] }
 }
 
 /** Generates the same numbers in the same order for the same seed. */
@@ -61,7 +61,7 @@ export class Random {
     return low + this.next() * (high - low)
   }
 
-  whole(low: number, high: number): number {
+  integer(low: number, high: number): number {
     return Math.floor(this.between(low, high + 1))
   }
 
@@ -71,7 +71,7 @@ export class Random {
   }
 }
 
-const westEast = [
+const eastWestStreets = [
   ...'ABCDEFGHJKLMNOPQRSTUVWXY'.split('').map((letter) => `${letter} Street`),
   'Adams Street',
   'Baldwin Avenue',
@@ -108,11 +108,11 @@ const oneWays: Record<string, Street['oneWay']> = {
 export function streets(): Street[] {
   const [width, height] = [(columns * pitch) / 2, (rows * pitch) / 2]
   const kindOf = (index: number) => (index % 8 === 4 ? 'arterial' : index % 4 === 0 ? 'collector' : 'local')
-  const along = Array.from({ length: rows + 1 }, (_, row): Street => {
+  const eastWest = Array.from({ length: rows + 1 }, (_, row): Street => {
     const north = row * pitch - height
-    return { name: westEast[row], kind: kindOf(row), from: [-width, north], to: [width, north] }
+    return { name: eastWestStreets[row], kind: kindOf(row), from: [-width, north], to: [width, north] }
   })
-  const across = Array.from({ length: columns + 1 }, (_, column): Street => {
+  const northSouth = Array.from({ length: columns + 1 }, (_, column): Street => {
     const east = column * pitch - width
     return {
       name: `${ordinal(column + 1)} Street`,
@@ -121,7 +121,7 @@ export function streets(): Street[] {
       to: [east, height],
     }
   })
-  return [...along, ...across].map((street) => ({ ...street, oneWay: oneWays[street.name] }))
+  return [...eastWest, ...northSouth].map((street) => ({ ...street, oneWay: oneWays[street.name] }))
 }
 
 export type Zone = 'B-4' | 'B-1' | 'R-6' | 'R-4' | 'R-2' | 'I-1' | 'P'
@@ -175,29 +175,29 @@ export interface Lot {
 /** The lots of all blocks except parks. Each block has two rows, each facing its own street. */
 export function lots(): Lot[] {
   const random = new Random(23)
-  const size = pitch - street
+  const innerSize = pitch - streetWidth
   return blocks().flatMap((block) => {
     if (block.zone === 'P') return []
     return Array.from({ length: lotsPerSide * 2 }, (_, index): Lot => {
       const [position, side] = [index % lotsPerSide, Math.floor(index / lotsPerSide)]
-      const house = (block.column + 1) * 100 + position * 20 + 2 + side
+      const houseNumber = (block.column + 1) * 100 + position * 20 + 2 + side
       const prefix = `${String(block.row + 1).padStart(2, '0')}${String(block.column + 1).padStart(2, '0')}`
       return {
         number: `${prefix}-${String(index + 1).padStart(3, '0')}`,
-        address: `${house} ${westEast[block.row + side]}`,
+        address: `${houseNumber} ${eastWestStreets[block.row + side]}`,
         owner: ownerOf(block.zone, random),
         zone: block.zone,
-        west: block.west + street / 2 + (position * size) / lotsPerSide,
-        south: block.south + street / 2 + (side * size) / 2,
-        width: size / lotsPerSide,
-        height: size / 2,
+        west: block.west + streetWidth / 2 + (position * innerSize) / lotsPerSide,
+        south: block.south + streetWidth / 2 + (side * innerSize) / 2,
+        width: innerSize / lotsPerSide,
+        height: innerSize / 2,
       }
     })
   })
 }
 
-export function middleOf({ west, south, width, height }: Lot): Position {
-  return place(west + width / 2, south + height / 2)
+export function centerOf({ west, south, width, height }: Lot): Position {
+  return toDegrees(west + width / 2, south + height / 2)
 }
 
 const familyNames =
@@ -218,10 +218,10 @@ const firms = [
 
 function ownerOf(zone: Zone, random: Random): string {
   const isFirm = random.next() < (zone.startsWith('R') ? 0.05 : 0.7)
-  return isFirm ? random.pick(firms) : person(random)
+  return isFirm ? random.pick(firms) : createPersonName(random)
 }
 
-export function person(random: Random): string {
+export function createPersonName(random: Random): string {
   return `${random.pick(givenNames)} ${random.pick(familyNames, 0.7)}`
 }
 

@@ -9,7 +9,7 @@ const codes: Record<Shape['type'], number> = {
   MultiPolygon: 6,
 }
 /** The limit of web Mercator, where the poles would be infinitely far away. */
-const lastLatitude = 85.0511287798066
+const maxLatitude = 85.0511287798066
 const radius = 6378137
 
 /** Converts a shape in degrees to the database's binary format, in web Mercator. */
@@ -18,12 +18,12 @@ export default function toBinary(shape: Shape): string {
   write(shape, true)
   return Buffer.concat(parts).toString('hex')
 
-  function write({ type, coordinates }: Shape, first = false) {
-    const head = Buffer.alloc(first ? 9 : 5)
-    head.writeUInt8(1)
-    head.writeUInt32LE(codes[type] + (first ? 0x20000000 : 0), 1)
-    if (first) head.writeUInt32LE(3857, 5)
-    parts.push(head)
+  function write({ type, coordinates }: Shape, isFirst = false) {
+    const header = Buffer.alloc(isFirst ? 9 : 5)
+    header.writeUInt8(1)
+    header.writeUInt32LE(codes[type] + (isFirst ? 0x20000000 : 0), 1)
+    if (isFirst) header.writeUInt32LE(3857, 5)
+    parts.push(header)
     if (type === 'Point') writePositions([coordinates])
     else if (type === 'LineString') {
       writeCount(coordinates.length)
@@ -36,8 +36,8 @@ export default function toBinary(shape: Shape): string {
       }
     } else {
       writeCount(coordinates.length)
-      const single = type.replace('Multi', '')
-      for (const part of coordinates) write({ type: single, coordinates: part } as Shape)
+      const partType = type.replace('Multi', '')
+      for (const part of coordinates) write({ type: partType, coordinates: part } as Shape)
     }
   }
 
@@ -60,7 +60,7 @@ export default function toBinary(shape: Shape): string {
 
 /** Rounds to centimeters, which is more precise than the data, and short to write. */
 export function toWebMercator([longitude, latitude]: Position): Position {
-  const clamped = Math.max(-lastLatitude, Math.min(lastLatitude, latitude))
+  const clamped = Math.max(-maxLatitude, Math.min(maxLatitude, latitude))
   const y = radius * Math.log(Math.tan(Math.PI / 4 + (clamped * Math.PI) / 360))
   return [round((longitude * Math.PI * radius) / 180), round(y)]
 }

@@ -3,14 +3,14 @@ import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
 import { grids } from './grids.mjs'
-import { flagsOf, interrupting, takeFailure } from './interrupting.mjs'
+import { getFlags, interruptExtension, takeFailure } from './interrupting.mjs'
 import { postgis } from './postgis.mjs'
-import repeat from './repeat.mjs'
+import runPrepared from './runPrepared.mjs'
 import { syncing, syncingParameters } from './syncing.mjs'
 
-const { folder, isPassing } = workerData
+const { folder, isTemporary } = workerData
 /** Creating a database takes a second engine with its own memory, so only existing databases can use `interrupting`. */
-const isMade = existsSync(join(folder, 'PG_VERSION'))
+const exists = existsSync(join(folder, 'PG_VERSION'))
 /** Why the database doesn't start. PostgreSQL only writes that to its log. */
 let reason = ''
 const database = await PGlite.create({
@@ -18,96 +18,101 @@ const database = await PGlite.create({
   onStderr: (line) => {
     reason ||= /\b(?:FATAL|PANIC): +(.+)/.exec(line)?.[1] ?? ''
   },
-  extensions: { postgis, grids, ...(isMade && { interrupting }), ...(!isPassing && { syncing }) },
-  startParams: isPassing
+  extensions: {
+    postgis,
+    grids,
+    ...(exists && { interrupting: interruptExtension }),
+    ...(!isTemporary && { syncing }),
+  },
+  startParams: isTemporary
     ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
     : [...syncingParameters(PGlite.defaultStartParams), '-c', 'max_prepared_transactions=100'],
 }).catch((error) => {
   throw reason ? new Error(reason) : error
 })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
-forgetInstallation()
-await settle()
+deleteInstallationFiles()
+await endPreparedTransaction()
 
 /** PostgreSQL's code for a statement that was stopped, on purpose or by an exception in the geometry library. */
-const stopped = '57014'
+const canceledCode = '57014'
 /** If memory exceeds this many bytes after such a statement, the database restarts. The library doesn't free it all. */
-const mostMemory = 1e9
+const maxMemory = 1e9
 /** The maximum length of a statement to remember. */
-const longestText = 20_000
-const flags = isMade && flagsOf()
+const maxPreparedLength = 20_000
+const flags = exists && getFlags()
 
-parentPort.on('message', answer)
-parentPort.postMessage({ ready: true, flags, clock: clock(), stamps: await stamps() })
+parentPort.on('message', handleMessage)
+parentPort.postMessage({ ready: true, flags, cpuTimeFile: findCpuTimeFile(), stamps: await readStamps() })
 
-/** The file that tells others how many nanoseconds this thread has worked. It only exists on Linux. */
-function clock() {
+/** The file with this thread's CPU time in nanoseconds. It only exists on Linux. */
+function findCpuTimeFile() {
   try {
     return join('/proc', readlinkSync('/proc/thread-self'), 'schedstat')
   } catch {}
 }
 
 /** Removes files that are only needed to install extensions, and would take up memory all the time. */
-function forgetInstallation() {
+function deleteInstallationFiles() {
   const { FS } = database.Module
   const folder = '/pglite/share/postgresql/extension'
   for (const name of FS.readdir(folder)) if (name.endsWith('.sql')) FS.unlink(`${folder}/${name}`)
 }
 
 /** The number of changes to each table. Empty before there are tables. */
-async function stamps() {
+async function readStamps() {
   const { rows } = await database.query(workerData.readStamps).catch(() => ({ rows: [] }))
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
 }
 
 /** Ends a transaction in parts: if its first part was committed, all others are, too. */
-async function settle() {
+async function endPreparedTransaction() {
   const { rows } = await database.query('SELECT gid FROM pg_prepared_xacts ORDER BY gid::int DESC')
-  const end = rows.at(-1)?.gid === '0' ? 'ROLLBACK' : 'COMMIT'
-  for (const { gid } of rows) await database.exec(`${end} PREPARED '${gid}'`)
+  const command = rows.at(-1)?.gid === '0' ? 'ROLLBACK' : 'COMMIT'
+  for (const { gid } of rows) await database.exec(`${command} PREPARED '${gid}'`)
 }
 
-async function answer({ statements = [], transaction, isWhole, settles, close }) {
+async function handleMessage({ statements = [], transaction, isSeparateChange, endsTransaction, close }) {
   let index = 0
-  const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
+  const isReadOnly = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
   // Most statements run again and again, so the database should parse them only once.
-  const isRepeated = ({ text, data }) =>
-    !data && text.length < longestText && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
+  const isReusable = ({ text, data }) =>
+    !data && text.length < maxPreparedLength && /^\s*(SELECT|INSERT|UPDATE|DELETE)\b/i.test(text)
   const run = async (connection) => {
     const results = []
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
-      const { rows } = await (isRepeated(statements[index])
-        ? repeat(database, text, parameters)
+      const { rows } = await (isReusable(statements[index])
+        ? runPrepared(database, text, parameters)
         : connection.query(text, parameters, data && { blob: new Blob([data]) }))
       if (rows.length < required)
-        throw Object.assign(new Error('There is no such record.'), { code: workerData.missing })
+        throw Object.assign(new Error('There is no such record.'), { code: workerData.noDataFound })
       results.push(rows)
     }
     return results
   }
   // Reset the flags, because the previous statement may have ended just before it was stopped.
-  for (const place of flags?.places ?? []) flags.numbers[place] = 0
+  for (const flag of flags?.indexes ?? []) flags.numbers[flag] = 0
   try {
     if (close) {
       await database.close()
       return parentPort.postMessage({})
     }
-    if (isWhole) await settle()
+    if (isSeparateChange) await endPreparedTransaction()
     const results = await (transaction ? database.transaction(run) : run(database))
-    if (settles) await settle()
-    parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
+    if (endsTransaction) await endPreparedTransaction()
+    parentPort.postMessage({ results, ...(!isReadOnly && { stamps: await readStamps() }) })
   } catch (error) {
     const { message = String(error), code } = error ?? {}
-    const told = takeFailure() ? { message: 'The geometries can’t be processed.' } : { message, code }
+    const reported = takeFailure() ? { message: 'The geometries can’t be processed.' } : { message, code }
     parentPort.postMessage({
-      error: { ...told, statement: index },
-      isSpent: code === stopped && (await isSpent()),
+      error: { ...reported, statement: index },
+      needsRestart: code === canceledCode && (await needsRestart()),
     })
   }
 }
 
-async function isSpent() {
+async function needsRestart() {
   const { rows } = await database.query('SELECT 1').catch(() => ({}))
-  return !rows?.length || database.Module.HEAPU8.length > mostMemory
+  return !rows?.length || database.Module.HEAPU8.length > maxMemory
 }

@@ -5,7 +5,7 @@ import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import portrait from './portrait'
-import { needRoomForFile } from './room'
+import { requireSpaceForFile } from './space'
 import { markEdited } from './writeRecord'
 
 interface Attachment extends Record<string, unknown> {
@@ -19,14 +19,14 @@ interface Attachment extends Record<string, unknown> {
 const hour = 3_600_000
 
 /** The files of the oldest attachments are named after their IDs. */
-const fileName = 'coalesce(file, id::text) AS file'
+const fileColumn = 'coalesce(file, id::text) AS file'
 
 function filesOf({ stores }: Context) {
   return stores.archive('attachments')
 }
 
 export async function listAttachments(context: Context, call: LayerCall) {
-  const rows = await find(context, call)
+  const rows = await findAttachments(context, call)
   return {
     attachmentInfos: rows.map(({ id, name, type, size }) => ({ id, name, contentType: type, size })),
   }
@@ -36,7 +36,7 @@ export async function listAttachments(context: Context, call: LayerCall) {
  * The types of files that browsers can show directly. Anything else could act in the application's name, so it is
  * downloaded instead. Whoever sends a file also chooses its type.
  */
-const harmless = new RegExp(
+const inlineTypes = new RegExp(
   `^(${[
     'image/(png|jpeg|gif|webp|bmp|tiff)',
     'application/pdf',
@@ -50,10 +50,10 @@ const harmless = new RegExp(
 export async function sendAttachment(context: Context, call: LayerCall) {
   const { attachment } = call.request.params as { attachment: string }
   const { found, content } = await openFile(context, call, readIds(attachment, 'attachment'))
-  const way = harmless.test(found.type) ? 'inline' : 'attachment'
+  const disposition = inlineTypes.test(found.type) ? 'inline' : 'attachment'
   return call.reply
-    .type(harmless.test(found.type) ? found.type : 'application/octet-stream')
-    .header('content-disposition', `${way}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
+    .type(inlineTypes.test(found.type) ? found.type : 'application/octet-stream')
+    .header('content-disposition', `${disposition}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
     .header('content-length', found.size)
     .header('x-content-type-options', 'nosniff')
     .send(content)
@@ -61,7 +61,7 @@ export async function sendAttachment(context: Context, call: LayerCall) {
 
 /** Opens the file of an attachment. Tries again if someone has replaced the attachment since its record was read. */
 async function openFile(context: Context, call: LayerCall, ids: number[], tries = 5) {
-  const [found] = await find(context, call, ids)
+  const [found] = await findAttachments(context, call, ids)
   if (!found) throw new ServiceFault(404, 'The attachment doesn’t exist.')
   const content = await filesOf(context).open(found.file)
   if (content) return { found, content }
@@ -73,10 +73,10 @@ export async function addAttachment(context: Context, call: LayerCall) {
   const { layer } = call
   const objectId = objectIdOf(call)
   const upload = uploadOf(call)
-  const needRoom = async () =>
-    needRoomForFile(context, call, upload.data.length, (await find(context, call)).length)
-  await needRoom()
-  const row = await store(context, call, upload, async (values) => {
+  const checkSpace = async () =>
+    requireSpaceForFile(context, call, upload.data.length, (await findAttachments(context, call)).length)
+  await checkSpace()
+  const row = await storeUpload(context, call, upload, async (values) => {
     const record = `FROM ${quote(layer.table!)} WHERE "OBJECTID" = `
     const [, rows] = await context.database.transaction([
       // Lock the record, so that attachments added at the same time count each other.
@@ -93,7 +93,7 @@ export async function addAttachment(context: Context, call: LayerCall) {
     return rows as { id: number }[]
   })
   if (row) return { addAttachmentResult: { objectId: row.id, globalId: null, success: true } }
-  await needRoom()
+  await checkSpace()
   throw new ServiceFault(404, `There is no record ${objectId}.`)
 }
 
@@ -101,8 +101,8 @@ export async function updateAttachment(context: Context, call: LayerCall) {
   const [id] = readIds(call.parameters.attachmentId, 'attachmentId')
   const objectId = objectIdOf(call)
   const upload = uploadOf(call)
-  await needRoomForFile(context, call, upload.data.length, 0)
-  const before = await store(context, call, upload, (values) =>
+  await requireSpaceForFile(context, call, upload.data.length, 0)
+  const replaced = await storeUpload(context, call, upload, (values) =>
     context.database.query<{ file: string }>(
       `UPDATE attachments SET name = $1, type = $2, size = $3::int, file = $4, sender = $5
       FROM (SELECT id AS old_id, coalesce(file, id::text) AS old_file FROM attachments) AS old
@@ -110,25 +110,25 @@ export async function updateAttachment(context: Context, call: LayerCall) {
       [...values, id ?? null, call.layer.table, objectId],
     ),
   )
-  if (!before) throw new ServiceFault(404, 'The attachment doesn’t exist.')
-  await removeFiles(context, [before])
+  if (!replaced) throw new ServiceFault(404, 'The attachment doesn’t exist.')
+  await removeFiles(context, [replaced])
   return { updateAttachmentResult: { objectId: id, globalId: null, success: true } }
 }
 
 export async function deleteAttachments(context: Context, call: LayerCall) {
   const ids = readIds(call.parameters.attachmentIds, 'attachmentIds')
   const removed = await context.database.query<{ id: number; file: string }>(
-    `DELETE FROM attachments WHERE layer = $1 AND object_id = $2 AND id = ANY($3::int[]) RETURNING id, ${fileName}`,
+    `DELETE FROM attachments WHERE layer = $1 AND object_id = $2 AND id = ANY($3::int[]) RETURNING id, ${fileColumn}`,
     [call.layer.table, objectIdOf(call), ids],
   )
   await removeFiles(context, removed)
-  const present = new Set(removed.map(({ id }) => id))
+  const removedIds = new Set(removed.map(({ id }) => id))
   return {
     deleteAttachmentResults: ids.map((id) => ({
       objectId: id,
       globalId: null,
-      success: present.has(id),
-      ...(!present.has(id) && {
+      success: removedIds.has(id),
+      ...(!removedIds.has(id) && {
         error: { code: 404, message: 'The attachment doesn’t exist.', details: [] },
       }),
     })),
@@ -136,7 +136,7 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
 }
 
 /** Tables whose records name people. Each has a mark in `prepared` once the portraits have been added. */
-const portrayed = {
+const portraitSources = {
   portraits: ['meetings', 'MEMBER'],
   'portraits of doctors': ['clinics', 'DOCTOR'],
   'portraits of teachers': ['schools', 'HEAD'],
@@ -145,8 +145,8 @@ const portrayed = {
 /** Adds portraits to some people's records. This happens only once, so that deleted ones don't come back. */
 export async function addPortraits(context: Context) {
   const { database } = context
-  for (const [index, [mark, [layer, field]]] of Object.entries(portrayed).entries()) {
-    const done = await database.query('SELECT name FROM prepared WHERE name = $1', [mark])
+  for (const [index, [key, [layer, field]]] of Object.entries(portraitSources).entries()) {
+    const done = await database.query('SELECT name FROM prepared WHERE name = $1', [key])
     if (done.length) continue
     const people = await database.query<{ id: number; name: string }>(
       `SELECT "OBJECTID" AS id, ${quote(field)} AS name FROM ${quote(layer)}`,
@@ -165,15 +165,15 @@ export async function addPortraits(context: Context) {
     // Use one transaction. Otherwise, an interrupted start would add some of them again.
     await database.transaction([
       ...statements,
-      { text: "INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", parameters: [mark] },
+      { text: "INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", parameters: [key] },
     ])
   }
 }
 
 /** Deletes the attachments of deleted records. */
-export async function forgetAttachments(context: Context, table: string, objectIds: number[]) {
+export async function cleanUpAttachments(context: Context, table: string, objectIds: number[]) {
   const removed = await context.database.query<{ file: string }>(
-    `DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING ${fileName}`,
+    `DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING ${fileColumn}`,
     [table, objectIds],
   )
   await removeFiles(context, removed)
@@ -183,13 +183,13 @@ export async function forgetAttachments(context: Context, table: string, objectI
 export async function removeLeftovers(context: Context) {
   const files = await filesOf(context).list()
   if (!files.size) return
-  const rows = await context.database.query<{ file: string }>(`SELECT ${fileName} FROM attachments`)
-  const named = new Set(rows.map(({ file }) => file))
+  const rows = await context.database.query<{ file: string }>(`SELECT ${fileColumn} FROM attachments`)
+  const usedFiles = new Set(rows.map(({ file }) => file))
   // A recent file may belong to an upload in another process.
-  const left = [...files].filter(([file, since]) => !named.has(file) && Date.now() - since > hour)
+  const leftovers = [...files].filter(([file, since]) => !usedFiles.has(file) && Date.now() - since > hour)
   await removeFiles(
     context,
-    left.map(([file]) => ({ file })),
+    leftovers.map(([file]) => ({ file })),
   )
 }
 
@@ -197,9 +197,9 @@ async function removeFiles(context: Context, files: { file: string }[]) {
   if (files.length) await filesOf(context).delete(files.map(({ file }) => file))
 }
 
-function find({ database }: Context, call: LayerCall, ids?: number[]): Promise<Attachment[]> {
+function findAttachments({ database }: Context, call: LayerCall, ids?: number[]): Promise<Attachment[]> {
   return database.query<Attachment>(
-    `SELECT id, name, type, size, ${fileName} FROM attachments
+    `SELECT id, name, type, size, ${fileColumn} FROM attachments
     WHERE layer = $1 AND object_id = $2 AND ($3::int[] IS NULL OR id = ANY($3::int[])) ORDER BY id`,
     [call.layer.table, objectIdOf(call), ids ?? null],
   )
@@ -220,24 +220,24 @@ function uploadOf({ request }: LayerCall) {
  * Writes the file under a unique name. Then the attachment's record changes in one step, so that its name and content
  * always match. If no record refers to the file, it is deleted.
  */
-async function store<T extends Record<string, unknown>>(
+async function storeUpload<T extends Record<string, unknown>>(
   context: Context,
   { user }: LayerCall,
   { name, type, data }: ReturnType<typeof uploadOf>,
-  record: (values: unknown[]) => Promise<T[]>,
+  writeRow: (values: unknown[]) => Promise<T[]>,
 ): Promise<T | undefined> {
   const file = randomUUID()
-  let isNamed = false
+  let isReferenced = false
   try {
     await filesOf(context).put({ [file]: { data } })
-    const [row] = await record([name, type, data.length, file, user])
-    isNamed = !!row
+    const [row] = await writeRow([name, type, data.length, file, user])
+    isReferenced = !!row
     return row
   } catch (error) {
     // If the connection was lost, the record may exist, so keep the file.
-    isNamed = error instanceof ServiceFault
+    isReferenced = error instanceof ServiceFault
     throw error
   } finally {
-    if (!isNamed) await removeFiles(context, [{ file }])
+    if (!isReferenced) await removeFiles(context, [{ file }])
   }
 }

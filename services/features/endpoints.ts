@@ -15,17 +15,17 @@ import {
   sendAttachment,
   updateAttachment,
 } from './attachments'
-import { admitEditor, findForeign, foreign, need } from './rights'
+import { findRecordsOfOthers, notCreatorFault, requireEditor, requireRight } from './rights'
 
 /** What feature services offer besides reading: edits and attachments. */
 const features: Endpoints = async (server, context) => {
   await removeLeftovers(context)
   await addPortraits(context)
   const record = '/:objectId(^\\d+$)'
-  editing(server, context, '/applyEdits', applyEdits)
-  editing(server, context, `${record}/addAttachment`, changing(addAttachment, 'Create', 'Update'))
-  editing(server, context, `${record}/updateAttachment`, changing(updateAttachment, 'Update'))
-  editing(server, context, `${record}/deleteAttachments`, changing(deleteAttachments, 'Update'))
+  registerEdit(server, context, '/applyEdits', applyEdits)
+  registerEdit(server, context, `${record}/addAttachment`, withRights(addAttachment, 'Create', 'Update'))
+  registerEdit(server, context, `${record}/updateAttachment`, withRights(updateAttachment, 'Update'))
+  registerEdit(server, context, `${record}/deleteAttachments`, withRights(deleteAttachments, 'Update'))
   layerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
     listAttachments(context, call),
   )
@@ -42,20 +42,20 @@ export default features
 /**
  * Attachments are part of their record. Users who can only add records can also add attachments, but not change them.
  */
-function changing(
+function withRights(
   handler: (context: Context, call: LayerCall) => unknown,
   ...rights: EditRight[]
 ): typeof handler {
   return async (context, call) => {
-    need(call, ...rights)
+    requireRight(call, ...rights)
     const { objectId } = call.request.params as { objectId: string }
     const [id] = readIds(objectId, 'objectId')
-    if ((await findForeign(context.database, call, [id])).size) throw foreign(id)
+    if ((await findRecordsOfOthers(context.database, call, [id])).size) throw notCreatorFault(id)
     return handler(context, call)
   }
 }
 
-function editing(
+function registerEdit(
   server: FastifyInstance,
   context: Context,
   path: string,
@@ -64,7 +64,7 @@ function editing(
   layerAction(server, context, ['FeatureServer'], path, (call) => {
     const { service, layer, kind } = call
     if (!isEditable(service, kind) || !layer.table) throw new ServiceFault(403, 'The layer is not editable.')
-    admitEditor(context, call)
+    requireEditor(context, call)
     return handler(context, call)
   })
 }

@@ -3,21 +3,21 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { LayerCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
-import portionsOf from '../turns/portionsOf'
-import { findForeign, foreign } from './rights'
+import batchesOf from '../turns/batchesOf'
+import { findRecordsOfOthers, notCreatorFault } from './rights'
 import { type Cells, globalIdField, limitedFields, type State } from './writeRecord'
 
-interface Found {
+interface FoundRecord {
   objectId: number
   globalId: string | null
   /** Identifies the last change to the record in PostgreSQL. */
   stamp: string
   state: State
   /** Earlier values that its type didn't allow. */
-  former: State[]
+  pastStates: State[]
 }
 
-type Row = Pick<Found, 'objectId' | 'globalId' | 'stamp'> & { key: string; values: unknown[] }
+type Row = Pick<FoundRecord, 'objectId' | 'globalId' | 'stamp'> & { key: string; values: unknown[] }
 
 /** Returns a function that finds a record by its ID, and fails for one that only its creator can edit. */
 export default async function findRecords(
@@ -25,39 +25,39 @@ export default async function findRecords(
   call: LayerCall,
   ids: unknown[],
   areGlobal: boolean,
-): Promise<(id: unknown) => Found | undefined> {
+): Promise<(id: unknown) => FoundRecord | undefined> {
   const { layer } = call
   const field = globalIdField(layer)
   if (areGlobal && !field) throw new ServiceFault(400, 'The layer has no global IDs.')
-  const [key, type, form] = areGlobal
+  const [key, type, pattern] = areGlobal
     ? [quote(field!.name), 'uuid', /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/]
     : ['"OBJECTID"', 'int8', /^\d{1,18}$/]
   const globalId = field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'
-  const limited = limitedFields(layer).map(({ name }) => name)
-  const records = new Map<string, Found>()
-  const others = new Set<number>()
-  for (const some of portionsOf(ids.map(String).filter((id) => form.test(id)))) {
+  const limitedNames = limitedFields(layer).map(({ name }) => name)
+  const records = new Map<string, FoundRecord>()
+  const idsOfOthers = new Set<number>()
+  for (const batch of batchesOf(ids.map(String).filter((id) => pattern.test(id)))) {
     const rows = await database.query<Row & Record<string, unknown>>(
       `SELECT ${key}::text AS key, "OBJECTID" AS "objectId", ${globalId} AS "globalId", xmin::text AS stamp,
-        json_build_array(${limited.map(quote).join(', ')}) AS values
+        json_build_array(${limitedNames.map(quote).join(', ')}) AS values
       FROM ${quote(layer.table!)} WHERE ${key} = ANY($1::${type}[])`,
-      [some],
+      [batch],
     )
-    const former = await findFormer(
+    const historyOf = await findHistories(
       database,
       layer,
       rows.flatMap(({ globalId }) => globalId ?? []),
     )
     for (const { key, values, ...record } of rows) {
-      const state = Object.fromEntries(limited.map((name, index) => [name, values[index]]))
-      records.set(key, { ...record, state, former: former(record.globalId ?? '').states })
+      const state = Object.fromEntries(limitedNames.map((name, index) => [name, values[index]]))
+      records.set(key, { ...record, state, pastStates: historyOf(record.globalId ?? '').states })
     }
-    const found = rows.map(({ objectId }) => objectId)
-    for (const id of await findForeign(database, call, found)) others.add(id)
+    const foundIds = rows.map(({ objectId }) => objectId)
+    for (const id of await findRecordsOfOthers(database, call, foundIds)) idsOfOthers.add(id)
   }
   return (id) => {
     const record = records.get(String(id))
-    if (record && others.has(record.objectId)) throw foreign(record.objectId)
+    if (record && idsOfOthers.has(record.objectId)) throw notCreatorFault(record.objectId)
     return record
   }
 }
@@ -66,19 +66,19 @@ export default async function findRecords(
  * Returns a function that finds a record's history by global ID: values that its type didn't allow, and what to keep if
  * the record is added again.
  */
-export async function findFormer(database: Database, { table }: LayerEntry, globalIds: string[]) {
-  const former = new Map<string, { kept: Cells; states: State[] }>()
-  for (const some of portionsOf(globalIds)) {
-    const rows = await database.query<{ key: string; kept: Cells; states: State[] }>(
+export async function findHistories(database: Database, { table }: LayerEntry, globalIds: string[]) {
+  const histories = new Map<string, { restored: Cells; states: State[] }>()
+  for (const batch of batchesOf(globalIds)) {
+    const rows = await database.query<{ key: string; restored: Cells; states: State[] }>(
       `SELECT global_id::text AS key, jsonb_build_object('OBJECTID', max(object_id)) ||
-          coalesce((array_agg(created ORDER BY number DESC))[1], '{}') AS kept,
+          coalesce((array_agg(created ORDER BY number DESC))[1], '{}') AS restored,
         coalesce(jsonb_agg(state) FILTER (WHERE state IS NOT NULL), '[]') AS states
       FROM former_records WHERE layer = $1 AND global_id = ANY($2::uuid[]) GROUP BY global_id`,
-      [table, some],
+      [table, batch],
     )
-    for (const { key, ...record } of rows) former.set(digitsOf(key), record)
+    for (const { key, ...record } of rows) histories.set(digitsOf(key), record)
   }
-  return (globalId: string) => former.get(digitsOf(globalId)) ?? { kept: {}, states: [] }
+  return (globalId: string) => histories.get(digitsOf(globalId)) ?? { restored: {}, states: [] }
 }
 
 /** The digits of a global ID, however it is written. */

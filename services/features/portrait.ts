@@ -1,10 +1,10 @@
 import { createCanvas } from '@napi-rs/canvas'
 import { Random } from '../database/town'
 
-const skins = ['#f1c9a5', '#d9a066', '#a86b3c', '#7a4a2a']
-const hairs = ['#2b1d14', '#6b4423', '#b8843c', '#8d8d8d', '#3a2a2a']
-const coats = ['#2f4a6d', '#5d3a5a', '#35624a', '#7a3b34', '#3f3f46']
-const walls = ['#cfdbe6', '#e3d9c6', '#d3e0d0', '#e0d2d8']
+const skinColors = ['#f1c9a5', '#d9a066', '#a86b3c', '#7a4a2a']
+const hairColors = ['#2b1d14', '#6b4423', '#b8843c', '#8d8d8d', '#3a2a2a']
+const coatColors = ['#2f4a6d', '#5d3a5a', '#35624a', '#7a3b34', '#3f3f46']
+const backgrounds = ['#cfdbe6', '#e3d9c6', '#d3e0d0', '#e0d2d8']
 
 /** Draws a made-up person, always the same one for the same seed. */
 export default function portrait(seed: number): Buffer {
@@ -12,22 +12,22 @@ export default function portrait(seed: number): Buffer {
   const [width, height] = [480, 600]
   const canvas = createCanvas(width, height)
   const context = canvas.getContext('2d')
-  const ellipse = (colour: string, x: number, y: number, across: number, high: number, part = 2) => {
-    context.fillStyle = colour
+  const ellipse = (color: string, x: number, y: number, radiusX: number, radiusY: number, halves = 2) => {
+    context.fillStyle = color
     context.beginPath()
-    context.ellipse(x, y, across, high, 0, part === 1 ? Math.PI : 0, 2 * Math.PI)
+    context.ellipse(x, y, radiusX, radiusY, 0, halves === 1 ? Math.PI : 0, 2 * Math.PI)
     context.fill()
   }
-  const [skin, hair] = [random.pick(skins), random.pick(hairs)]
-  const light = context.createLinearGradient(0, 0, width, height)
-  light.addColorStop(0, '#ffffff')
-  light.addColorStop(1, random.pick(walls))
-  context.fillStyle = light
+  const [skin, hair] = [random.pick(skinColors), random.pick(hairColors)]
+  const gradient = context.createLinearGradient(0, 0, width, height)
+  gradient.addColorStop(0, '#ffffff')
+  gradient.addColorStop(1, random.pick(backgrounds))
+  context.fillStyle = gradient
   context.fillRect(0, 0, width, height)
   const isLong = random.next() < 0.5
   if (isLong) ellipse(hair, 240, 290, 130, 180)
   ellipse(skin, 240, 390, 44, 70)
-  ellipse(random.pick(coats), 240, 610, 215, 190)
+  ellipse(random.pick(coatColors), 240, 610, 215, 190)
   ellipse(skin, 240, 422, 44, 30)
   ellipse('#00000026', 240, 396, 42, 26)
   ellipse(skin, 240, 270, 98, 128)

@@ -8,22 +8,22 @@ import ServiceFault from '../ServiceFault'
 import type { Cells } from './writeRecord'
 
 /** Throws if the user can't edit. */
-export function admitEditor(context: Context, { service, user }: ServiceCall) {
-  if (service.secured && !context.may(user, 'features:user:edit')) {
+export function requireEditor(context: Context, { service, user }: ServiceCall) {
+  if (service.secured && !context.hasPrivilege(user, 'features:user:edit')) {
     throw new ServiceFault(403, 'You do not have permissions to edit.')
   }
 }
 
 /** Throws if the service allows none of these edits. */
-export function need({ service }: Pick<LayerCall, 'service'>, ...rights: EditRight[]) {
+export function requireRight({ service }: Pick<LayerCall, 'service'>, ...rights: EditRight[]) {
   if (rights.some((right) => rightsOf(service).includes(right))) return
-  throw new ServiceFault(403, `Records in this layer can't be ${done[rights[0]]}.`)
+  throw new ServiceFault(403, `Records in this layer can't be ${participles[rights[0]]}.`)
 }
 
-const done: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }
+const participles: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }
 
 /** Finds out which of the records belong to other users, if the service lets only their creators change them. */
-export async function findForeign(
+export async function findRecordsOfOthers(
   database: Database,
   { service, layer, user }: Pick<LayerCall, 'service' | 'layer' | 'user'>,
   objectIds: number[],
@@ -39,12 +39,12 @@ export async function findForeign(
 }
 
 /** Throws if the user would restore another user's record, and the service lets only creators change theirs. */
-export function admitBack({ service, layer, user }: LayerCall, { OBJECTID, ...kept }: Cells) {
-  const creator = kept[layer.tracking?.creatorField ?? '']
+export function requireCreator({ service, layer, user }: LayerCall, { OBJECTID, ...cells }: Cells) {
+  const creator = cells[layer.tracking?.creatorField ?? '']
   const isOwn = !creator || String(creator).toLowerCase() === (user ?? '').toLowerCase()
-  if (service.ownRecords && !isOwn) throw foreign(Number(OBJECTID))
+  if (service.ownRecords && !isOwn) throw notCreatorFault(Number(OBJECTID))
 }
 
-export function foreign(id: number): ServiceFault {
+export function notCreatorFault(id: number): ServiceFault {
   return new ServiceFault(403, `Only the creator of record ${id} can change it.`)
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { domainOf } from '../../rules/fields/codeName'
+import { domainOf } from '../../rules/fields/getCodedValueName'
 import isAllowed from '../../rules/fields/isAllowed'
 import type { LayerEntry, TypeEntry } from '../catalog/types'
 import { quote } from '../database/columns'
@@ -7,8 +7,8 @@ import type { Statement } from '../database/Database'
 import type { Field } from '../database/Table'
 import type { GeometryJson } from '../geometry/json'
 import { kindOf, toGeoJson } from '../geometry/json'
-import type { GivenShape } from '../geometry/placeShapes'
-import type { Reference } from '../geometry/references'
+import type { SourceShape } from '../geometry/projectShapes'
+import type { SpatialReference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 
 export interface FeatureJson {
@@ -20,19 +20,19 @@ export interface Edit {
   layer: LayerEntry
   feature: FeatureJson
   /** The coordinate system of the feature's geometry. */
-  reference: Reference
+  reference: SpatialReference
   user: string | null
   time: Date
   /** Values that the record had before are allowed again, even if they wouldn't be now. */
-  former: State[]
+  pastStates: State[]
 }
 
 /** A record's values at some time, for the fields that don't allow every value. */
 export type State = Record<string, unknown>
 
-/** The values to write into a record, by column. A `GivenShape` has to be prepared before it can be stored. */
+/** The values to write into a record, by column. A `SourceShape` has to be prepared before it can be stored. */
 export type Cells = Record<string, unknown> & {
-  shape?: GivenShape | string | null
+  shape?: SourceShape | string | null
   /** Not a column. If the record no longer has this stamp, nothing is written. `state` contains its previous values. */
   ''?: { stamp?: string; state?: State }
 }
@@ -41,15 +41,15 @@ export type Cells = Record<string, unknown> & {
  * The values of a new record, with the global ID that it was given. If the record existed before, it also keeps its
  * object ID, its creator, and its creation date.
  */
-export function newCells(edit: Edit, globalId: string, before: Cells): Cells {
+export function newCells(edit: Edit, globalId: string, restored: Cells): Cells {
   const { layer, user, time } = edit
   const cells = cellsOf(edit)
   const { creatorField, creationDateField } = layer.tracking ?? {}
   if (creatorField) cells[creatorField] = user
-  if (creationDateField) cells[creationDateField] = plainTime(time)
+  if (creationDateField) cells[creationDateField] = formatTime(time)
   const idField = globalIdField(layer)
   if (idField) cells[idField.name] = globalId || randomUUID()
-  return { ...cells, ...before }
+  return { ...cells, ...restored }
 }
 
 /** The values that change in a record that contains `stored`. */
@@ -60,7 +60,7 @@ export function changedCells(edit: Edit, stored: State): Cells {
 }
 
 /** The statement that adds records. It returns the IDs of each, in order. */
-export function insertion(layer: LayerEntry, records: Cells[]): Statement {
+export function insertStatement(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const table = quote(layer.table!)
   return {
@@ -73,33 +73,35 @@ export function insertion(layer: LayerEntry, records: Cells[]): Statement {
 }
 
 /** The statement that changes the given values of each record, and keeps the others. */
-export function change(layer: LayerEntry, records: Cells[]): Statement {
+export function updateStatement(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const text = `UPDATE ${quote(layer.table!)} AS record
       SET (${columns}) = (SELECT ${values} FROM jsonb_populate_record(record, list.value))
-      FROM ${given} RETURNING ${idsOf(layer)}`
-  const isOdd = records.some((cells) => cells['']?.state)
-  return writing(layer, text, records, isOdd)
+      FROM ${selectedRecords} RETURNING ${idsOf(layer)}`
+  const hasOldState = records.some((cells) => cells['']?.state)
+  return writeStatement(layer, text, records, hasOldState)
 }
 
-export function deletion(layer: LayerEntry, records: Cells[]): Statement {
-  const text = `DELETE FROM ${quote(layer.table!)} AS record USING ${given} RETURNING ${idsOf(layer)}`
-  return writing(layer, text, records, true)
+export function deleteStatement(layer: LayerEntry, records: Cells[]): Statement {
+  const text = `DELETE FROM ${quote(layer.table!)} AS record USING ${selectedRecords} RETURNING ${idsOf(layer)}`
+  return writeStatement(layer, text, records, true)
 }
 
 /** Selects the records to write, if they haven't changed since their user saw them. */
-const given = `jsonb_array_elements($1::text::jsonb) AS list
+const selectedRecords = `jsonb_array_elements($1::text::jsonb) AS list
       WHERE "OBJECTID" = (list.value ->> 'OBJECTID')::int
         AND record.xmin::text = coalesce(list.value -> '' ->> 'stamp', record.xmin::text)`
 
 /** How many former records are remembered. This takes a few megabytes. */
-const mostFormer = 100_000
+const maxFormerRecords = 100_000
 
-/** With `isNoted`, records with a global ID are remembered, and can be restored with their IDs and their creator. */
-function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boolean): Statement {
+/**
+ * With `isRemembered`, records with a global ID are remembered, and can be restored with their IDs and their creator.
+ */
+function writeStatement(layer: LayerEntry, text: string, records: Cells[], isRemembered: boolean): Statement {
   const parameters = [JSON.stringify(records)]
   const required = records.length
-  if (!isNoted || !globalIdField(layer)) return { text, parameters, required }
+  if (!isRemembered || !globalIdField(layer)) return { text, parameters, required }
   const { creatorField, creationDateField } = layer.tracking ?? {}
   const created = [creatorField, creationDateField]
     .flatMap((name) => (name ? `'${name}', record.${quote(name)}` : []))
@@ -107,7 +109,7 @@ function writing(layer: LayerEntry, text: string, records: Cells[], isNoted: boo
   return {
     text: `WITH written AS (${text}, list.value -> '' -> 'state' AS state, jsonb_build_object(${created}) AS created),
       forgotten AS (DELETE FROM former_records WHERE number IN (SELECT number FROM former_records
-        WHERE number <= (SELECT max(number) FROM former_records) - ${mostFormer} FOR UPDATE SKIP LOCKED)),
+        WHERE number <= (SELECT max(number) FROM former_records) - ${maxFormerRecords} FOR UPDATE SKIP LOCKED)),
       noted AS (INSERT INTO former_records (layer, global_id, object_id, state, created)
         SELECT $2::text, global_id::uuid, id, state, created FROM written)
       SELECT id, global_id FROM written`,
@@ -131,7 +133,7 @@ function idsOf(layer: LayerEntry): string {
 }
 
 /** Formats a time like the database. */
-function plainTime(time: Date): string {
+function formatTime(time: Date): string {
   return time.toISOString().replace(/^\+0*/, '').slice(0, -1)
 }
 
@@ -140,17 +142,17 @@ function columnsOf({ fields = [] }: LayerEntry, records: Cells[]): [columns: str
   const names = new Set(records.flatMap((cells) => Object.keys(cells)))
   for (const name of ['OBJECTID', '']) names.delete(name)
   const columns = [...names].map(quote)
-  const places = names.has('shape') ? fields.filter(({ axis }) => axis) : []
+  const axisFields = names.has('shape') ? fields.filter(({ axis }) => axis) : []
   return [
-    [...columns, ...places.map(({ name }) => quote(name))].join(', '),
-    [...columns, ...places.map(degreesIn)].join(', '),
+    [...columns, ...axisFields.map(({ name }) => quote(name))].join(', '),
+    [...columns, ...axisFields.map(degreesSql)].join(', '),
   ]
 }
 
 /**
  * The SQL for one coordinate of a record's point. The existing value stays exactly as it is while it fits the location.
  */
-function degreesIn({ name, axis }: Field): string {
+function degreesSql({ name, axis }: Field): string {
   const [column, degrees] = [quote(name), `ST_${axis}(ST_Transform(shape, 4326))`]
   return `CASE WHEN ${column} IS NULL OR abs(${column} - ${degrees}) > 1e-7
     THEN round(${degrees}::numeric, 7) ELSE ${column} END`
@@ -164,7 +166,7 @@ export function limitedFields({ fields = [], types = [], typeIdField }: LayerEnt
 }
 
 /** Whether a record contains values that its type doesn't allow, from an earlier version or another program. */
-export function isOdd(layer: LayerEntry, state: State): boolean {
+export function hasInvalidValues(layer: LayerEntry, state: State): boolean {
   const kind = typeIn(layer, state[layer.typeIdField ?? ''])
   return limitedFields(layer).some(
     (field) => state[field.name] !== null && !isAllowed(state[field.name], domainOf(field, kind)),
@@ -175,49 +177,49 @@ function typeIn({ types }: LayerEntry, typeId: unknown): TypeEntry | undefined {
   return types?.find(({ id }) => String(id) === String(typeId))
 }
 
-function cellsOf({ layer, feature, reference, user, time, former }: Edit, stored?: State): Cells {
+function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, stored?: State): Cells {
   const cells: Cells = {}
-  const given = new Map(
+  const attributes = new Map(
     Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
   )
   const { typeIdField = '' } = layer
-  const typeId = given.get(typeIdField.toUpperCase()) ?? stored?.[typeIdField]
+  const typeId = attributes.get(typeIdField.toUpperCase()) ?? stored?.[typeIdField]
   const kind = typeIn(layer, typeId)
   const isSame = (one: unknown, other: unknown) => String(one) === String(other)
-  const isOtherKind = !!stored && !isSame(typeId, stored[typeIdField])
+  const typeChanges = !!stored && !isSame(typeId, stored[typeIdField])
   for (const field of layer.fields ?? []) {
     const name = field.name.toUpperCase()
-    let value = given.get(name)
-    given.delete(name)
+    let value = attributes.get(name)
+    attributes.delete(name)
     if (field.editable === false || field.axis) continue
     if (value === undefined && !stored) value = field.defaultValue ?? null
     const domain = domainOf(field, kind)
-    const left = stored?.[field.name] ?? null
+    const existing = stored?.[field.name] ?? null
     // If the record's type changes, its other values have to be allowed, too.
-    if (value === undefined && isOtherKind && left !== null) check(field, domain, left)
+    if (value === undefined && typeChanges && existing !== null) check(field, domain, existing)
     if (value === undefined) continue
-    const hasStood = () =>
-      former.some((state) => isSame(state[typeIdField], typeId) && isSame(state[field.name], value))
-    cells[field.name] = check(field, isAllowed(value, domain) || !hasStood() ? domain : null, value)
+    const hadValueBefore = () =>
+      pastStates.some((state) => isSame(state[typeIdField], typeId) && isSame(state[field.name], value))
+    cells[field.name] = check(field, isAllowed(value, domain) || !hadValueBefore() ? domain : null, value)
   }
-  const [unknown] = given.keys()
+  const [unknown] = attributes.keys()
   if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown}".`)
   if (layer.geometryType && feature.geometry) cells.shape = shapeOf(layer, feature.geometry, reference)
   if (layer.tracking && (!stored || Object.keys(cells).length)) {
     cells[layer.tracking.editorField] = user
-    cells[layer.tracking.editDateField] = plainTime(time)
+    cells[layer.tracking.editDateField] = formatTime(time)
   }
   return cells
 }
 
 /** The limit for coordinates in meters, high enough for drawing many times around the world. */
-const farthest = 1e9
+const maxCoordinate = 1e9
 
 function shapeOf(
   { geometryType }: LayerEntry,
   geometry: GeometryJson,
-  { srid, webMercator }: Reference,
-): GivenShape | string {
+  { srid, webMercator }: SpatialReference,
+): SourceShape | string {
   if (kindOf(geometry) !== geometryType) {
     throw new ServiceFault(400, `The layer can't store geometries of the type "${kindOf(geometry)}".`)
   }
@@ -225,14 +227,14 @@ function shapeOf(
   if (!(shape.coordinates as unknown[]).length) throw new ServiceFault(400, 'The geometry is empty.')
   // A single record this far away would spoil the layer's extent. Other coordinate systems are checked when they are
   // converted to web Mercator.
-  const isFar = (metres: number) => Math.abs(metres) > farthest
+  const isFar = (meters: number) => Math.abs(meters) > maxCoordinate
   if (webMercator && (shape.coordinates as number[][]).flat(3).some(isFar))
     throw new ServiceFault(400, 'The geometry is outside the valid range of coordinates.')
   const text = JSON.stringify(shape)
   return webMercator && geometryType !== 'corvaneGeometryPolygon' ? text : { text, srid }
 }
 
-const wholeNumbers: Partial<Record<Field['type'], number>> = {
+const integerLimits: Partial<Record<Field['type'], number>> = {
   corvaneFieldTypeInteger: 2 ** 31,
   corvaneFieldTypeSmallInteger: 2 ** 15,
 }
@@ -258,19 +260,19 @@ function check(field: Field, domain: TypeEntry['domains'][string] | null, value:
   if (typeof number !== 'number' || !Number.isFinite(number)) return refuse('must be a number')
   if (type === 'corvaneFieldTypeDate') {
     if (Math.abs(number) > 8.64e15) return refuse('must be a date')
-    return plainTime(new Date(checkDomain(number) as number))
+    return formatTime(new Date(checkDomain(number) as number))
   }
-  const limit = wholeNumbers[type]
+  const limit = integerLimits[type]
   if (limit && !Number.isInteger(number)) return refuse('must be a whole number')
   if (limit && (number >= limit || number < -limit)) return refuse('is out of range')
   return checkDomain(number)
 
-  function checkDomain(plain: string | number) {
-    if (isAllowed(plain, domain)) return plain
+  function checkDomain(converted: string | number) {
+    if (isAllowed(converted, domain)) return converted
     return refuse(
       domain?.type === 'range'
         ? `must be between ${domain.range[0]} and ${domain.range[1]}`
-        : `can't be "${plain}"`,
+        : `can't be "${converted}"`,
     )
   }
 }

@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs'
 import type { Endpoints } from '../Endpoints'
 import { writeRaster } from '../formats/GeoRaster'
 import ground from './ground'
-import { park, rain } from './pictures'
+import { drawPark, drawRain } from './images'
 
-const texts = {
+const textFiles = {
   'nationalParks.kml': 'application/vnd.google-earth.kml+xml',
   'sights.kml': 'application/vnd.google-earth.kml+xml',
   'events.xml': 'application/rss+xml; charset=utf-8',
@@ -13,16 +13,16 @@ const texts = {
   'calls.csv': 'text/csv; charset=windows-1252',
   'bicycleCounts.csv': 'text/csv; charset=utf-8',
 }
-const pictures = { 'park.png': park, 'rain.png': rain }
+const imageFiles = { 'park.png': drawPark, 'rain.png': drawRain }
 
 /** Sample files for layers and tasks: KML with its images, a feed of locations, tables, and a raster. */
 const endpoints: Endpoints = (server) => {
-  for (const [name, type] of Object.entries(texts)) {
+  for (const [name, type] of Object.entries(textFiles)) {
     const text = readFileSync(new URL(name, import.meta.url), 'utf8')
     const data = Buffer.from(text, type.endsWith('1252') ? 'latin1' : 'utf8')
     server.get(`/files/${name}`, (_, reply) => reply.type(type).send(data))
   }
-  for (const [name, draw] of Object.entries(pictures)) {
+  for (const [name, draw] of Object.entries(imageFiles)) {
     const data = once(() => draw().encode('png'))
     server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await data()))
   }
@@ -32,7 +32,7 @@ const endpoints: Endpoints = (server) => {
 export default endpoints
 
 /** Creates a file when it is first requested, and keeps it, because creating it takes longer than sending it. */
-function once<T>(make: () => T): () => T {
-  let made: T | undefined
-  return () => (made ??= make())
+function once<T>(create: () => T): () => T {
+  let result: T | undefined
+  return () => (result ??= create())
 }

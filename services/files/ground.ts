@@ -1,4 +1,4 @@
-import { place } from '../database/town'
+import { toDegrees } from '../database/town'
 import type GeoRaster from '../formats/GeoRaster'
 import toMercator from '../geometry/toMercator'
 
@@ -6,15 +6,15 @@ const [width, height] = [500, 400]
 /** Meters between neighboring values. */
 const step = 10
 
-let made: GeoRaster | undefined
+let cachedRaster: GeoRaster | undefined
 
 /** The elevation of the sample town, which rises from a creek in the west. */
 export default function ground(): GeoRaster {
-  made ??= make()
-  return made
+  cachedRaster ??= createRaster()
+  return cachedRaster
 }
 
-function make(): GeoRaster {
+function createRaster(): GeoRaster {
   const values = new Float32Array(width * height)
   for (let index = 0; index < values.length; index++) {
     const east = ((index % width) + 0.5 - width / 2) * step
@@ -23,8 +23,8 @@ function make(): GeoRaster {
     const hills = 6 * Math.sin(east / 610 + north / 900) + 4 * Math.sin(north / 420 - east / 1300)
     values[index] = 352 + valley + hills
   }
-  const [left, top] = toMercator(place((-width / 2) * step, (height / 2) * step))
-  const [right, bottom] = toMercator(place((width / 2) * step, (-height / 2) * step))
-  const cell: [number, number] = [(right - left) / width, (top - bottom) / height]
-  return { values, width, height, cell, corner: [left, top], wkid: 3857 }
+  const [left, top] = toMercator(toDegrees((-width / 2) * step, (height / 2) * step))
+  const [right, bottom] = toMercator(toDegrees((width / 2) * step, (-height / 2) * step))
+  const cellSize: [number, number] = [(right - left) / width, (top - bottom) / height]
+  return { values, width, height, cellSize, corner: [left, top], wkid: 3857 }
 }

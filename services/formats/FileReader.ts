@@ -1,7 +1,7 @@
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
-import type { Answers } from './answers'
 import type { FileFeature } from './FileLayer'
+import type { Handlers } from './handlers'
 
 interface File {
   name: string
@@ -14,33 +14,33 @@ interface File {
  */
 export default class FileReader extends Thread {
   constructor() {
-    super('file reader', new URL('./answers.ts', import.meta.url), { memory: 1500, limit: 60_000 })
+    super('file reader', new URL('./handlers.ts', import.meta.url), { maxMemory: 1500, taskTimeout: 60_000 })
   }
 
   /** `language` is the user's, for files that don't specify their encoding. */
-  layers({ name, data }: File, language?: string) {
-    return this.#ask('readLayers', name, data, language)
+  readLayers({ name, data }: File, language?: string) {
+    return this.#run('readLayers', name, data, language)
   }
 
-  /** Like `layers`, but for records that didn't come in a file. */
-  records(name: string, features: FileFeature[]) {
-    return this.#ask('layersOf', name, features)
+  /** Like `readLayers`, but for records that didn't come in a file. */
+  convertRecords(name: string, features: FileFeature[]) {
+    return this.#run('layersOf', name, features)
   }
 
-  raster({ name, data }: File) {
-    return this.#ask('readRaster', name, data)
+  readRaster({ name, data }: File) {
+    return this.#run('readRaster', name, data)
   }
 
   /** The pixels of a raster in a map view. */
-  paint(...parameters: Parameters<Answers['paintRaster']>) {
-    return this.#ask('paintRaster', ...parameters)
+  paintRaster(...parameters: Parameters<Handlers['paintRaster']>) {
+    return this.#run('paintRaster', ...parameters)
   }
 
-  #ask<Name extends keyof Answers>(
+  #run<Name extends keyof Handlers>(
     name: Name,
-    ...parameters: Parameters<Answers[Name]>
-  ): Promise<Awaited<ReturnType<Answers[Name]>>> {
-    return this.call<Awaited<ReturnType<Answers[Name]>>>([name], parameters).catch((error) => {
+    ...parameters: Parameters<Handlers[Name]>
+  ): Promise<Awaited<ReturnType<Handlers[Name]>>> {
+    return this.call<Awaited<ReturnType<Handlers[Name]>>>([name], parameters).catch((error) => {
       if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
       throw new ServiceFault(413, 'The file is too large to be read.')
     })

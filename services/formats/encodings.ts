@@ -3,10 +3,10 @@ import hasMoreThan from '../hasMoreThan'
 import ServiceFault from '../ServiceFault'
 
 /** The maximum number of values in a file. They take much more memory than its text. */
-const mostValues = 10_000_000
+const maxValues = 10_000_000
 
-/** The encodings that some values of a table's 30th byte stand for. */
-const marks: Record<number, string> = {
+/** Code pages by language driver ID, which is the 30th byte of a shapefile's table. */
+const codePagesByLanguageDriver: Record<number, string> = {
   1: '437',
   2: '850',
   3: '1252',
@@ -19,7 +19,7 @@ const marks: Record<number, string> = {
   203: '1253',
 }
 
-const names: Record<string, string> = {
+const encodingNames: Record<string, string> = {
   65001: 'utf-8',
   866: 'ibm866',
   874: 'windows-874',
@@ -32,20 +32,27 @@ const names: Record<string, string> = {
 /** The encoding of a shapefile's table: from its code page file, or else from what the table says or looks like. */
 export function encodingOf(table: Uint8Array, codePage = ''): string {
   if (!codePage.trim() && isUtf8(table.subarray(32))) return 'utf-8'
-  const given = codePage.trim() || marks[table[29]] || '1252'
-  const [, number] = /^(?:ansi|oem|cp|windows)?[\s-]*(\d+)$/i.exec(given) ?? []
-  const [, part] = /8859-?(\d+)/.exec(given) ?? []
-  const label = part ? `iso-8859-${part}` : number ? (names[number] ?? `windows-${number}`) : given
+  const specified = codePage.trim() || codePagesByLanguageDriver[table[29]] || '1252'
+  const [, number] = /^(?:ansi|oem|cp|windows)?[\s-]*(\d+)$/i.exec(specified) ?? []
+  const [, isoPart] = /8859-?(\d+)/.exec(specified) ?? []
+  const label = isoPart
+    ? `iso-8859-${isoPart}`
+    : number
+      ? (encodingNames[number] ?? `windows-${number}`)
+      : specified
   try {
     return new TextDecoder(label).encoding
   } catch {
     if (isUtf8(table.subarray(32))) return 'utf-8'
-    throw new ServiceFault(400, `Text with the encoding "${given}" can't be read. Save the file as UTF-8.`)
+    throw new ServiceFault(
+      400,
+      `Text with the encoding "${specified}" can't be read. Save the file as UTF-8.`,
+    )
   }
 }
 
 /** The encodings of old programs for languages outside western Europe. */
-const codePages: Record<string, string> = {
+const codePagesByLanguage: Record<string, string> = {
   cs: '1250',
   hr: '1250',
   hu: '1250',
@@ -74,12 +81,12 @@ const codePages: Record<string, string> = {
 
 /**
  * Decodes a text file from any program. `languages` are the user's, as browsers send them. Files that database tables
- * are created from (`isOwn`) can have any size.
+ * are created from (`isUnlimited`) can have any size.
  */
-export function readText(name: string, data: Uint8Array, languages = '', isOwn = false): string {
+export function readText(name: string, data: Uint8Array, languages = '', isUnlimited = false): string {
   const text = decode(data, languages)
-  if (!isOwn && hasMoreThan(mostValues, ',;\t|\n[{', text))
-    throw new ServiceFault(413, `"${name}" has more than ${mostValues.toLocaleString('en')} values.`)
+  if (!isUnlimited && hasMoreThan(maxValues, ',;\t|\n[{', text))
+    throw new ServiceFault(413, `"${name}" has more than ${maxValues.toLocaleString('en')} values.`)
   return text
 }
 
@@ -88,8 +95,8 @@ function decode(data: Uint8Array, languages: string): string {
   if (data[0] === 0xfe && data[1] === 0xff) return new TextDecoder('utf-16be').decode(data)
   if (isUtf8(data)) return new TextDecoder('utf-8').decode(data)
   const [language] = languages.toLowerCase().split(/[,;]/)
-  const codePage = codePages[language] ?? codePages[language.split('-')[0]] ?? '1252'
-  return decoderFor(names[codePage] ?? `windows-${codePage}`)(data)
+  const codePage = codePagesByLanguage[language] ?? codePagesByLanguage[language.split('-')[0]] ?? '1252'
+  return decoderFor(encodingNames[codePage] ?? `windows-${codePage}`)(data)
 }
 
 /** Decodes in two steps. In one step, many versions of Node lose the "€" and dashes of Western text. */

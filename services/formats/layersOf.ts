@@ -3,11 +3,11 @@ import type { GeoJson, Kind } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
 
-export const mostRecords = 200_000
+export const maxRecords = 200_000
 /** Database tables can't have more columns. */
-const mostColumns = 1600
+const maxColumns = 1600
 /** Responses can't hold more values. Each record gets all columns, however few it came with. */
-const mostValues = 5_000_000
+const maxValues = 5_000_000
 
 const kinds: Record<string, Kind> = {
   Point: 'corvaneGeometryPoint',
@@ -20,42 +20,42 @@ const kinds: Record<string, Kind> = {
 
 /**
  * Creates layers from any records, one for each type of geometry, with fields that fit the values. Files that database
- * tables are created from (`isOwn`) can have any number of records.
+ * tables are created from (`isUnlimited`) can have any number of records.
  */
-export default function layersOf(name: string, features: FileFeature[], isOwn = false): FileLayer[] {
+export default function layersOf(name: string, features: FileFeature[], isUnlimited = false): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" has no records.`)
   const names = new Set<string>()
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
-  checkTable(name, names.size, isOwn ? 1 : features.length)
+  checkTable(name, names.size, isUnlimited ? 1 : features.length)
   const fields = [...names].map((key) => fieldOf(key, features))
   const groups = new Map<Kind | undefined, FileLayer['features']>()
   // In a shapefile of multipoints, one with a single point is stored as a point.
-  const hasGroups = features.some(({ geometry }) => geometry?.type === 'MultiPoint')
+  const hasMultipoints = features.some(({ geometry }) => geometry?.type === 'MultiPoint')
   for (const { geometry, attributes } of features) {
-    const isGroup = hasGroups && geometry?.type === 'Point'
-    const kind = isGroup ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
+    const isMultipoint = hasMultipoints && geometry?.type === 'Point'
+    const kind = isMultipoint ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
     addTo(groups, kind, { geometry, attributes: valuesOf(attributes, fields) })
   }
   // Records without a location go to the first layer.
-  const placeless = groups.size > 1 ? groups.get(undefined) : undefined
-  if (placeless) groups.delete(undefined)
+  const withoutGeometry = groups.size > 1 ? groups.get(undefined) : undefined
+  if (withoutGeometry) groups.delete(undefined)
   return [...groups].map(([kind, features], index) => ({
     name,
     kind,
     fields,
-    features: placeless && !index ? [...features, ...placeless] : features,
+    features: withoutGeometry && !index ? [...features, ...withoutGeometry] : features,
   }))
 }
 
 export function checkTable(name: string, columns: number, records = 1) {
-  if (columns > mostColumns) throw new ServiceFault(413, `"${name}" has more than ${mostColumns} columns.`)
-  if (records > mostRecords) throw tooMany(name)
-  if (columns * records > mostValues)
+  if (columns > maxColumns) throw new ServiceFault(413, `"${name}" has more than ${maxColumns} columns.`)
+  if (records > maxRecords) throw tooManyRecords(name)
+  if (columns * records > maxValues)
     throw new ServiceFault(413, `"${name}" has too much data. Use fewer columns or records.`)
 }
 
-export function tooMany(name: string): ServiceFault {
-  return new ServiceFault(413, `"${name}" has more than ${mostRecords.toLocaleString('en')} records.`)
+export function tooManyRecords(name: string): ServiceFault {
+  return new ServiceFault(413, `"${name}" has more than ${maxRecords.toLocaleString('en')} records.`)
 }
 
 function kindOf(name: string, geometry: GeoJson | null): Kind | undefined {
@@ -72,10 +72,10 @@ function fieldOf(name: string, features: FileFeature[]): FileField {
   for (const { attributes } of features) {
     const value = attributes[name]
     if (isEmpty(value)) continue
-    const own = typeOf(value)
-    if (own === 'corvaneFieldTypeString') length = Math.max(length, textOf(value).length)
-    if (!type || type === own) type = own
-    else if (type === 'corvaneFieldTypeString' || own === 'corvaneFieldTypeString')
+    const valueType = typeOf(value)
+    if (valueType === 'corvaneFieldTypeString') length = Math.max(length, textOf(value).length)
+    if (!type || type === valueType) type = valueType
+    else if (type === 'corvaneFieldTypeString' || valueType === 'corvaneFieldTypeString')
       type = 'corvaneFieldTypeString'
     else type = 'corvaneFieldTypeDouble'
   }
@@ -86,8 +86,8 @@ function fieldOf(name: string, features: FileFeature[]): FileField {
 function typeOf(value: unknown): FileField['type'] {
   if (value instanceof Date) return 'corvaneFieldTypeDate'
   if (typeof value !== 'number') return 'corvaneFieldTypeString'
-  const isWhole = Number.isInteger(value) && Math.abs(value) < 2 ** 31
-  return isWhole ? 'corvaneFieldTypeInteger' : 'corvaneFieldTypeDouble'
+  const isInteger = Number.isInteger(value) && Math.abs(value) < 2 ** 31
+  return isInteger ? 'corvaneFieldTypeInteger' : 'corvaneFieldTypeDouble'
 }
 
 function valuesOf(attributes: Record<string, unknown>, fields: FileField[]): Attributes {

@@ -1,31 +1,31 @@
 import Papa from 'papaparse'
-import { mostIn, placeColumns, placeIn, type Row } from '../../rules/places/table'
+import { findCoordinateColumns, locationIn, maxValueIn, type Row } from '../../rules/places/table'
 import readColumns from '../../rules/tables/readColumns'
 import { withoutGuard } from '../../rules/texts/formula'
 import ServiceFault from '../ServiceFault'
 import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf, { checkTable, mostRecords } from './layersOf'
+import layersOf, { checkTable, maxRecords } from './layersOf'
 
 /**
  * Reads a table. Its records are on the map if two columns contain latitudes and longitudes. Records with invalid
- * coordinates have no location, but cause an error in files that database tables are created from (`isOwn`).
+ * coordinates have no location, but cause an error in files that database tables are created from (`isUnlimited`).
  */
 export default function readCsv(
   name: string,
   data: Uint8Array,
   language?: string,
-  isOwn = false,
+  isUnlimited = false,
 ): FileLayer[] {
-  const whole = readText(name, data, language, isOwn)
+  const fullText = readText(name, data, language, isUnlimited)
   // A first line such as "sep=;" tells spreadsheets the separator.
-  const [line, delimiter] = /^sep=(.)\r?\n/i.exec(whole) ?? ['']
-  const text = whole.slice(line.length)
+  const [line, delimiter] = /^sep=(.)\r?\n/i.exec(fullText) ?? ['']
+  const text = fullText.slice(line.length)
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" isn't a text file.`)
   // If only the heading ends in CRLF, the parser would treat all records as one.
   const unquoted = text.slice(0, 2 ** 20).replace(/"[^"]*"?/g, '"')
-  const isHeadingAlone = /^[^\r]*\r\n[^\r]*$/.test(unquoted)
-  const newline = isHeadingAlone || hasRecordsInLF(text, delimiter) ? '\n' : undefined
+  const isOnlyHeadingInCRLF = /^[^\r]*\r\n[^\r]*$/.test(unquoted)
+  const newline = isOnlyHeadingInCRLF || hasRecordsInLF(text, delimiter) ? '\n' : undefined
   checkTable(name, columnsIn(text, delimiter, newline))
   const {
     data: rows,
@@ -34,46 +34,55 @@ export default function readCsv(
   } = Papa.parse<Row>(text, {
     header: true,
     skipEmptyLines: 'greedy',
-    preview: isOwn ? 0 : mostRecords + 2,
+    preview: isUnlimited ? 0 : maxRecords + 2,
     delimiter,
     newline,
     // JavaScript objects can't hold a value with this name.
     transformHeader: (header) => withoutGuard(header.trim()).replace(/^__proto__$/, 'proto'),
     transform: (cell) => withoutGuard(cell.trim()),
   })
-  const quotes = errors.find(({ type }) => type === 'Quotes')
-  if (quotes)
+  const quoteError = errors.find(({ type }) => type === 'Quotes')
+  if (quoteError)
     throw new ServiceFault(
       400,
-      `"${name}" is damaged: a quotation mark isn't closed after record ${quotes.row ?? 0}.`,
+      `"${name}" is damaged: a quotation mark isn't closed after record ${quoteError.row ?? 0}.`,
     )
   const columns = (meta.fields ?? []).filter(Boolean)
   if (!columns.length) throw new ServiceFault(400, `"${name}" has no column names.`)
-  checkTable(name, columns.length, isOwn ? 1 : rows.length)
-  const places = placeColumns(columns)
+  checkTable(name, columns.length, isUnlimited ? 1 : rows.length)
+  const coordinateColumns = findCoordinateColumns(columns)
   const cells = columns.map((column) => ({
     values: rows.flatMap((row) => row[column] || []),
-    most: mostIn(column, places),
+    maxValue: maxValueIn(column, coordinateColumns),
   }))
-  const read = readColumns(cells, meta.delimiter)
+  const readers = readColumns(cells, meta.delimiter)
   return layersOf(
     name,
     rows.map((row, index) => {
-      const place = placeIn(row, places)
-      const [latitude, longitude] = [row[places.latitude ?? ''], row[places.longitude ?? '']]
-      if (isOwn && !place && places.latitude && places.longitude && (latitude || longitude))
+      const location = locationIn(row, coordinateColumns)
+      const [latitude, longitude] = [
+        row[coordinateColumns.latitude ?? ''],
+        row[coordinateColumns.longitude ?? ''],
+      ]
+      if (
+        isUnlimited &&
+        !location &&
+        coordinateColumns.latitude &&
+        coordinateColumns.longitude &&
+        (latitude || longitude)
+      )
         throw new ServiceFault(
           400,
           `The coordinates of record ${index + 1} aren't in degrees (WGS 84): its latitude is "${latitude}", its longitude "${longitude}".`,
         )
       return {
-        geometry: place && { type: 'Point', coordinates: [place.x, place.y] },
+        geometry: location && { type: 'Point', coordinates: [location.x, location.y] },
         attributes: Object.fromEntries(
-          columns.map((column, index) => [column, read[index].read(row[column])]),
+          columns.map((column, index) => [column, readers[index].read(row[column])]),
         ),
       }
     }),
-    isOwn,
+    isUnlimited,
   )
 }
 
@@ -82,18 +91,18 @@ export default function readCsv(
  * In that case, joining them gives more cells than any line has, or text after a closing quotation mark.
  */
 function hasRecordsInLF(text: string, delimiter?: string): boolean {
-  const all = text.replace(/(?<![\p{L}\p{N} ])"[^"]*"?/gu, '\0')
-  const [heading] = all.split('\r\n', 1)
-  const end = all.search(/[^\r]\n/)
+  const masked = text.replace(/(?<![\p{L}\p{N} ])"[^"]*"?/gu, '\0')
+  const [heading] = masked.split('\r\n', 1)
+  const end = masked.search(/[^\r]\n/)
   if (end < heading.length || !heading.trim()) return false
-  const start = all.lastIndexOf('\r\n', end) + 2
-  const lines = all.slice(start, start + 2 ** 20)
-  const by = Papa.parse(heading, { delimiter }).meta.delimiter
-  const widest = (newline: string) =>
-    [heading, ...lines.split(newline)].reduce((most, line) => Math.max(most, line.split(by).length), 0)
+  const start = masked.lastIndexOf('\r\n', end) + 2
+  const lines = masked.slice(start, start + 2 ** 20)
+  const separator = Papa.parse(heading, { delimiter }).meta.delimiter
+  const maxCellCount = (newline: string) =>
+    [heading, ...lines.split(newline)].reduce((max, line) => Math.max(max, line.split(separator).length), 0)
   // In a single column, lines before others that end in CRLF may also be parts of a cell.
-  const isRest = widest('\n') === 1 && !lines.includes('\r\n')
-  return all[end] === '\0' || isRest || widest('\n') < widest('\r')
+  const isSingleColumn = maxCellCount('\n') === 1 && !lines.includes('\r\n')
+  return masked[end] === '\0' || isSingleColumn || maxCellCount('\n') < maxCellCount('\r')
 }
 
 /** The number of columns in the first record that isn't empty. */

@@ -10,22 +10,22 @@ export default function readDbf(data: Uint8Array, encoding: string): (Record<str
   const fields: { name: string; kind: string; from: number; to: number }[] = []
   // Skip the flag for deleted records.
   let from = 1
-  for (let at = 32; at + 32 < start && data[at] !== 13; at += 32) {
-    const end = data.indexOf(0, at)
-    const to = from + data[at + 16]
+  for (let offset = 32; offset + 32 < start && data[offset] !== 13; offset += 32) {
+    const end = data.indexOf(0, offset)
+    const to = from + data[offset + 16]
     fields.push({
-      name: textAt(at, Math.min(end < 0 ? at + 11 : end, at + 11)),
-      kind: String.fromCharCode(data[at + 11]),
+      name: textAt(offset, Math.min(end < 0 ? offset + 11 : end, offset + 11)),
+      kind: String.fromCharCode(data[offset + 11]),
       from,
       to,
     })
     from = to
   }
   return Array.from({ length: count }, (_, index) => {
-    const at = start + index * length
-    if (data[at] === 42) return undefined
+    const offset = start + index * length
+    if (data[offset] === 42) return undefined
     return Object.fromEntries(
-      fields.map(({ name, kind, from, to }) => [name, readValue(textAt(at + from, at + to), kind)]),
+      fields.map(({ name, kind, from, to }) => [name, readValue(textAt(offset + from, offset + to), kind)]),
     )
   })
 }

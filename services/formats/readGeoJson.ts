@@ -13,30 +13,30 @@ interface Feature {
   properties?: Record<string, unknown> | null
 }
 
-export default function readGeoJson(name: string, data: Uint8Array, isOwn = false): FileLayer[] {
+export default function readGeoJson(name: string, data: Uint8Array, isUnlimited = false): FileLayer[] {
   let root: Feature
   try {
-    const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isOwn)))
+    const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isUnlimited)))
     root = data.length > constants.MAX_STRING_LENGTH ? parseLong(data, parse) : parse(data)
   } catch (error) {
     if (error instanceof ServiceFault) throw error
     throw new ServiceFault(400, `"${name}" is damaged: ${(error as Error).message}`)
   }
   const list = root?.type === 'FeatureCollection' ? root.features : [root]
-  const isSound = Array.isArray(list) && list.every((feature) => feature?.type === 'Feature')
-  if (!isSound) throw new ServiceFault(400, `"${name}" has no GeoJSON features.`)
+  const isValid = Array.isArray(list) && list.every((feature) => feature?.type === 'Feature')
+  if (!isValid) throw new ServiceFault(400, `"${name}" has no GeoJSON features.`)
   const key = keyFor(list)
   const features = list.map(({ id, geometry, properties }, index): FileFeature => {
     const attributes = { ...(id != null && { [key]: id }), ...properties }
     // For features without a location, some programs write empty shapes.
-    const coordinates = filled(geometry?.coordinates)
+    const coordinates = removeEmptyParts(geometry?.coordinates)
     if (!geometry || !(coordinates.length || geometry.geometries?.length))
       return { geometry: null, attributes }
     if (coordinates.length && !isInDegrees(coordinates))
       throw new ServiceFault(400, `The coordinates of feature ${index + 1} in "${name}" aren't in degrees.`)
     return { geometry: { ...geometry, coordinates }, attributes }
   })
-  return layersOf(name, features, isOwn)
+  return layersOf(name, features, isUnlimited)
 }
 
 /**
@@ -47,19 +47,19 @@ function parseLong(data: Uint8Array, parse: (part: Uint8Array) => Feature): Feat
   const items: Uint8Array[] = []
   const rest: Uint8Array[] = []
   let [depth, start, end, isList, isText] = [0, 0, 0, false, false]
-  for (let place = 0; place < data.length; place++) {
-    const sign = String.fromCharCode(data[place])
-    if (isText && sign === '\\') place++
-    else if (sign === '"') isText = !isText
+  for (let index = 0; index < data.length; index++) {
+    const character = String.fromCharCode(data[index])
+    if (isText && character === '\\') index++
+    else if (character === '"') isText = !isText
     else if (isText) continue
-    else if (sign === '{' || sign === '[') {
+    else if (character === '{' || character === '[') {
       depth++
-      if (depth === 2) isList = sign === '['
-      if (depth === 3) start = place
-    } else if (sign === '}' || sign === ']') {
+      if (depth === 2) isList = character === '['
+      if (depth === 3) start = index
+    } else if (character === '}' || character === ']') {
       if (depth === 3 && isList) {
         rest.push(data.subarray(end, start), Buffer.from(`[${items.length}]`))
-        end = place + 1
+        end = index + 1
         items.push(data.subarray(start, end))
       }
       depth--
@@ -76,11 +76,10 @@ export function isInDegrees(coordinates: unknown): boolean {
   return coordinates.every(isInDegrees)
 }
 
-/** Removes empty parts. */
-function filled(coordinates: unknown): unknown[] {
+function removeEmptyParts(coordinates: unknown): unknown[] {
   if (!Array.isArray(coordinates)) return []
   if (typeof coordinates[0] === 'number') return coordinates
-  return coordinates.map(filled).filter(({ length }) => length)
+  return coordinates.map(removeEmptyParts).filter(({ length }) => length)
 }
 
 /** The name of the column for feature IDs. It gets a number if a property with that name has other values. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { officeRows, offices } from '../../rules/tables/office.fixture'
+import { officeRows, officeTables } from '../../rules/tables/office.fixture'
 import findDates from './findDates'
 import readLayers from './readLayers'
 import shapefile from './shapefile.fixture'
@@ -17,8 +17,8 @@ function columnOf(
 }
 
 test.each<[string, Uint8Array | string]>([
-  ['an English table', offices.english],
-  ['a German table', offices.german],
+  ['an English table', officeTables.english],
+  ['a German table', officeTables.german],
   ['GeoJSON', collection(officeRows.map((properties) => ({ type: 'Feature', geometry: null, properties })))],
   [
     'a shapefile',
@@ -47,20 +47,23 @@ test.each<[string, Uint8Array | string]>([
 })
 
 test('dates in a table stay text until `findDates` converts them', () => {
-  const [{ fields, features }] = read('table', offices.german)
+  const [{ fields, features }] = read('table', officeTables.german)
   expect(fields[3]).toMatchObject({ name: 'Built', type: 'corvaneFieldTypeString' })
   expect(features[0].attributes.Built).toBe('01.02.2025')
 })
 
 const names = ['5 \x80', '\x84A\x94 \x96 B']
 const points = names.map((_, index): [number, number] => [index, index])
-const western = (text: string) => Buffer.from(text, 'latin1')
+const encodeWestern = (text: string) => Buffer.from(text, 'latin1')
 
 test.each([
-  ['a table', western(`NAME\n${names.join('\n')}`)],
-  ['GeoJSON', western(collection(names.map((NAME) => ({ type: 'Feature', properties: { NAME } }))))],
-  ['a shapefile', shapefile({ points, names: names.map(western) })],
-  ['a shapefile with its code page', shapefile({ points, names: names.map(western), codePage: '1252' })],
+  ['a table', encodeWestern(`NAME\n${names.join('\n')}`)],
+  ['GeoJSON', encodeWestern(collection(names.map((NAME) => ({ type: 'Feature', properties: { NAME } }))))],
+  ['a shapefile', shapefile({ points, names: names.map(encodeWestern) })],
+  [
+    'a shapefile with its code page',
+    shapefile({ points, names: names.map(encodeWestern), codePage: '1252' }),
+  ],
 ])('%s in a Western encoding keeps its "€", dashes, and quotes', (_, data) => {
   const [{ features }] = read('table', data)
   expect(features.map(({ attributes }) => attributes.NAME)).toEqual(['5 €', '„A” – B'])

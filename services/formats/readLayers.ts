@@ -5,18 +5,20 @@ import readGeoJson from './readGeoJson'
 import readShapefiles from './readShapefiles'
 
 /**
- * Reads a file by its content, because its name can be wrong. `isOwn` is for files that database tables are created
- * from, in contrast to uploads. See `fromFile`.
+ * Reads a file by its content, because its name can be wrong. `isUnlimited` is for files that database tables are
+ * created from, in contrast to uploads. See `fromFile`.
  */
 export default function readLayers(
   name: string,
   data: Uint8Array,
   language?: string,
-  isOwn = false,
+  isUnlimited = false,
 ): FileLayer[] {
   if (!data.length) throw new ServiceFault(400, `"${name}" is empty.`)
   if (data[0] === 0x50 && data[1] === 0x4b) return readShapefiles(data)
-  const begin = new TextDecoder().decode(data.subarray(0, 1000)).trimStart()
+  const start = new TextDecoder().decode(data.subarray(0, 1000)).trimStart()
   const title = name.replace(/\.\w+$/, '')
-  return /^[{[]/.test(begin) ? readGeoJson(title, data, isOwn) : readCsv(title, data, language, isOwn)
+  return /^[{[]/.test(start)
+    ? readGeoJson(title, data, isUnlimited)
+    : readCsv(title, data, language, isUnlimited)
 }

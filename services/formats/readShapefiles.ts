@@ -4,11 +4,11 @@ import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import { encodingOf } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf, { mostRecords, tooMany } from './layersOf'
+import layersOf, { maxRecords, tooManyRecords } from './layersOf'
 import readDbf from './readDbf'
 
 /** The maximum size of all parts in bytes, uncompressed. */
-const largest = 256 * 1024 * 1024
+const maxSize = 256 * 1024 * 1024
 
 /** Reads all shapefiles in a zip file. */
 export default function readShapefiles(data: Uint8Array): FileLayer[] {
@@ -18,17 +18,17 @@ export default function readShapefiles(data: Uint8Array): FileLayer[] {
     throw new ServiceFault(400, 'The zip file has no shapefile. A shapefile has .shp, .dbf and .prj files.')
   return names.flatMap((path) => {
     const name = path.slice(path.lastIndexOf('/') + 1)
-    const part = (ending: string): Uint8Array => {
-      const found = files.get(path + ending)
-      if (!found) throw new ServiceFault(400, `The ${ending} file of the shapefile "${name}" is missing.`)
-      return found
+    const getFile = (ending: string): Uint8Array => {
+      const file = files.get(path + ending)
+      if (!file) throw new ServiceFault(400, `The ${ending} file of the shapefile "${name}" is missing.`)
+      return file
     }
     const reference = files.get(`${path}.prj`)
     const text = reference && new TextDecoder().decode(reference).trim()
-    const shapes = shapesIn(name, part('.shp'), !text)
-    const records = recordsIn(name, part('.dbf'), files.get(`${path}.cpg`))
+    const shapes = shapesIn(name, getFile('.shp'), !text)
+    const records = recordsIn(name, getFile('.dbf'), files.get(`${path}.cpg`))
     if (records.length !== shapes.length)
-      throw broken(name, 'its .shp and .dbf files have different numbers of records')
+      throw damagedFault(name, 'its .shp and .dbf files have different numbers of records')
     return layersOf(
       name,
       shapes.flatMap((geometry, index) => {
@@ -47,7 +47,7 @@ function unpack(data: Uint8Array): Map<string, Uint8Array> {
       filter: ({ name, originalSize }) => {
         if (!/\.(shp|dbf|prj|cpg)$/i.test(name) || /(^|\/)(__MACOSX\/|\._)/.test(name)) return false
         size += originalSize
-        if (size > largest) throw new ServiceFault(413, 'The contents of the zip file are too large.')
+        if (size > maxSize) throw new ServiceFault(413, 'The contents of the zip file are too large.')
         return true
       },
     })
@@ -73,28 +73,29 @@ function shapesIn(name: string, data: Uint8Array, mustBeDegrees: boolean): (GeoJ
   try {
     return parseShp(data)
   } catch {
-    throw broken(name, 'its .shp file can’t be read')
+    throw damagedFault(name, 'its .shp file can’t be read')
   }
 }
 
 /** Checks the lengths in a file. Otherwise, an incomplete or damaged one would be read as if it were shorter. */
 function checkShapes(name: string, data: Uint8Array) {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
-  if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its .shp file isn’t a shapefile')
+  if (data.length < 100 || view.getInt32(0) !== 9994)
+    throw damagedFault(name, 'its .shp file isn’t a shapefile')
   const end = view.getInt32(24) * 2
-  if (end > data.length) throw broken(name, 'its .shp file is incomplete')
+  if (end > data.length) throw damagedFault(name, 'its .shp file is incomplete')
   let count = 0
-  for (let at = 100; at < end; ) {
-    const length = at + 8 <= end ? view.getInt32(at + 4) * 2 : -1
-    if (length < 4 || at + 8 + length > end) throw broken(name, 'its .shp file can’t be read')
-    at += 8 + length
-    if (++count > mostRecords) throw tooMany(name)
+  for (let offset = 100; offset < end; ) {
+    const length = offset + 8 <= end ? view.getInt32(offset + 4) * 2 : -1
+    if (length < 4 || offset + 8 + length > end) throw damagedFault(name, 'its .shp file can’t be read')
+    offset += 8 + length
+    if (++count > maxRecords) throw tooManyRecords(name)
   }
 }
 
 function isInDegrees(data: Uint8Array): boolean {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
-  const [west, south, east, north] = [36, 44, 52, 60].map((at) => view.getFloat64(at, true))
+  const [west, south, east, north] = [36, 44, 52, 60].map((offset) => view.getFloat64(offset, true))
   return west >= -180 && east <= 180 && south >= -90 && north <= 90
 }
 
@@ -103,11 +104,11 @@ function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array) {
   const [count, start, length] =
     data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   if (!start || !length || start + count! * length > data.length)
-    throw broken(name, 'its .dbf file is incomplete')
-  if (count! > mostRecords) throw tooMany(name)
+    throw damagedFault(name, 'its .dbf file is incomplete')
+  if (count! > maxRecords) throw tooManyRecords(name)
   return readDbf(data, encodingOf(data, codePage && new TextDecoder().decode(codePage)))
 }
 
-function broken(name: string, why: string): ServiceFault {
-  return new ServiceFault(400, `The shapefile "${name}" is damaged: ${why}.`)
+function damagedFault(name: string, reason: string): ServiceFault {
+  return new ServiceFault(400, `The shapefile "${name}" is damaged: ${reason}.`)
 }

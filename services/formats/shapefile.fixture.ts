@@ -8,7 +8,7 @@ interface Column {
   cells: (string | Uint8Array)[]
 }
 
-interface Given {
+interface ShapefileOptions {
   points: [x: number, y: number][]
   /** The values of the field NAME, in any encoding. */
   names?: Uint8Array[]
@@ -30,7 +30,7 @@ export default function shapefile({
   reference,
   codePage,
   without = [],
-}: Given): Uint8Array {
+}: ShapefileOptions): Uint8Array {
   const shapes = new DataView(new ArrayBuffer(100 + points.length * 28))
   shapes.setInt32(0, 9994)
   shapes.setInt32(24, shapes.byteLength / 2)
@@ -51,17 +51,17 @@ export default function shapefile({
   const length = columns.reduce((sum, column) => sum + column.length, 1)
   const count = columns[0].cells.length
   const table = new Uint8Array(start + count * length + 1)
-  const head = new DataView(table.buffer)
+  const header = new DataView(table.buffer)
   table[0] = 3
-  head.setUint32(4, count, true)
-  head.setUint16(8, start, true)
-  head.setUint16(10, length, true)
+  header.setUint32(4, count, true)
+  header.setUint16(8, start, true)
+  header.setUint16(10, length, true)
   table[start - 1] = 13
   table.fill(32, start)
   for (const index of deleted) table[start + index * length] = 42
   let from = start + 1
-  for (const [place, column] of columns.entries()) {
-    const at = 32 + place * 32
+  for (const [columnIndex, column] of columns.entries()) {
+    const at = 32 + columnIndex * 32
     table.set(Buffer.from(column.name), at)
     table[at + 11] = column.kind.charCodeAt(0)
     table[at + 16] = column.length
@@ -71,8 +71,8 @@ export default function shapefile({
   const parts: Record<string, Uint8Array> = { shp: new Uint8Array(shapes.buffer), dbf: table }
   if (reference) parts.prj = Buffer.from(reference)
   if (codePage) parts.cpg = Buffer.from(codePage)
-  const kept = Object.entries(parts).filter(([ending]) => !without.includes(ending))
-  return zipSync(Object.fromEntries(kept.map(([ending, data]) => [`stops/stops.${ending}`, data])))
+  const included = Object.entries(parts).filter(([ending]) => !without.includes(ending))
+  return zipSync(Object.fromEntries(included.map(([ending, data]) => [`stops/stops.${ending}`, data])))
 }
 
 export const utm14 =

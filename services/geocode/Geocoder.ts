@@ -2,7 +2,7 @@ import Thread from '../thread/Thread'
 import type Gazetteer from './Gazetteer'
 import type { LocatorName } from './locators'
 
-type Operation = 'search' | 'around' | 'placeOf'
+type Operation = 'search' | 'reverseGeocode' | 'placeOf'
 
 /** Runs the gazetteers in a separate thread, because reading all names takes a few seconds. */
 export default class Geocoder extends Thread {
@@ -10,7 +10,7 @@ export default class Geocoder extends Thread {
     super('geocoder', new URL('./gazetteers.ts', import.meta.url))
   }
 
-  ask<Name extends Operation>(
+  run<Name extends Operation>(
     locator: LocatorName,
     operation: Name,
     ...parameters: Parameters<Gazetteer[Name]>

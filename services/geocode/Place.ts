@@ -7,13 +7,13 @@ export interface Place {
   kind: Kind
   name: string
   /** Other names that people know it by. */
-  also?: string[]
+  aliases?: string[]
   area: Area
   at: Position
   /** The extent to show on a map. */
   box: Box
   /** The radius of a town in meters. */
-  reach?: number
+  radius?: number
   /** How well known the place is: the base-10 logarithm of its population. */
   fame: number
   /** The houses on a street, sorted by number. */
@@ -60,19 +60,24 @@ export function typeOf({ kind, type }: Place): string {
   return type ?? kinds[kind].type
 }
 
-const metresOfDegree = 111_320
+const metersPerDegree = 111_320
 
 /** A box that extends this many meters from a point to each side. */
-export function boxAround([longitude, latitude]: Position, metres: number): Box {
-  const high = metres / metresOfDegree
-  const wide = Math.min(180, high / Math.max(0.01, Math.cos((latitude * Math.PI) / 180)))
+export function boxAround([longitude, latitude]: Position, meters: number): Box {
+  const latitudeOffset = meters / metersPerDegree
+  const longitudeOffset = Math.min(180, latitudeOffset / Math.max(0.01, Math.cos((latitude * Math.PI) / 180)))
   const round = (degrees: number) => Math.round(degrees * 1e6) / 1e6
-  return [longitude - wide, latitude - high, longitude + wide, latitude + high].map(round) as Box
+  return [
+    longitude - longitudeOffset,
+    latitude - latitudeOffset,
+    longitude + longitudeOffset,
+    latitude + latitudeOffset,
+  ].map(round) as Box
 }
 
 /** The distance in meters: accurate for places that are close together, and roughly right for others. */
 export function distanceOf([x1, y1]: Position, [x2, y2]: Position): number {
-  const wide = Math.abs(x1 - x2) % 360
-  const east = Math.min(wide, 360 - wide) * Math.cos((((y1 + y2) / 2) * Math.PI) / 180)
-  return Math.hypot(east, y1 - y2) * metresOfDegree
+  const difference = Math.abs(x1 - x2) % 360
+  const east = Math.min(difference, 360 - difference) * Math.cos((((y1 + y2) / 2) * Math.PI) / 180)
+  return Math.hypot(east, y1 - y2) * metersPerDegree
 }

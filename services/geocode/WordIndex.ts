@@ -8,100 +8,101 @@ interface Match {
   fit: number
 }
 
-/** Finds things by their words, even if a word is incomplete or misspelled. */
+/** Finds items by their words, even if a word is incomplete or misspelled. */
 export default class WordIndex {
   private words: string[]
-  /** Where the things of each word start in `things`. */
-  private starts: Uint32Array
-  private things: Uint32Array
+  /** Where the items of each word start in `items`. */
+  private offsets: Uint32Array
+  private items: Uint32Array
 
   constructor(texts: Iterable<string[]>) {
-    const found = new Map<string, number[]>()
-    let thing = 0
+    const itemsByWord = new Map<string, number[]>()
+    let item = 0
     for (const words of texts) {
-      for (const word of new Set(words)) addTo(found, word, thing)
-      thing++
+      for (const word of new Set(words)) addTo(itemsByWord, word, item)
+      item++
     }
-    this.words = [...found.keys()].sort(compare)
-    this.starts = new Uint32Array(this.words.length + 1)
+    this.words = [...itemsByWord.keys()].sort(compare)
+    this.offsets = new Uint32Array(this.words.length + 1)
     this.words.forEach((word, index) => {
-      this.starts[index + 1] = this.starts[index] + found.get(word)!.length
+      this.offsets[index + 1] = this.offsets[index] + itemsByWord.get(word)!.length
     })
-    this.things = new Uint32Array(this.starts[this.words.length])
+    this.items = new Uint32Array(this.offsets[this.words.length])
     this.words.forEach((word, index) => {
-      this.things.set(found.get(word)!, this.starts[index])
+      this.items.set(itemsByWord.get(word)!, this.offsets[index])
     })
   }
 
   has(word: string): boolean {
-    return this.words[this.firstFrom(word)] === word
+    return this.words[this.findFirst(word)] === word
   }
 
-  /** Calls `use` for the things of all matching words, starting with the best matches. */
-  eachThing(
+  /** Calls `callback` for the items of all matching words, starting with the best matches. */
+  forEachMatch(
     word: string,
-    { isBeginning, isRight }: { isBeginning: boolean; isRight: boolean },
-    use: (thing: number, fit: number) => void,
+    { isPrefix, isExact }: { isPrefix: boolean; isExact: boolean },
+    callback: (item: number, fit: number) => void,
   ) {
-    for (const { from, to, fit } of this.matches(word, isBeginning, isRight)) {
-      const end = this.starts[to]
-      for (let at = this.starts[from]; at < end; at++) use(this.things[at], fit)
+    for (const { from, to, fit } of this.matches(word, isPrefix, isExact)) {
+      const end = this.offsets[to]
+      for (let index = this.offsets[from]; index < end; index++) callback(this.items[index], fit)
     }
   }
 
-  private matches(word: string, isBeginning: boolean, isRight: boolean): Match[] {
-    const first = this.firstFrom(word)
+  private matches(word: string, isPrefix: boolean, isExact: boolean): Match[] {
+    const first = this.findFirst(word)
     const matches: Match[] = []
-    const isWhole = this.words[first] === word
-    if (isWhole) matches.push({ from: first, to: first + 1, fit: 1 })
-    if (isBeginning) matches.push({ from: first + (isWhole ? 1 : 0), to: this.endOf(word, first), fit: 0.97 })
-    // A word that many things have is unlikely to be a typo.
-    const isCommon = isWhole && this.starts[first + 1] - this.starts[first] > 5
-    const most = isRight || isCommon ? 0 : typosIn(word)
-    if (most) matches.push(...this.mistyped(word, isBeginning, most))
+    const isFullMatch = this.words[first] === word
+    if (isFullMatch) matches.push({ from: first, to: first + 1, fit: 1 })
+    if (isPrefix)
+      matches.push({ from: first + (isFullMatch ? 1 : 0), to: this.endOfPrefix(word, first), fit: 0.97 })
+    // A word that many items have is unlikely to be a typo.
+    const isCommon = isFullMatch && this.offsets[first + 1] - this.offsets[first] > 5
+    const maxTypos = isExact || isCommon ? 0 : typoLimit(word)
+    if (maxTypos) matches.push(...this.findMisspelled(word, isPrefix, maxTypos))
     return matches.sort((a, b) => b.fit - a.fit)
   }
 
   /**
    * Compares a word with all others in alphabetical order. Letters that a word shares with the previous one aren't
-   * compared again, and once a beginning has too many typos, all words that start with it are skipped.
+   * compared again, and once a prefix has too many typos, all words that start with it are skipped.
    */
-  private mistyped(word: string, isBeginning: boolean, most: number): Match[] {
+  private findMisspelled(word: string, isPrefix: boolean, maxTypos: number): Match[] {
     const { words } = this
     const width = word.length + 1
     // The number of typos between the first letters of both words, with one row for each letter of `other`.
     const rows = new Uint8Array(width * 64)
     for (let column = 0; column < width; column++) rows[column] = column
     const matches: Match[] = []
-    let before = ''
+    let previous = ''
     for (let index = 0; index < words.length; ) {
       const other = words[index]
       const length = Math.min(other.length, 62)
       let depth = 0
-      while (depth < length && other.charCodeAt(depth) === before.charCodeAt(depth)) depth++
-      before = other
-      let isHopeless = false
+      while (depth < length && other.charCodeAt(depth) === previous.charCodeAt(depth)) depth++
+      previous = other
+      let isTooDifferent = false
       let errors = 99
       // If the word matches the start of a longer one, the remaining letters don't count.
-      if (isBeginning)
+      if (isPrefix)
         for (let row = 1; row <= depth; row++) errors = Math.min(errors, rows[row * width + width - 1])
-      while (depth < length && !isHopeless) {
-        const least = nextRow(rows, width, word, other, ++depth)
-        if (isBeginning) errors = Math.min(errors, rows[depth * width + width - 1])
+      while (depth < length && !isTooDifferent) {
+        const minErrors = nextRow(rows, width, word, other, ++depth)
+        if (isPrefix) errors = Math.min(errors, rows[depth * width + width - 1])
         // Users rarely make two typos in the first two letters.
-        isHopeless = least > (depth < 3 ? Math.min(1, most) : most)
+        isTooDifferent = minErrors > (depth < 3 ? Math.min(1, maxTypos) : maxTypos)
       }
-      if (!isHopeless) errors = Math.min(errors, rows[length * width + width - 1])
-      const next = isHopeless ? this.endOf(other.slice(0, depth), index) : index + 1
-      if (errors && errors <= most)
+      if (!isTooDifferent) errors = Math.min(errors, rows[length * width + width - 1])
+      const next = isTooDifferent ? this.endOfPrefix(other.slice(0, depth), index) : index + 1
+      if (errors && errors <= maxTypos)
         matches.push({ from: index, to: next, fit: 0.95 - errors / (word.length + 1) })
-      if (isHopeless) before = other.slice(0, depth)
+      if (isTooDifferent) previous = other.slice(0, depth)
       index = next
     }
     return matches
   }
 
-  private firstFrom(word: string): number {
+  private findFirst(word: string): number {
     let [low, high] = [0, this.words.length]
     while (low < high) {
       const middle = (low + high) >> 1
@@ -111,27 +112,27 @@ export default class WordIndex {
     return low
   }
 
-  /** The index after the last word with this beginning. The first one is at `start`, if there are any. */
-  private endOf(beginning: string, start: number): number {
-    if (!this.begins(start, beginning)) return start
+  /** The index after the last word with this prefix. The first one is at `start`, if there are any. */
+  private endOfPrefix(prefix: string, start: number): number {
+    if (!this.hasPrefix(start, prefix)) return start
     let step = 1
-    while (this.begins(start + step, beginning)) step *= 2
+    while (this.hasPrefix(start + step, prefix)) step *= 2
     let [low, high] = [start + (step >> 1), start + step]
     while (low + 1 < high) {
       const middle = (low + high) >> 1
-      if (this.begins(middle, beginning)) low = middle
+      if (this.hasPrefix(middle, prefix)) low = middle
       else high = middle
     }
     return low + 1
   }
 
-  private begins(index: number, beginning: string): boolean {
-    return index < this.words.length && this.words[index].startsWith(beginning)
+  private hasPrefix(index: number, prefix: string): boolean {
+    return index < this.words.length && this.words[index].startsWith(prefix)
   }
 }
 
 /** How many typos a word can contain. Short words and numbers have to match exactly. */
-function typosIn(word: string): number {
+function typoLimit(word: string): number {
   if (word.length < 4 || /\d/.test(word)) return 0
   return word.length < 8 ? 1 : 2
 }
@@ -141,7 +142,7 @@ function nextRow(rows: Uint8Array, width: number, word: string, other: string, d
   const [row, above] = [depth * width, (depth - 1) * width]
   const letter = other.charCodeAt(depth - 1)
   rows[row] = depth
-  let least = depth
+  let minErrors = depth
   for (let column = 1; column < width; column++) {
     const typed = word.charCodeAt(column - 1)
     let errors = Math.min(
@@ -157,9 +158,9 @@ function nextRow(rows: Uint8Array, width: number, word: string, other: string, d
     )
       errors = Math.min(errors, rows[above - width + column - 2] + 1)
     rows[row + column] = errors
-    if (errors < least) least = errors
+    if (errors < minErrors) minErrors = errors
   }
-  return least
+  return minErrors
 }
 
 function compare(a: string, b: string): number {

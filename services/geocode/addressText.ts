@@ -11,11 +11,11 @@ export const addressFields = {
 
 export const singleLine = 'SingleLine'
 
-const oneLine = [singleLine.toLowerCase(), 'single line input']
+const singleLineNames = [singleLine.toLowerCase(), 'single line input']
 
 /** The text to search for, from the single line or the separate fields; undefined if the request has neither. */
 export default function addressText(values: GeocodeCall['parameters']): string | undefined {
-  const line = oneLine.map((name) => values[name]).find((text) => text !== undefined)
+  const line = singleLineNames.map((name) => values[name]).find((text) => text !== undefined)
   if (line !== undefined) return line
   const parts = Object.keys(addressFields).map((name) => values[name.toLowerCase()])
   if (parts.every((part) => part === undefined)) return

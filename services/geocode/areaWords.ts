@@ -11,8 +11,10 @@ export default function areaWords({
   city = '',
   postal = '',
 }: Area): string[] {
-  const known = country ? getCountryData(country as TCountryCode) : undefined
-  const names = known ? [known.native, known.iso2, known.iso3, ...(known.alias ?? [])] : []
+  const countryData = country ? getCountryData(country as TCountryCode) : undefined
+  const names = countryData
+    ? [countryData.native, countryData.iso2, countryData.iso3, ...(countryData.alias ?? [])]
+    : []
   return [countryName, region, regionCode, city, postal, ...names]
     .flatMap(wordsOf)
     .filter((word) => !['and', 'of', 'the'].includes(word))

@@ -2,7 +2,7 @@ import { countries } from 'countries-list'
 import { currentVersion } from '../layers/describe'
 import { addressFields, singleLine } from './addressText'
 import fields from './fields'
-import { mostAddresses } from './geocodeAddresses'
+import { maxAddresses } from './geocodeAddresses'
 import locators, { type LocatorName } from './locators'
 import { kinds } from './Place'
 import { sightTypes } from './sights'
@@ -15,7 +15,7 @@ const categories: Record<string, string[]> = {
 
 /** Describes a geocode service: what it accepts, returns, and can do. */
 export default function describe(locator: LocatorName) {
-  const { description, countries: some = Object.keys(countries) } = locators[locator]
+  const { description, countries: countryCodes = Object.keys(countries) } = locators[locator]
   const inputField = (name: string, alias: string) => ({
     name,
     type: 'corvaneFieldTypeString',
@@ -39,12 +39,12 @@ export default function describe(locator: LocatorName) {
         : { type: 'corvaneFieldTypeString', length: 200 }),
     })),
     spatialReference: { wkid: 4326, latestWkid: 4326 },
-    locatorProperties: { MaxBatchSize: mostAddresses, SuggestedBatchSize: 200 },
+    locatorProperties: { MaxBatchSize: maxAddresses, SuggestedBatchSize: 200 },
     categories: Object.entries(categories).map(([name, types]) => ({
       name,
       categories: types.map((type) => ({ name: type })),
     })),
-    countries: some,
+    countries: countryCodes,
     capabilities: 'Geocode,ReverseGeocode,Suggest',
   }
 }

@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { type Endpoints, operation, type Page, parametersOf } from '../Endpoints'
+import { type Endpoints, type Page, parametersOf, registerReadOperation } from '../Endpoints'
 import servicePage from '../layers/servicePage'
 import describe from './describe'
 import findAddressCandidates from './findAddressCandidates'
@@ -23,12 +23,12 @@ const endpoints: Endpoints = (server, { database }) => {
   server.addHook('onListen', async () => void geocoder.start())
   server.addHook('onClose', () => geocoder.close())
   for (const locator of Object.keys(locators) as LocatorName[]) {
-    const address = `/server/rest/services/${locator}/GeocodeServer`
-    operation(server, address, () => describe(locator), page)
-    for (const [name, answer] of Object.entries(operations)) {
-      operation(server, `${address}/${name}`, (request, reply) => {
+    const url = `/server/rest/services/${locator}/GeocodeServer`
+    registerReadOperation(server, url, () => describe(locator), page)
+    for (const [name, handle] of Object.entries(operations)) {
+      registerReadOperation(server, `${url}/${name}`, (request, reply) => {
         const isGone = () => reply.raw.destroyed
-        return answer({ database, geocoder, locator, parameters: parametersInLowerCase(request), isGone })
+        return handle({ database, geocoder, locator, parameters: parametersInLowerCase(request), isGone })
       })
     }
   }

@@ -1,8 +1,8 @@
 import Gazetteer from './Gazetteer'
-import lands from './lands'
 import type { LocatorName } from './locators'
 import sampleTown from './sampleTown'
-import { seaMarks } from './sights'
+import { oceanPlaces } from './sights'
+import territories from './territories'
 import towns from './towns'
 
 const everyTown = towns()
@@ -10,7 +10,7 @@ const addresses = sampleTown()
 
 /** The places that each locator can find. */
 const gazetteers: Record<LocatorName, Gazetteer> = {
-  World: new Gazetteer([...lands(everyTown), ...everyTown, ...addresses, ...seaMarks()]),
+  World: new Gazetteer([...territories(everyTown), ...everyTown, ...addresses, ...oceanPlaces()]),
   'Planning/Addresses': new Gazetteer(addresses),
 }
 export default gazetteers

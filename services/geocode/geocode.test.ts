@@ -6,7 +6,7 @@ const world = `${root}/World/GeocodeServer`
 const addresses = `${root}/Planning/Addresses/GeocodeServer`
 
 // biome-ignore lint/suspicious/noExplicitAny: responses of several kinds
-async function ask(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
+async function post(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,
     typeof value === 'string' ? value : JSON.stringify(value),
@@ -15,13 +15,13 @@ async function ask(path: string, parameters: Record<string, string | object> = {
   return (await fetch(services + path, { method: 'POST', body })).json()
 }
 
-async function suggest(text: string, more: Record<string, string | object> = {}): Promise<string[]> {
-  const { suggestions } = await ask(`${world}/suggest`, { text, ...more })
-  return suggestions.map((one: { text: string }) => one.text)
+async function suggest(text: string, options: Record<string, string | object> = {}): Promise<string[]> {
+  const { suggestions } = await post(`${world}/suggest`, { text, ...options })
+  return suggestions.map((suggestion: { text: string }) => suggestion.text)
 }
 
-async function find(text: string, more: Record<string, string | object> = {}) {
-  return (await ask(`${world}/findAddressCandidates`, { SingleLine: text, ...more })).candidates
+async function find(text: string, options: Record<string, string | object> = {}) {
+  return (await post(`${world}/findAddressCandidates`, { SingleLine: text, ...options })).candidates
 }
 
 test.each([
@@ -76,43 +76,43 @@ test.each([
   ['622 Kay Street, Lincoln, NE', []],
   ['622 K Street, Lincoln, NE', ['622 K Street, Lincoln, NE 68508']],
 ])('"%s" never finds the same number on another street', async (SingleLine, expected) => {
-  const { candidates } = await ask(`${addresses}/findAddressCandidates`, { SingleLine, maxLocations: '1' })
+  const { candidates } = await post(`${addresses}/findAddressCandidates`, { SingleLine, maxLocations: '1' })
   expect(candidates.map(({ address }: { address: string }) => address)).toEqual(expected)
 })
 
-test('an unfinished text finds the place that was suggested for it', async () => {
-  const near = { location: { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }, distance: '50000' }
-  const [first] = await suggest('City H', near)
+test('incomplete text finds the place that was suggested for it', async () => {
+  const nearby = { location: { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }, distance: '50000' }
+  const [first] = await suggest('City H', nearby)
   expect(first).toContain('City Hall')
-  expect(first).toContain((await find('City H', near))[0].address)
+  expect(first).toContain((await find('City H', nearby))[0].address)
 })
 
 test('the key of a suggestion finds exactly that place, whatever the text', async () => {
-  const { suggestions } = await ask(`${world}/suggest`, { text: 'springfield', maxSuggestions: '3' })
+  const { suggestions } = await post(`${world}/suggest`, { text: 'springfield', maxSuggestions: '3' })
   expect(suggestions).toHaveLength(3)
   for (const { text, magicKey } of suggestions) {
     const found = await find('springfield', { magicKey })
     expect(found.map(({ address }: { address: string }) => address)).toEqual([text])
   }
-  // If a key is from outdated data, the text counts.
+  // If a key is from outdated data, the search uses the text instead.
   expect((await find('Oslo', { magicKey: 'm23--nothing' }))[0].address).toContain('Norway')
 })
 
 test('a candidate has the requested fields, and coordinates in the requested reference system', async () => {
   const outSR = { wkid: 102100 }
-  const answer = await ask(`${world}/findAddressCandidates`, {
+  const response = await post(`${world}/findAddressCandidates`, {
     Address: '1102 O St',
     City: 'Lincoln',
     outSR,
     outFields: 'addr_type,StAddr,City',
   })
-  expect(answer.spatialReference).toEqual(outSR)
-  const [{ location, extent, score, attributes }] = answer.candidates
+  expect(response.spatialReference).toEqual(outSR)
+  const [{ location, extent, score, attributes }] = response.candidates
   expect(attributes).toEqual({ Addr_type: 'PointAddress', StAddr: '1102 O Street', City: 'Lincoln' })
   expect(score).toBe(100)
   expect(location.x).toBeCloseTo(-10766443, -1)
   expect(extent.xmin < location.x && location.x < extent.xmax && extent.ymin < location.y).toBe(true)
-  const lambert = await ask(`${world}/findAddressCandidates`, { SingleLine: 'paris', outSR: '2154' })
+  const lambert = await post(`${world}/findAddressCandidates`, { SingleLine: 'paris', outSR: '2154' })
   expect(lambert.candidates[0].location.x).toBeCloseTo(652216, -2)
 })
 
@@ -124,11 +124,11 @@ test.each([
   ['Broken Bow, Nebraska', 0.6, 2],
 ])(
   "the extent of %s shows its streets, or neighboring towns if its streets aren't known",
-  async (town, least, most) => {
+  async (town, min, max) => {
     const [{ extent, location }] = await find(town)
     expect(extent.xmin < location.x && location.x < extent.xmax).toBe(true)
-    expect(extent.xmax - extent.xmin).toBeGreaterThan(least)
-    expect(extent.xmax - extent.xmin).toBeLessThan(most)
+    expect(extent.xmax - extent.xmin).toBeGreaterThan(min)
+    expect(extent.xmax - extent.xmin).toBeLessThan(max)
   },
 )
 
@@ -154,8 +154,8 @@ test.each<[string, object, object]>([
     { Match_addr: 'Point Nemo', Addr_type: 'POI', Address: '', City: '', Region: '' },
   ],
 ])('reverse geocoding finds %s', async (_, location, address) => {
-  const answer = await ask(`${world}/reverseGeocode`, { location, distance: '1500' })
-  expect(answer).toMatchObject({ address, location: { spatialReference: { wkid: 4326 } } })
+  const response = await post(`${world}/reverseGeocode`, { location, distance: '1500' })
+  expect(response).toMatchObject({ address, location: { spatialReference: { wkid: 4326 } } })
 })
 
 test('geocoding a list of addresses keeps their order, and includes those without a match', async () => {
@@ -167,7 +167,7 @@ test('geocoding a list of addresses keeps their order, and includes those withou
         : { Address: 'Xyzzyx' }),
     },
   }))
-  const { locations } = await ask(`${world}/geocodeAddresses`, {
+  const { locations } = await post(`${world}/geocodeAddresses`, {
     addresses: { records },
     sourceCountry: 'USA',
   })
@@ -181,33 +181,33 @@ test('geocoding a list of addresses keeps their order, and includes those withou
   })
   expect(locations[5]).toMatchObject({ score: 100, attributes: { StAddr: '602 O Street' } })
   const tooMany = { records: [...records, ...records] }
-  expect(await ask(`${world}/geocodeAddresses`, { addresses: tooMany })).toMatchObject({
+  expect(await post(`${world}/geocodeAddresses`, { addresses: tooMany })).toMatchObject({
     error: { code: 400 },
   })
 })
 
 test('the smaller locator finds only places in the sample town', async () => {
-  expect((await ask(`${addresses}/suggest`, { text: 'city hall' })).suggestions).toHaveLength(1)
-  expect((await ask(`${addresses}/findAddressCandidates`, { SingleLine: 'Paris' })).candidates).toEqual([])
-  expect(await ask(`${addresses}/reverseGeocode`, { location: '2.35,48.85' })).toMatchObject({
+  expect((await post(`${addresses}/suggest`, { text: 'city hall' })).suggestions).toHaveLength(1)
+  expect((await post(`${addresses}/findAddressCandidates`, { SingleLine: 'Paris' })).candidates).toEqual([])
+  expect(await post(`${addresses}/reverseGeocode`, { location: '2.35,48.85' })).toMatchObject({
     error: { code: 404 },
   })
 })
 
 test('both locators are listed and described, and the portal refers to the first', async () => {
-  const { helperServices } = await ask('/portal/sharing/rest/portals/self')
+  const { helperServices } = await post('/portal/sharing/rest/portals/self')
   expect(helperServices.geocode).toMatchObject([{ url: services + world, singleLineFieldName: 'SingleLine' }])
-  for (const address of [world, addresses]) {
-    expect(await ask(address)).toMatchObject({
+  for (const url of [world, addresses]) {
+    expect(await post(url)).toMatchObject({
       singleLineAddressField: { name: 'SingleLine' },
       locatorProperties: { MaxBatchSize: 1000 },
       capabilities: 'Geocode,ReverseGeocode,Suggest',
     })
-    const folder = address.slice(0, address.lastIndexOf('/', address.lastIndexOf('/') - 1))
-    expect(JSON.stringify(await ask(folder))).toContain('GeocodeServer')
-    expect(await (await fetch(`${services}${address}?f=html`)).text()).toContain('sample town')
+    const folder = url.slice(0, url.lastIndexOf('/', url.lastIndexOf('/') - 1))
+    expect(JSON.stringify(await post(folder))).toContain('GeocodeServer')
+    expect(await (await fetch(`${services}${url}?f=html`)).text()).toContain('sample town')
   }
-  expect(await ask(`/switch/error:503${world}/suggest`, { text: 'a' })).toMatchObject({
+  expect(await post(`/switch/error:503${world}/suggest`, { text: 'a' })).toMatchObject({
     error: { code: 503 },
   })
 })
@@ -228,7 +228,7 @@ test.each<[string, Record<string, string | object>]>([
   ['geocodeAddresses', { addresses: '{"records":' }],
   ['geocodeAddresses', { addresses: 'null' }],
 ])('%s refuses %j', async (operation, parameters) => {
-  expect(await ask(`${world}/${operation}`, parameters)).toMatchObject({ error: { code: 400 } })
+  expect(await post(`${world}/${operation}`, parameters)).toMatchObject({ error: { code: 400 } })
 })
 
 test.each(['', ' \0 ', '"; DROP TABLE cities; --', 'a'.repeat(8000), 'ab '.repeat(2600), '\ud800', '東京'])(

@@ -1,4 +1,4 @@
-import { readReference } from '../geometry/references'
+import { readSpatialReference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import addressText from './addressText'
 import { attributesOf, nameOf } from './fields'
@@ -6,15 +6,15 @@ import { fromDegrees } from './inDegrees'
 import type { GeocodeCall, Operation } from './Operation'
 import type { Box } from './Place'
 import readCoordinates from './readCoordinates'
-import readQuestion from './readQuestion'
+import readSearchQuery from './readSearchQuery'
 
-export const mostAddresses = 1000
+export const maxAddresses = 1000
 
 /** The best match for each address, in the order of the request. */
 const geocodeAddresses: Operation = async (call) => {
   const { database, geocoder, locator, parameters } = call
-  const reference = await readReference(database, parameters.outsr || '4326', 'outSR')
-  const question = await readQuestion(call, 1)
+  const reference = await readSpatialReference(database, parameters.outsr || '4326', 'outSR')
+  const query = await readSearchQuery(call, 1)
   const locations: object[] = []
   // One after the other, so that other users' searches get their turn in between.
   for (const { id, text } of readAddresses(parameters.addresses)) {
@@ -22,7 +22,7 @@ const geocodeAddresses: Operation = async (call) => {
     const point = readCoordinates(text)
     const [best] = point
       ? [{ place: point, score: 100 }]
-      : await geocoder.ask(locator, 'search', { ...question, text })
+      : await geocoder.run(locator, 'search', { ...query, text })
     const at = best && (await fromDegrees(database, reference, [...best.place.at, ...best.place.at] as Box))
     const [place, score] = at ? [best.place, best.score] : [undefined, 0]
     locations.push({
@@ -44,8 +44,8 @@ function readAddresses(text = ''): { id: unknown; text: string }[] {
   const records = parse(text)
   if (!Array.isArray(records))
     throw new ServiceFault(400, 'The parameter "addresses" isn’t a list of records.')
-  if (records.length > mostAddresses)
-    throw new ServiceFault(400, `The parameter "addresses" can have up to ${mostAddresses} records.`)
+  if (records.length > maxAddresses)
+    throw new ServiceFault(400, `The parameter "addresses" can have up to ${maxAddresses} records.`)
   return records.map((record: { attributes?: Record<string, unknown> } | null, index) => {
     const values: GeocodeCall['parameters'] = {}
     for (const [name, value] of Object.entries(record?.attributes ?? {}))

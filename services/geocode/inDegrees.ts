@@ -1,6 +1,6 @@
 import type Database from '../database/Database'
 import { toWebMercator } from '../database/wkb'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 import { latitudeOf, longitudeOf } from '../images/Frame'
 import { projectBox } from '../maps/readMap'
 import type { Box } from './Place'
@@ -8,7 +8,7 @@ import type { Box } from './Place'
 /** Converts a box to degrees. Returns undefined if it isn't on the earth. */
 export async function toDegrees(
   database: Database,
-  reference: Reference,
+  reference: SpatialReference,
   box: Box,
 ): Promise<Box | undefined> {
   if (reference.srid === 4326) return box
@@ -19,7 +19,7 @@ export async function toDegrees(
 /** Converts a box from degrees. Returns undefined if the reference system doesn't reach that far. */
 export async function fromDegrees(
   database: Database,
-  reference: Reference,
+  reference: SpatialReference,
   box: Box,
 ): Promise<Box | undefined> {
   if (reference.srid === 4326) return box

@@ -1,5 +1,5 @@
-import type { Position as Metres } from '../database/Table'
-import { lots, place, streets, townSize } from '../database/town'
+import type { Position as PositionInMeters } from '../database/Table'
+import { lots, streets, toDegrees, townSize } from '../database/town'
 import { type Area, type Box, boxAround, type House, type Place, type Position } from './Place'
 import sights from './sights'
 
@@ -15,35 +15,42 @@ export const townArea: Area = {
 
 const [halfWidth, halfHeight] = [townSize.width / 2, townSize.height / 2]
 /** The extent of all its streets. */
-export const townBox = [...place(-halfWidth, -halfHeight), ...place(halfWidth, halfHeight)] as Box
+export const townBox = [...toDegrees(-halfWidth, -halfHeight), ...toDegrees(halfWidth, halfHeight)] as Box
 
 /** The sample town's streets with their houses, its intersections, and its sights. */
 export default function sampleTown(): Place[] {
   const houses = new Map<string, House[]>()
   for (const { address, west, south, width, height } of lots()) {
     const [, number, street] = /^(\d+) (.*)$/.exec(address)!
-    const house = { number: Number(number), at: at([west + width / 2, south + height / 2]) }
+    const house = { number: Number(number), at: positionOf([west + width / 2, south + height / 2]) }
     if (!houses.has(street)) houses.set(street, [])
     houses.get(street)!.push(house)
   }
   for (const list of houses.values()) list.sort((a, b) => a.number - b.number)
-  const all = streets()
-  const found = all.map(({ name, from, to }): Place => {
-    const [west, south, east, north] = [...at(from), ...at(to)]
-    const middle = at([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2])
+  const allStreets = streets()
+  const places = allStreets.map(({ name, from, to }): Place => {
+    const [west, south, east, north] = [...positionOf(from), ...positionOf(to)]
+    const center = positionOf([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2])
     const box: Box = [west - 0.001, south - 0.001, east + 0.001, north + 0.001]
-    return { kind: 'street', name, area: townArea, at: middle, box, fame: 3, houses: houses.get(name) }
+    return { kind: 'street', name, area: townArea, at: center, box, fame: 3, houses: houses.get(name) }
   })
-  for (const along of all.filter(({ from, to }) => from[1] === to[1])) {
-    for (const across of all.filter(({ from, to }) => from[0] === to[0])) {
-      const middle = at([across.from[0], along.from[1]])
-      const name = `${along.name} & ${across.name}`
-      found.push({ kind: 'crossing', name, area: townArea, at: middle, box: boxAround(middle, 150), fame: 2 })
+  for (const eastWest of allStreets.filter(({ from, to }) => from[1] === to[1])) {
+    for (const northSouth of allStreets.filter(({ from, to }) => from[0] === to[0])) {
+      const center = positionOf([northSouth.from[0], eastWest.from[1]])
+      const name = `${eastWest.name} & ${northSouth.name}`
+      places.push({
+        kind: 'crossing',
+        name,
+        area: townArea,
+        at: center,
+        box: boxAround(center, 150),
+        fame: 2,
+      })
     }
   }
-  return [...found, ...sights(townArea)]
+  return [...places, ...sights(townArea)]
 }
 
-function at([east, north]: Metres): Position {
-  return place(east, north) as Position
+function positionOf([east, north]: PositionInMeters): Position {
+  return toDegrees(east, north) as Position
 }

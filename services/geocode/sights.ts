@@ -1,16 +1,16 @@
 import { parkNames } from '../database/tables/parks'
 import schools from '../database/tables/schools'
-import { blockSize, blocks, lots, place, Random, streets, type Zone } from '../database/town'
+import { blockSize, blocks, lots, Random, streets, toDegrees, type Zone } from '../database/town'
 import { type Area, boxAround, type Place, type Position } from './Place'
 
-interface Sort {
+interface SightGroup {
   type: string
   zones: Zone[]
   names: string[]
 }
 
 /** Types of sights. The town has one sight for each name, on a lot in one of the `zones`. */
-const sorts: Sort[] = [
+const sightGroups: SightGroup[] = [
   {
     type: 'Government Office',
     zones: ['B-4'],
@@ -55,37 +55,37 @@ const sorts: Sort[] = [
   { type: 'Train Station', zones: ['I-1'], names: ['Lincoln Depot'] },
 ]
 
-export const sightTypes = [...sorts.map(({ type }) => type), 'Park', 'School']
+export const sightTypes = [...sightGroups.map(({ type }) => type), 'Park', 'School']
 
 /** Points of interest in the sample town. */
 export default function sights(area: Area): Place[] {
   const random = new Random(211)
-  const free = lots()
-  const found = sorts.flatMap(({ type, zones, names }) =>
+  const freeLots = lots()
+  const places = sightGroups.flatMap(({ type, zones, names }) =>
     names.map((name): Place => {
-      const fitting = free.filter(({ zone }) => zones.includes(zone))
-      const lot = random.pick(fitting)
-      free.splice(free.indexOf(lot), 1)
-      const at = place(lot.west + lot.width / 2, lot.south + lot.height / 2) as Position
+      const suitable = freeLots.filter(({ zone }) => zones.includes(zone))
+      const lot = random.pick(suitable)
+      freeLots.splice(freeLots.indexOf(lot), 1)
+      const at = toDegrees(lot.west + lot.width / 2, lot.south + lot.height / 2) as Position
       return sight(name, type, at, area, lot.address)
     }),
   )
-  const along = streets()
-  const green = blocks().filter(({ zone }) => zone === 'P')
+  const allStreets = streets()
+  const parkBlocks = blocks().filter(({ zone }) => zone === 'P')
   for (const [index, name] of parkNames.entries()) {
-    const { column, row, west, south } = green[index]
-    const at = place(west + blockSize / 2, south + blockSize / 2) as Position
-    found.push(sight(name, 'Park', at, area, `${(column + 1) * 100} ${along[row].name}`))
+    const { column, row, west, south } = parkBlocks[index]
+    const at = toDegrees(west + blockSize / 2, south + blockSize / 2) as Position
+    places.push(sight(name, 'Park', at, area, `${(column + 1) * 100} ${allStreets[row].name}`))
   }
   for (const { geometry, attributes } of schools.records()) {
     const at = geometry?.coordinates as Position
-    found.push(sight(String(attributes.NAME), 'School', at, area, String(attributes.ADDRESS)))
+    places.push(sight(String(attributes.NAME), 'School', at, area, String(attributes.ADDRESS)))
   }
-  return found
+  return places
 }
 
 /** Places in the open ocean, which have no address. */
-export function seaMarks(): Place[] {
+export function oceanPlaces(): Place[] {
   return [sight('Point Nemo', 'Ocean', [-123.3933, -48.8767], {}), sight('Null Island', 'Ocean', [0, 0], {})]
 }
 

@@ -10,6 +10,6 @@ export default function textOf(place: Place): string {
   return join([name, address, city, join([regionCode, postal], ' ')])
 }
 
-function join(parts: (string | undefined)[], between = ', '): string {
-  return parts.filter(Boolean).join(between)
+function join(parts: (string | undefined)[], separator = ', '): string {
+  return parts.filter(Boolean).join(separator)
 }

@@ -1,5 +1,5 @@
 import { countries, type TCountryCode } from 'countries-list'
-import { type City, readCities, sampleCity } from '../database/atlas'
+import { type City, readCities, sampleCityId } from '../database/atlas'
 import { type Area, boxAround, type Place, type Position } from './Place'
 import regions from './regions'
 import { townArea, townBox } from './sampleTown'
@@ -51,7 +51,7 @@ const otherNames: Record<string, string[]> = {
 export default function towns(): Place[] {
   const areas = new Map<string, Area>()
   const cities = readCities()
-  const surroundingsOf = createSurroundings(cities)
+  const viewRadiusOf = createViewRadiusLookup(cities)
   return cities.map(({ cityId, name, country, adminCode, featureCode, population, loc }) => {
     const key = `${country} ${adminCode}`
     let area = areas.get(key)
@@ -64,33 +64,33 @@ export default function towns(): Place[] {
       }
       areas.set(key, area)
     }
-    const reach = reachOf(population)
+    const radius = estimateRadius(population)
     return {
       kind: 'city',
       name,
-      also: population > 100_000 ? otherNames[name] : undefined,
-      area: cityId === sampleCity ? { ...area, postal: townArea.postal } : area,
+      aliases: population > 100_000 ? otherNames[name] : undefined,
+      area: cityId === sampleCityId ? { ...area, postal: townArea.postal } : area,
       at: loc.coordinates,
       box:
-        cityId === sampleCity
+        cityId === sampleCityId
           ? townBox
-          : boxAround(loc.coordinates, Math.max(reach, surroundingsOf(loc.coordinates))),
-      reach,
+          : boxAround(loc.coordinates, Math.max(radius, viewRadiusOf(loc.coordinates))),
+      radius,
       fame: Math.log10(Math.max(10, population)) + (featureCode === 'PPLC' ? 0.5 : 0),
     }
   })
 }
 
 /** Sizes of the cells in which towns are counted, in degrees. */
-const distances = [0.08, 0.16, 0.32, 0.64]
+const cellSizes = [0.08, 0.16, 0.32, 0.64]
 
 /**
  * Returns how many meters around a town a map should show to include some of its neighbors. This is for towns whose
  * streets aren't known.
  */
-function createSurroundings(cities: City[]): (at: Position) => number {
+function createViewRadiusLookup(cities: City[]): (at: Position) => number {
   const cellOf = ([x, y]: Position, size: number) => Math.floor(x / size) * 10_000 + Math.floor(y / size)
-  const counts = distances.map((size) => {
+  const counts = cellSizes.map((size) => {
     const towns = new Map<number, number>()
     for (const { loc } of cities) {
       const cell = cellOf(loc.coordinates, size)
@@ -99,12 +99,12 @@ function createSurroundings(cities: City[]): (at: Position) => number {
     return towns
   })
   return (at) => {
-    const isSettled = (size: number, index: number) => counts[index].get(cellOf(at, size))! > 3
-    return (distances.find(isSettled) ?? distances[distances.length - 1]) * 111_320
+    const hasEnoughTowns = (size: number, index: number) => counts[index].get(cellOf(at, size))! > 3
+    return (cellSizes.find(hasEnoughTowns) ?? cellSizes[cellSizes.length - 1]) * 111_320
   }
 }
 
 /** A town's radius in meters, estimated from its population: one mile for 10,000 inhabitants. */
-function reachOf(people: number): number {
-  return Math.max(1200, 16 * Math.sqrt(people))
+function estimateRadius(population: number): number {
+  return Math.max(1200, 16 * Math.sqrt(population))
 }

@@ -1,4 +1,4 @@
-const letters: Record<string, string> = {
+const asciiLetters: Record<string, string> = {
   ß: 'ss',
   æ: 'ae',
   œ: 'oe',
@@ -14,7 +14,7 @@ const letters: Record<string, string> = {
 }
 
 /** Words with several spellings, and the one that is used to compare them. */
-const short = new Map(
+const shortForms = new Map(
   Object.entries({
     street: 'st',
     str: 'st',
@@ -30,7 +30,7 @@ const short = new Map(
   }),
 )
 
-const abbreviations = new Set(short.values())
+const abbreviations = new Set(shortForms.values())
 
 /** Whether a word is the short form of a longer one. */
 export function isAbbreviation(word: string): boolean {
@@ -44,12 +44,12 @@ export default function wordsOf(text: string): string[] {
   const words = /\P{ASCII}/u.test(lower)
     ? withoutAccents(lower).match(/[\p{L}\p{N}]+/gu)
     : lower.match(/[a-z\d]+/g)
-  return (words ?? []).map((word) => short.get(word) ?? word)
+  return (words ?? []).map((word) => shortForms.get(word) ?? word)
 }
 
 function withoutAccents(text: string): string {
   return text
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
-    .replace(/\P{ASCII}/gu, (letter) => letters[letter] ?? letter)
+    .replace(/\P{ASCII}/gu, (letter) => asciiLetters[letter] ?? letter)
 }

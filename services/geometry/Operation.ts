@@ -1,7 +1,7 @@
 import type Database from '../database/Database'
 import ServiceFault from '../ServiceFault'
 import { fromGeoJson, type GeoJson, type GeometryJson, type Kind, kindOf, toGeoJson } from './json'
-import type { Reference } from './references'
+import type { SpatialReference } from './references'
 
 export type Parameters = Record<string, string | undefined>
 
@@ -17,7 +17,7 @@ export interface GeometryList {
 export function readGeometries(parameters: Parameters, name: string): GeometryList {
   const text = parameters[name]
   if (!text?.trim()) throw new ServiceFault(400, `The parameter "${name}" is missing.`)
-  const json = /^[-\d.eE+,\s]+$/.test(text) ? pairs(text) : parse(text, name)
+  const json = /^[-\d.eE+,\s]+$/.test(text) ? parsePoints(text) : parse(text, name)
   const list = (
     Array.isArray(json) ? json : (json.geometries ?? (json.geometry ? [json.geometry] : [json]))
   ) as GeometryJson[]
@@ -36,9 +36,9 @@ export function readGeometry(parameters: Parameters, name: string): GeometryJson
   return geometry
 }
 
-export function readNumber(parameters: Parameters, name: string, otherwise?: number): number {
+export function readNumber(parameters: Parameters, name: string, fallback?: number): number {
   const text = parameters[name]?.trim()
-  const value = text ? Number(text) : otherwise
+  const value = text ? Number(text) : fallback
   if (value === undefined) throw new ServiceFault(400, `The parameter "${name}" is missing.`)
   if (!Number.isFinite(value)) throw new ServiceFault(400, `The parameter "${name}" is not a number.`)
   return value
@@ -48,7 +48,7 @@ export function readFlag(parameters: Parameters, name: string): boolean {
   return parameters[name]?.toLowerCase() === 'true'
 }
 
-function pairs(text: string) {
+function parsePoints(text: string) {
   const numbers = text.split(',').map(Number)
   return Array.from({ length: numbers.length >> 1 }, (_, i) => ({ x: numbers[2 * i], y: numbers[2 * i + 1] }))
 }
@@ -89,11 +89,11 @@ export function withSharedCorners(geometry: string): string {
 }
 
 /** The relative effort of moving or adding points: small for each point, and no higher if there are many. */
-const evenness = 1 / 50
+const pointEffort = 1 / 50
 
 /**
  * Computes an SQL expression for each geometry `g` of a list, in order. The expression's own parameters start at $2.
- * `more` is effort that the size of the list doesn't show.
+ * `extraEffort` is effort that the size of the list doesn't show.
  */
 export async function computeEach(
   database: Database,
@@ -101,22 +101,22 @@ export async function computeEach(
   expression: string,
   parameters: unknown[],
   kind: Kind,
-  more = 0,
+  extraEffort = 0,
 ): Promise<GeometryJson[]> {
-  const given = asParameter(list)
+  const json = asParameter(list)
   const rows = await database.compute<{ geometry: string | null }>(
     `SELECT ST_AsGeoJSON(${expression}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list ORDER BY place`,
-    [given, ...parameters],
-    more + given.length * (/^ST_(Transform|Segmentize)\(/.test(expression) ? evenness : 1),
+    [json, ...parameters],
+    extraEffort + json.length * (/^ST_(Transform|Segmentize)\(/.test(expression) ? pointEffort : 1),
   )
-  return rows.map(({ geometry }) => read(geometry, kind))
+  return rows.map(({ geometry }) => parseGeometry(geometry, kind))
 }
 
-export function read(geometry: string | null, kind: Kind): GeometryJson {
+export function parseGeometry(geometry: string | null, kind: Kind): GeometryJson {
   return fromGeoJson(geometry ? (JSON.parse(geometry) as GeoJson) : null, kind)
 }
 
-export function withReference(geometries: GeometryJson[], reference: Reference): GeometryJson[] {
+export function withReference(geometries: GeometryJson[], reference: SpatialReference): GeometryJson[] {
   return geometries.map((geometry) => ({ ...geometry, spatialReference: reference.json }))
 }
 
@@ -130,7 +130,11 @@ export function dimensionOf(kind: Kind): 1 | 2 | 3 {
  * Whether to measure on the ground instead of in the plane: if the caller asks for it, or specifies a unit although the
  * plane has no true meters (degrees, Web Mercator).
  */
-export function isOnGround(parameters: Parameters, reference: Reference, unit: number | undefined): boolean {
+export function isGeodesic(
+  parameters: Parameters,
+  reference: SpatialReference,
+  unit: number | undefined,
+): boolean {
   if (readFlag(parameters, 'geodesic')) return true
   if (parameters.calculationType) return parameters.calculationType !== 'planar'
   return unit !== undefined && (reference.geographic || reference.webMercator)

@@ -1,7 +1,7 @@
 import ServiceFault from '../ServiceFault'
 import { formats } from './grids'
 import { type Operation, readNumber } from './Operation'
-import { readReference } from './references'
+import { readSpatialReference } from './references'
 
 /** Writes coordinates as texts such as "18S UJ 23480 06470". */
 export const toGeoCoordinateString: Operation = async (database, parameters) => {
@@ -10,14 +10,14 @@ export const toGeoCoordinateString: Operation = async (database, parameters) => 
     throw new ServiceFault(400, 'The parameter "coordinates" must contain pairs of numbers.')
   }
   const format = formatOf(parameters.conversionType)
-  const reference = await readReference(database, parameters.sr)
-  const places = await transform(database, coordinates, reference.srid, 4326)
+  const reference = await readSpatialReference(database, parameters.sr)
+  const positions = await transform(database, coordinates, reference.srid, 4326)
   const digits = parameters.numOfDigits
     ? Math.min(10, Math.max(0, Math.trunc(readNumber(parameters, 'numOfDigits'))))
     : undefined
   const spaces = parameters.addSpaces ? parameters.addSpaces.toLowerCase() === 'true' : undefined
   return {
-    strings: places.map(([longitude, latitude]) =>
+    strings: positions.map(([longitude, latitude]) =>
       format.write(wrap(longitude), latitude, { digits, spaces }),
     ),
   }
@@ -27,18 +27,18 @@ export const toGeoCoordinateString: Operation = async (database, parameters) => 
 export const fromGeoCoordinateString: Operation = async (database, parameters) => {
   const strings = readList<string>(parameters.strings, 'strings')
   const format = formatOf(parameters.conversionType)
-  const reference = await readReference(database, parameters.sr)
-  const places = strings.map((text) => {
-    const place = format.read(String(text).trim().toUpperCase())
-    if (!place?.every(Number.isFinite)) {
+  const reference = await readSpatialReference(database, parameters.sr)
+  const positions = strings.map((text) => {
+    const position = format.read(String(text).trim().toUpperCase())
+    if (!position?.every(Number.isFinite)) {
       throw new ServiceFault(
         400,
         `"${String(text).slice(0, 40)}" can't be read as ${parameters.conversionType}.`,
       )
     }
-    return place
+    return position
   })
-  return { coordinates: await transform(database, places, 4326, reference.srid) }
+  return { coordinates: await transform(database, positions, 4326, reference.srid) }
 }
 
 async function transform(database: Parameters<Operation>[0], points: number[][], from: number, to: number) {

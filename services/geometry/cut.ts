@@ -4,14 +4,14 @@ import {
   asParameter,
   makeValid,
   type Operation,
-  read,
+  parseGeometry,
   readGeometries,
   readGeometry,
   rowsOf,
   withReference,
 } from './Operation'
-import { between, lengthOf, pathsOf, placeOn } from './paths'
-import { readReference } from './references'
+import { lengthOf, pathsOf, positionSql, slicePath } from './paths'
+import { readSpatialReference } from './references'
 
 interface Piece {
   place: number
@@ -24,10 +24,10 @@ interface Piece {
  */
 const cut: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
-  const reference = await readReference(database, parameters.sr)
+  const reference = await readSpatialReference(database, parameters.sr)
   const cutter = readGeometry(parameters, 'cutter')
-  const change = kind === 'corvaneGeometryPolyline' ? cutLines : cutAreas
-  const pieces = await change(database, geometries, cutter)
+  const cutAll = kind === 'corvaneGeometryPolyline' ? cutLines : cutAreas
+  const pieces = await cutAll(database, geometries, cutter)
   return {
     geometryType: kind,
     cutIndexes: pieces.map(({ place }) => place),
@@ -53,21 +53,24 @@ async function cutAreas(database: Database, areas: GeometryJson[], cutter: Geome
       ORDER BY place, CASE WHEN cut THEN rank ELSE 1 END`,
     [asParameter(areas), asParameter([cutter])],
   )
-  return rows.map(({ place, geometry }) => ({ place, geometry: read(geometry, 'corvaneGeometryPolygon') }))
+  return rows.map(({ place, geometry }) => ({
+    place,
+    geometry: parseGeometry(geometry, 'corvaneGeometryPolygon'),
+  }))
 }
 
 /** Where a side of a path meets the cutter: at a position, or from `first` to `last`. Whole numbers are corners. */
-type Meeting = Record<'place' | 'part' | 'first' | 'last', number>
+type Intersection = Record<'place' | 'part' | 'first' | 'last', number>
 
 /** Cuts each pass of a line separately, because many lines go there and back. */
 async function cutLines(database: Database, lines: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
-  const meetings = await database.compute<Meeting>(
+  const intersections = await database.compute<Intersection>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
       sides AS (SELECT place, side.path, side.geom, line
         FROM cutter, ${rowsOf(1)} AS list, ST_DumpSegments(g) AS side WHERE side.geom && line)
     SELECT place, sides.path[1] - 1 AS part, min(spot) AS first, max(spot) AS last
       FROM sides, ST_Dump(ST_Intersection(sides.geom, line)) AS meeting, ST_DumpPoints(meeting.geom) AS point,
-        LATERAL ${placeOn('sides', 'point.geom')} AS spots(spot)
+        LATERAL ${positionSql('sides', 'point.geom')} AS spots(spot)
       GROUP BY place, sides.path, meeting.path ORDER BY place, part, first, last`,
     [asParameter(lines), asParameter([cutter])],
   )
@@ -75,15 +78,15 @@ async function cutLines(database: Database, lines: GeometryJson[], cutter: Geome
     const parts = pathsOf(line).map((path, part) =>
       divide(
         path,
-        meetings.filter((meeting) => meeting.place === place && meeting.part === part),
+        intersections.filter((intersection) => intersection.place === place && intersection.part === part),
       ),
     )
     const pieces = parts
       .filter(({ length }) => length > 1)
       .flat()
       .sort((a, b) => lengthOf(b) - lengthOf(a))
-    const missed = parts.filter(({ length }) => length === 1).flat()
-    return pieces.map((path, index) => ({ place, geometry: { paths: index ? [path] : [path, ...missed] } }))
+    const uncut = parts.filter(({ length }) => length === 1).flat()
+    return pieces.map((path, index) => ({ place, geometry: { paths: index ? [path] : [path, ...uncut] } }))
   })
 }
 
@@ -91,19 +94,19 @@ async function cutLines(database: Database, lines: GeometryJson[], cutter: Geome
  * Where path and cutter run together, the path is cut at both ends of that stretch. The start of a closed path doesn't
  * count as an end.
  */
-function divide(path: Coordinates[], meetings: Meeting[]): Coordinates[][] {
-  const shared: Pick<Meeting, 'first' | 'last'>[] = []
-  for (const { first, last } of meetings) {
-    const before = shared.at(-1)
-    if (before && first <= before.last) before.last = Math.max(before.last, last)
-    else shared.push({ first, last })
+function divide(path: Coordinates[], intersections: Intersection[]): Coordinates[][] {
+  const stretches: Pick<Intersection, 'first' | 'last'>[] = []
+  for (const { first, last } of intersections) {
+    const previous = stretches.at(-1)
+    if (previous && first <= previous.last) previous.last = Math.max(previous.last, last)
+    else stretches.push({ first, last })
   }
   const end = path.length - 1
-  const places = new Set(shared.flatMap(({ first, last }) => [first, last]))
+  const positions = new Set(stretches.flatMap(({ first, last }) => [first, last]))
   const isClosed = path[0][0] === path[end][0] && path[0][1] === path[end][1]
-  const isCutAtStart = places.has(0) || places.has(end)
-  const cuts = [...new Set([0, ...places, end])]
-  const pieces = cuts.slice(1).map((to, index) => between(path, cuts[index], to))
+  const isCutAtStart = positions.has(0) || positions.has(end)
+  const cuts = [...new Set([0, ...positions, end])]
+  const pieces = cuts.slice(1).map((to, index) => slicePath(path, cuts[index], to))
   if (!isClosed || isCutAtStart || pieces.length < 2) return pieces
   const [first, ...others] = pieces
   return [...others.slice(0, -1), [...others.at(-1)!, ...first.slice(1)]]

@@ -1,9 +1,9 @@
-import { type Endpoints, operation, parametersOf } from '../Endpoints'
+import { type Endpoints, parametersOf, registerReadOperation } from '../Endpoints'
 import servicePage from '../layers/servicePage'
-import Geometer from './Geometer'
+import GeometryThread from './GeometryThread'
 import operations, { type OperationName } from './operations'
 
-const address = '/server/rest/services/Utilities/Geometry/GeometryServer'
+const url = '/server/rest/services/Utilities/Geometry/GeometryServer'
 
 /** The geometry service: computes with geometries that the caller sends along. */
 const endpoints: Endpoints = (server, { database }) => {
@@ -11,13 +11,13 @@ const endpoints: Endpoints = (server, { database }) => {
     currentVersion: 10.51,
     serviceDescription: 'Measures, projects and edits geometries.',
   }
-  operation(server, address, () => description, servicePage)
-  const geometer = new Geometer(database)
-  server.addHook('onClose', () => geometer.close())
+  registerReadOperation(server, url, () => description, servicePage)
+  const geometryThread = new GeometryThread(database)
+  server.addHook('onClose', () => geometryThread.close())
   for (const name of Object.keys(operations) as OperationName[]) {
-    operation(server, `${address}/${name}`, async (request, reply) => {
+    registerReadOperation(server, `${url}/${name}`, async (request, reply) => {
       reply.type('application/json; charset=utf-8')
-      return geometer.compute(name, parametersOf(request))
+      return geometryThread.compute(name, parametersOf(request))
     })
   }
 }

@@ -1,15 +1,15 @@
 import { describe, expect, inject, test } from 'vitest'
 
-const address = `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`
+const url = `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-async function ask(operation: string, parameters: Record<string, unknown>): Promise<any> {
+async function post(operation: string, parameters: Record<string, unknown>): Promise<any> {
   const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,
     typeof value === 'object' ? JSON.stringify(value) : String(value),
   ])
   const body = new URLSearchParams([['f', 'json'], ...texts])
-  return (await fetch(`${address}/${operation}`, { method: 'POST', body })).json()
+  return (await fetch(`${url}/${operation}`, { method: 'POST', body })).json()
 }
 
 const square = (x: number, y: number, size = 1) => ({
@@ -26,9 +26,9 @@ const square = (x: number, y: number, size = 1) => ({
 const line = (...path: number[][]) => ({ paths: [path] })
 const polygons = (...geometries: object[]) => ({ geometryType: 'corvaneGeometryPolygon', geometries })
 const lines = (...geometries: object[]) => ({ geometryType: 'corvaneGeometryPolyline', geometries })
-const points = (...places: number[][]) => ({
+const points = (...coordinates: number[][]) => ({
   geometryType: 'corvaneGeometryPoint',
-  geometries: places.map(([x, y]) => ({ x, y })),
+  geometries: coordinates.map(([x, y]) => ({ x, y })),
 })
 
 function areaOf(geometry: { rings: number[][][] }): number {
@@ -39,46 +39,59 @@ function areaOf(geometry: { rings: number[][][] }): number {
 }
 
 /** A reference system that has no ID. */
-const between =
+const customSystem =
   'PROJCS["Between",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",0.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.7],PARAMETER["Scale_Factor",1.0],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
 
-const beyondPole = between
+const beyondPole = customSystem
   .replace('Transverse_Mercator', 'Mollweide')
   .replace('"Latitude_Of_Origin",0.0', '"Latitude_Of_Origin",1e999')
 
 test('many shapes, which are computed in a separate thread, get the same results as a single one', async () => {
-  const places = Array.from({ length: 300 }, (_, index) => [1000 * index, 5_500_000])
-  const circles = async (places: number[][]) => {
-    const asked = { inSR: { wkt: between }, outSR: 4326, distances: 500, geometries: points(...places) }
-    return (await ask('buffer', asked)).geometries
+  const centers = Array.from({ length: 300 }, (_, index) => [1000 * index, 5_500_000])
+  const circles = async (centers: number[][]) => {
+    const parameters = {
+      inSR: { wkt: customSystem },
+      outSR: 4326,
+      distances: 500,
+      geometries: points(...centers),
+    }
+    return (await post('buffer', parameters)).geometries
   }
-  const [[one], many] = await Promise.all([circles(places.slice(0, 1)), circles(places)])
+  const [[single], many] = await Promise.all([circles(centers.slice(0, 1)), circles(centers)])
   expect(many).toHaveLength(300)
   // The last digits can differ between versions of the database engine.
   const rounded = ({ rings }: { rings: number[][][] }) => rings[0].flat().map((value) => value.toFixed(9))
-  expect(rounded(many[0])).toEqual(rounded(one))
-  expect(one.rings[0][0][0]).toBeCloseTo(15.7, 1)
+  expect(rounded(many[0])).toEqual(rounded(single))
+  expect(single.rings[0][0][0]).toBeCloseTo(15.7, 1)
 })
 
 describe('project', () => {
   test('points, also with a reference system given as well-known text', async () => {
-    const web = await ask('project', { inSR: 4326, outSR: 102100, geometries: points([10, 50]) })
+    const web = await post('project', { inSR: 4326, outSR: 102100, geometries: points([10, 50]) })
     expect(web.geometries[0].x).toBeCloseTo(1113194.9079, 3)
     expect(web.geometries[0].y).toBeCloseTo(6446275.841, 3)
     const wkt =
       'PROJCS["UTM_33N",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
-    const byText = await ask('project', { inSR: 4326, outSR: { wkt }, geometries: points([15, 50]) })
-    const byId = await ask('project', { inSR: 4326, outSR: 32633, geometries: points([15, 50]) })
+    const byText = await post('project', { inSR: 4326, outSR: { wkt }, geometries: points([15, 50]) })
+    const byId = await post('project', { inSR: 4326, outSR: 32633, geometries: points([15, 50]) })
     expect(byText.geometries[0].x).toBeCloseTo(500000, 4)
     expect(byText.geometries[0].y).toBeCloseTo(byId.geometries[0].y, 4)
   })
 
   test('a custom system on an old datum gives the same coordinates as a standard one', async () => {
     const wkt = `PROJCS["Own",GEOGCS["GCS_North_American_1927",DATUM["D_North_American_1927",SPHEROID["Clarke_1866",6378206.4,294.9786982]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",501234.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",-99.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]`
-    const own = await ask('project', { inSR: { wkt }, outSR: 4326, geometries: points([695_234, 4_518_000]) })
-    const known = await ask('project', { inSR: 26714, outSR: 4326, geometries: points([694_000, 4_518_000]) })
-    expect(own.geometries[0].x).toBeCloseTo(known.geometries[0].x, 7)
-    expect(own.geometries[0].y).toBeCloseTo(known.geometries[0].y, 7)
+    const custom = await post('project', {
+      inSR: { wkt },
+      outSR: 4326,
+      geometries: points([695_234, 4_518_000]),
+    })
+    const standard = await post('project', {
+      inSR: 26714,
+      outSR: 4326,
+      geometries: points([694_000, 4_518_000]),
+    })
+    expect(custom.geometries[0].x).toBeCloseTo(standard.geometries[0].x, 7)
+    expect(custom.geometries[0].y).toBeCloseTo(standard.geometries[0].y, 7)
   })
 
   test('an extent stays an extent, even for the whole world', async () => {
@@ -88,20 +101,24 @@ describe('project', () => {
     }
     const {
       geometries: [world],
-    } = await ask('project', { inSR: 4326, outSR: 3857, geometries })
+    } = await post('project', { inSR: 4326, outSR: 3857, geometries })
     expect(world.xmin).toBeCloseTo(-20037508.34, 1)
     expect(world.ymax).toBeCloseTo(20037508.34, 1)
   })
 
   test('a transformation is applied in both directions', async () => {
-    const there = { inSR: 4277, outSR: 4326, geometries: points([-2, 52]) }
-    const plain = await ask('project', there)
-    const forward = await ask('project', { ...there, transformation: 1314, transformForward: true })
+    const request = { inSR: 4277, outSR: 4326, geometries: points([-2, 52]) }
+    const untransformed = await post('project', request)
+    const forward = await post('project', { ...request, transformation: 1314, transformForward: true })
     expect(forward.geometries[0].x).toBeCloseTo(-2.00141043, 7)
     expect(forward.geometries[0].y).toBeCloseTo(52.00042486, 7)
-    const france = await ask('project', { ...there, transformation: { wkid: 1195 }, transformForward: true })
+    const france = await post('project', {
+      ...request,
+      transformation: { wkid: 1195 },
+      transformForward: true,
+    })
     expect(france.geometries[0].x).not.toBeCloseTo(forward.geometries[0].x, 7)
-    const back = await ask('project', {
+    const back = await post('project', {
       inSR: 4326,
       outSR: 4277,
       geometries: points([forward.geometries[0].x, forward.geometries[0].y]),
@@ -109,35 +126,35 @@ describe('project', () => {
       transformForward: false,
     })
     expect(back.geometries[0].x).toBeCloseTo(-2, 7)
-    expect(plain.geometries).toHaveLength(1)
-    // Between systems with heights, and from one that counts from Paris and in grads.
+    expect(untransformed.geometries).toHaveLength(1)
+    // Between systems with heights, and from one that measures longitudes from Paris, in gradians.
     const island = { inSR: 4687, outSR: 4326, geometries: points([-149.5, -17.6]), transformation: 15766 }
-    expect((await ask('project', island)).geometries[0].x).toBeCloseTo(-149.5, 4)
+    expect((await post('project', island)).geometries[0].x).toBeCloseTo(-149.5, 4)
     const paris = { inSR: 4807, outSR: 4171, geometries: points([0, 54]), transformation: 108102 }
-    expect((await ask('project', paris)).geometries[0].x).toBeCloseTo(2.3365, 3)
-    expect((await ask('project', { ...there, transformation: 99999999 })).error.code).toBe(400)
+    expect((await post('project', paris)).geometries[0].x).toBeCloseTo(2.3365, 3)
+    expect((await post('project', { ...request, transformation: 99999999 })).error.code).toBe(400)
   })
 })
 
 describe('measures', () => {
   test('lengths and areas, on the ellipsoid and in the plane', async () => {
     const equator = lines(line([0, 0], [1, 0])).geometries
-    const geodesic = await ask('lengths', { polylines: equator, sr: 4326, lengthUnit: 9036, geodesic: true })
+    const geodesic = await post('lengths', { polylines: equator, sr: 4326, lengthUnit: 9036, geodesic: true })
     expect(geodesic.lengths[0]).toBeCloseTo(111.31949, 4)
-    const miles = await ask('lengths', {
+    const miles = await post('lengths', {
       polylines: equator,
       sr: 4326,
       lengthUnit: 9093,
       calculationType: 'geodesic',
     })
     expect(miles.lengths[0]).toBeCloseTo(69.17072, 4)
-    const planar = await ask('lengths', {
+    const planar = await post('lengths', {
       polylines: [line([0, 0], [3000, 4000])],
       sr: 32633,
       lengthUnit: 9036,
     })
     expect(planar.lengths).toEqual([5])
-    const degree = await ask('areasAndLengths', {
+    const degree = await post('areasAndLengths', {
       polygons: [square(0, 0)],
       sr: 4326,
       lengthUnit: 9036,
@@ -147,7 +164,7 @@ describe('measures', () => {
     expect(degree.areas[0]).toBeCloseTo(12308.778, 2)
     expect(degree.lengths[0]).toBeCloseTo(443.77, 1)
     const corners = [-150, -90, -30, 30, 90, 150, -150].map((x) => [x, 80])
-    const polar = await ask('areasAndLengths', {
+    const polar = await post('areasAndLengths', {
       polygons: [square(0, 0), { rings: [corners] }],
       sr: 4326,
       lengthUnit: 9036,
@@ -155,7 +172,7 @@ describe('measures', () => {
     })
     expect(polar.areas[0]).toBeCloseTo(12308.778, 2)
     expect(polar.areas[1]).toBeCloseTo(3244639.358, 2)
-    const acres = await ask('areasAndLengths', {
+    const acres = await post('areasAndLengths', {
       polygons: [square(0, 0, 1000)],
       sr: 32633,
       areaUnit: 109402,
@@ -165,19 +182,19 @@ describe('measures', () => {
 
   test('the distance between two points', async () => {
     const point = (x: number, y: number) => ({ geometryType: 'corvaneGeometryPoint', geometry: { x, y } })
-    const answer = await ask('distance', {
+    const result = await post('distance', {
       geometry1: point(-0.1278, 51.5074),
       geometry2: point(2.3522, 48.8566),
       sr: { wkid: 4326 },
       distanceUnit: 9001,
     })
-    expect(answer.distance / 1000).toBeCloseTo(343.9, 0)
+    expect(result.distance / 1000).toBeCloseTo(343.9, 0)
   })
 })
 
 describe('buffer', () => {
   test('measures distances on the ground, even in Web Mercator', async () => {
-    const answer = await ask('buffer', {
+    const result = await post('buffer', {
       geometries: points([0, 8399737.89]),
       inSR: 102100,
       bufferSR: 102100,
@@ -187,7 +204,7 @@ describe('buffer', () => {
       unionResults: false,
       geodesic: false,
     })
-    const [small, large] = answer.geometries.map((geometry: { rings: number[][][] }) => {
+    const [small, large] = result.geometries.map((geometry: { rings: number[][][] }) => {
       const x = geometry.rings[0].map((point) => point[0])
       return Math.max(...x) - Math.min(...x)
     })
@@ -197,7 +214,7 @@ describe('buffer', () => {
   })
 
   test('unites buffers, and splits them at the date line', async () => {
-    const answer = await ask('buffer', {
+    const result = await post('buffer', {
       geometries: points([179.9, 0], [179.8, 0]),
       inSR: 4326,
       distances: 100,
@@ -205,19 +222,19 @@ describe('buffer', () => {
       unionResults: true,
       geodesic: true,
     })
-    expect(answer.geometries).toHaveLength(1)
-    const x = answer.geometries[0].rings.flat().map((point: number[]) => point[0])
+    expect(result.geometries).toHaveLength(1)
+    const x = result.geometries[0].rings.flat().map((point: number[]) => point[0])
     expect(Math.min(...x)).toBeCloseTo(-180, 9)
     expect(Math.max(...x)).toBeCloseTo(180, 9)
-    expect(answer.geometries[0].rings).toHaveLength(2)
+    expect(result.geometries[0].rings).toHaveLength(2)
   })
 })
 
 test('a buffer on the ground surrounds every point of a multipoint, even the westernmost one', async () => {
-  const places = [-43.2075, -79.4163, -58.4417, -70.6483].map((x, index) => [x, 10 * index])
-  const geometries = { geometryType: 'corvaneGeometryMultipoint', geometries: [{ points: places }] }
-  const answer = await ask('buffer', { geometries, inSR: 4326, distances: 10, unit: 9036, geodesic: true })
-  expect(answer.geometries[0].rings).toHaveLength(places.length)
+  const coordinates = [-43.2075, -79.4163, -58.4417, -70.6483].map((x, index) => [x, 10 * index])
+  const geometries = { geometryType: 'corvaneGeometryMultipoint', geometries: [{ points: coordinates }] }
+  const result = await post('buffer', { geometries, inSR: 4326, distances: 10, unit: 9036, geodesic: true })
+  expect(result.geometries[0].rings).toHaveLength(coordinates.length)
 })
 
 describe.each([
@@ -233,22 +250,22 @@ describe.each([
     ({ rings }) => rings,
   )
   const holed = { rings: [outline(island), hole(lake), outline(land)] }
-  const given = { sr: 32633, geometries: polygons(holed) }
-  const beside = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 20) }
+  const parameters = { sr: 32633, geometries: polygons(holed) }
+  const surrounding = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 20) }
   const sizes: [operation: string, parameters: object, size: number][] = [
-    ['simplify', given, 68],
-    ['union', { ...given, geometries: polygons(holed, square(10, 0)) }, 69],
-    ['intersect', { ...given, geometry: beside }, 68],
+    ['simplify', parameters, 68],
+    ['union', { ...parameters, geometries: polygons(holed, square(10, 0)) }, 69],
+    ['intersect', { ...parameters, geometry: surrounding }, 68],
     ['cut', { sr: 32633, target: polygons(holed), cutter: line([1, -1], [1, 11]) }, 68],
     ['buffer', { inSR: 32633, distances: 0, geometries: polygons(holed) }, 68],
   ]
   test.each(sizes)('%s', async (operation, parameters, size) => {
-    const { geometry, geometries = [geometry] } = await ask(operation, { ...parameters })
+    const { geometry, geometries = [geometry] } = await post(operation, { ...parameters })
     expect(areaOf({ rings: geometries.flatMap(({ rings }: typeof holed) => rings) })).toBeCloseTo(size, 6)
   })
 
   test('areasAndLengths', async () => {
-    expect(await ask('areasAndLengths', { polygons: [holed], sr: 32633 })).toEqual({
+    expect(await post('areasAndLengths', { polygons: [holed], sr: 32633 })).toEqual({
       areas: [68],
       lengths: [72],
     })
@@ -258,18 +275,22 @@ describe.each([
 describe('shapes', () => {
   test('union, intersect, difference, hull', async () => {
     const pair = polygons(square(0, 0, 2), square(1, 1, 2))
-    const { geometryType, geometry } = await ask('union', { geometries: pair, sr: 3857 })
+    const { geometryType, geometry } = await post('union', { geometries: pair, sr: 3857 })
     expect([geometryType, areaOf(geometry)]).toEqual(['corvaneGeometryPolygon', 7])
     const other = { geometryType: 'corvaneGeometryPolygon', geometry: square(1, 1, 2) }
-    const common = await ask('intersect', {
+    const common = await post('intersect', {
       geometries: polygons(square(0, 0, 2), square(9, 9)),
       geometry: other,
       sr: 3857,
     })
     expect(common.geometries.map(areaOf)).toEqual([1, 0])
-    const rest = await ask('difference', { geometries: polygons(square(0, 0, 2)), geometry: other, sr: 3857 })
+    const rest = await post('difference', {
+      geometries: polygons(square(0, 0, 2)),
+      geometry: other,
+      sr: 3857,
+    })
     expect(rest.geometries.map(areaOf)).toEqual([3])
-    const hull = await ask('convexHull', { geometries: points([0, 0], [4, 0], [0, 4], [1, 1]), sr: 3857 })
+    const hull = await post('convexHull', { geometries: points([0, 0], [4, 0], [0, 4], [1, 1]), sr: 3857 })
     expect(areaOf(hull.geometry)).toBe(8)
   })
 
@@ -285,18 +306,18 @@ describe('shapes', () => {
         ],
       ],
     }
-    const answer = await ask('simplify', { geometries: polygons(bow), sr: 4326 })
-    expect(areaOf(answer.geometries[0])).toBe(2)
-    expect(answer.geometries[0].rings).toHaveLength(2)
+    const result = await post('simplify', { geometries: polygons(bow), sr: 4326 })
+    expect(areaOf(result.geometries[0])).toBe(2)
+    expect(result.geometries[0].rings).toHaveLength(2)
   })
 
   test('cut reports which input each piece comes from, and keeps holes', async () => {
     const ring = { rings: [...square(0, 0, 4).rings, square(1, 1, 0.5).rings[0].toReversed()] }
     const target = polygons(square(10, 10), ring, square(2, 0))
-    const answer = await ask('cut', { target, cutter: line([2.5, -1], [2.5, 5]), sr: 3857 })
-    expect(answer.cutIndexes).toEqual([1, 1, 2, 2])
-    expect(answer.geometries.map(areaOf)).toEqual([9.75, 6, 0.5, 0.5])
-    const cutLine = await ask('cut', {
+    const result = await post('cut', { target, cutter: line([2.5, -1], [2.5, 5]), sr: 3857 })
+    expect(result.cutIndexes).toEqual([1, 1, 2, 2])
+    expect(result.geometries.map(areaOf)).toEqual([9.75, 6, 0.5, 0.5])
+    const cutLine = await post('cut', {
       target: lines(line([0, 0], [4, 0])),
       cutter: line([1, -1], [1, 1]),
       sr: 3857,
@@ -319,9 +340,9 @@ describe('shapes', () => {
 
   test('cut divides a line at both ends of the stretch that it shares with the cutter', async () => {
     const target = lines(line([0, 0], [10, 0]), line([0, 3], [10, 3]))
-    const answer = await ask('cut', { target, cutter: line([3, 0], [6, 0], [6, 5]), sr: 3857 })
-    const spans = answer.geometries.map(({ paths }: { paths: number[][][] }) => paths[0].map(([x]) => x))
-    expect(answer.cutIndexes).toEqual([0, 0, 0, 1, 1])
+    const result = await post('cut', { target, cutter: line([3, 0], [6, 0], [6, 5]), sr: 3857 })
+    const spans = result.geometries.map(({ paths }: { paths: number[][][] }) => paths[0].map(([x]) => x))
+    expect(result.cutIndexes).toEqual([0, 0, 0, 1, 1])
     expect(spans.map(String).toSorted()).toEqual(['0,3', '0,6', '3,6', '6,10', '6,10'])
   })
 
@@ -330,19 +351,23 @@ describe('shapes', () => {
     const path = { geometryType: 'corvaneGeometryPolyline', geometry: line([0, 0], [10, 0]) }
     for (const target of [outline, path])
       for (const reshaper of [line([50, -1], [50, 5]), line([2, -1], [2, 1])]) {
-        const { geometryType, geometry } = await ask('reshape', { target, reshaper, sr: 3857 })
+        const { geometryType, geometry } = await post('reshape', { target, reshaper, sr: 3857 })
         expect([geometryType, geometry.paths]).toEqual(['corvaneGeometryPolyline', []])
       }
   })
 
-  test('reshape cuts off part of a polygon or adds ground to it, and reroutes a line', async () => {
+  test('reshape cuts off part of a polygon or extends it, and reroutes a line', async () => {
     const target = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
-    const inward = await ask('reshape', { target, reshaper: line([3, -1], [3, 5]), sr: 3857 })
+    const inward = await post('reshape', { target, reshaper: line([3, -1], [3, 5]), sr: 3857 })
     expect(areaOf(inward.geometry)).toBe(12)
-    const outward = await ask('reshape', { target, reshaper: line([3, 1], [6, 1], [6, 3], [3, 3]), sr: 3857 })
+    const outward = await post('reshape', {
+      target,
+      reshaper: line([3, 1], [6, 1], [6, 3], [3, 3]),
+      sr: 3857,
+    })
     expect(areaOf(outward.geometry)).toBe(20)
     const path = { geometryType: 'corvaneGeometryPolyline', geometry: line([0, 0], [10, 0]) }
-    const detour = await ask('reshape', {
+    const detour = await post('reshape', {
       target: path,
       reshaper: line([6, -1], [6, 2], [3, 2], [3, -1]),
       sr: 3857,
@@ -363,25 +388,25 @@ describe('shapes', () => {
     const hole = (x: number, y: number) => square(x, y).rings[0].toReversed()
     const parts = [square(0, 0, 4), square(10, 0, 4), square(20, 5, 4)].flatMap(({ rings }) => rings)
     const geometry = { rings: [...parts, hole(1, 2), hole(11, 2)] }
-    const across = async (...path: number[][]) => {
+    const reshapedAreas = async (...path: number[][]) => {
       const target = { geometryType: 'corvaneGeometryPolygon', geometry }
-      const { geometry: reshaped } = await ask('reshape', { target, reshaper: line(...path), sr: 3857 })
+      const { geometry: reshaped } = await post('reshape', { target, reshaper: line(...path), sr: 3857 })
       return reshaped.rings
         .map((ring: number[][]) => areaOf({ rings: [ring] }))
         .toSorted((a: number, b: number) => a - b)
     }
-    expect(await across([-1, 1], [30, 1])).toEqual([-1, -1, 12, 12, 16])
-    expect(await across([3, 1], [6, 1], [6, 3], [3, 3])).toEqual([-1, -1, 16, 16, 20])
+    expect(await reshapedAreas([-1, 1], [30, 1])).toEqual([-1, -1, 12, 12, 16])
+    expect(await reshapedAreas([3, 1], [6, 1], [6, 3], [3, 3])).toEqual([-1, -1, 16, 16, 20])
     // The line crosses only a hole, and makes it smaller.
-    expect(await across([0.5, 2.25], [3, 2.25])).toEqual([-1, -0.75, 16, 16, 16])
+    expect(await reshapedAreas([0.5, 2.25], [3, 2.25])).toEqual([-1, -0.75, 16, 16, 16])
   })
 
   test('reshape reroutes both directions of a line that goes there and back, and the shorter side of a closed line', async () => {
-    const courseOf = async (target: object, ...path: number[][]) => {
-      const given = { geometryType: 'corvaneGeometryPolyline', geometry: target }
-      const { geometry } = await ask('reshape', { target: given, reshaper: line(...path), sr: 3857 })
+    const reshapedPath = async (target: object, ...path: number[][]) => {
+      const polyline = { geometryType: 'corvaneGeometryPolyline', geometry: target }
+      const { geometry } = await post('reshape', { target: polyline, reshaper: line(...path), sr: 3857 })
       return geometry.paths[0]
-        .map((place: number[]) => place.map((value) => +value.toFixed(9)).join(' '))
+        .map((point: number[]) => point.map((value) => +value.toFixed(9)).join(' '))
         .join()
     }
     const detour = [
@@ -390,11 +415,11 @@ describe('shapes', () => {
       [6, 2],
       [6, -1],
     ]
-    expect(await courseOf(line([0, 0], [9, 0], [0, 0]), ...detour)).toBe(
+    expect(await reshapedPath(line([0, 0], [9, 0], [0, 0]), ...detour)).toBe(
       '0 0,3 0,3 2,6 2,6 0,9 0,6 0,6 2,3 2,3 0,0 0',
     )
-    const round = line([0, 0], [9, 0], [9, 5], [0, 5], [0, 0])
-    expect(await courseOf(round, [-1, 3], [2, 3], [2, -1])).toBe('2 0,9 0,9 5,0 5,0 3,2 3,2 0')
+    const closed = line([0, 0], [9, 0], [9, 5], [0, 5], [0, 0])
+    expect(await reshapedPath(closed, [-1, 3], [2, 3], [2, -1])).toBe('2 0,9 0,9 5,0 5,0 3,2 3,2 0')
   })
 
   test('reshape changes only the rerouted stretch of a line that comes back', async () => {
@@ -423,38 +448,38 @@ describe('shapes', () => {
     ]
     for (const [geometry, reshaper, length] of detours) {
       const target = { geometryType: 'corvaneGeometryPolyline', geometry }
-      const answer = await ask('reshape', { target, reshaper, sr: 3857 })
-      expect(lengthOf(answer.geometry).reduce((sum, side) => sum + side)).toBeCloseTo(length, -1)
+      const result = await post('reshape', { target, reshaper, sr: 3857 })
+      expect(lengthOf(result.geometry).reduce((sum, side) => sum + side)).toBeCloseTo(length, -1)
     }
   })
 
   test('cut divides a line only at the cutter, even if the line is closed or doubles back', async () => {
-    const there = line([0, 0], [10, 0], [10, 3], [10, 0], [0, 0])
-    const round = line([0, 5], [4, 5], [4, 9], [0, 9], [0, 5])
+    const backAndForth = line([0, 0], [10, 0], [10, 3], [10, 0], [0, 0])
+    const closed = line([0, 5], [4, 5], [4, 9], [0, 9], [0, 5])
     const pieces = async (target: object, ...cutter: number[][]) => {
-      const { geometries } = await ask('cut', { target: lines(target), cutter: line(...cutter), sr: 3857 })
+      const { geometries } = await post('cut', { target: lines(target), cutter: line(...cutter), sr: 3857 })
       return geometries.map(({ paths }: { paths: number[][][] }) =>
         paths.map((path) => path.map(([x]) => +x.toFixed(9)).join()),
       )
     }
-    expect(await pieces(there, [4, -1], [4, 1])).toEqual([['4,10,10,10,4'], ['4,0,4']])
-    expect(await pieces(round, [3, 4], [3, 10])).toEqual([['3,0,0,3'], ['3,4,4,3']])
-    expect(await pieces(round, [3, 4], [3, 6])).toEqual([])
+    expect(await pieces(backAndForth, [4, -1], [4, 1])).toEqual([['4,10,10,10,4'], ['4,0,4']])
+    expect(await pieces(closed, [3, 4], [3, 10])).toEqual([['3,0,0,3'], ['3,4,4,3']])
+    expect(await pieces(closed, [3, 4], [3, 6])).toEqual([])
   })
 
   test('union joins areas that were drawn next to each other, and keeps all other corners', async () => {
     const [left, right] = [square(0, 0, 10), square(10.003, 2, 5)]
     right.rings[0][1] = [9.998, 7]
-    const { geometry } = await ask('union', { geometries: polygons(left, right), sr: 3857 })
+    const { geometry } = await post('union', { geometries: polygons(left, right), sr: 3857 })
     expect(geometry.rings).toHaveLength(1)
     expect(areaOf(geometry)).toBeCloseTo(125, 0)
-    const own = [...left.rings[0], ...right.rings[0].slice(2, 4)].map(String)
-    expect(geometry.rings[0].map(String)).toEqual(expect.arrayContaining(own))
+    const corners = [...left.rings[0], ...right.rings[0].slice(2, 4)].map(String)
+    expect(geometry.rings[0].map(String)).toEqual(expect.arrayContaining(corners))
   })
 
   test('union closes the gap next to two areas that share a corner there', async () => {
     const [lower, upper] = [square(0, 0, 5), square(0, 5, 5)]
-    const { geometry } = await ask('union', {
+    const { geometry } = await post('union', {
       geometries: polygons(lower, upper, square(5.003, 0, 10)),
       sr: 3857,
     })
@@ -464,12 +489,12 @@ describe('shapes', () => {
 
   test('simplify leaves no hole where parts of a polygon overlap', async () => {
     const overlapping = { rings: [...square(0, 0, 4).rings, ...square(3, 3, 4).rings] }
-    const answer = await ask('simplify', { geometries: polygons(overlapping), sr: 3857 })
-    expect(areaOf(answer.geometries[0])).toBe(31)
+    const result = await post('simplify', { geometries: polygons(overlapping), sr: 3857 })
+    expect(areaOf(result.geometries[0])).toBe(31)
   })
 
-  test('autoComplete fills all free ground within the drawn outline', async () => {
-    const around = [
+  test('autoComplete fills all free space within the drawn outline', async () => {
+    const neighbors = [
       {
         rings: [
           [
@@ -515,25 +540,25 @@ describe('shapes', () => {
         ],
       },
     ]
-    const drawn = async (outline: { rings: number[][][] }) => {
+    const completedAreas = async (outline: { rings: number[][][] }) => {
       const polylines = [{ paths: outline.rings }]
-      return (await ask('autoComplete', { polygons: around, polylines, sr: 3857 })).geometries.map(areaOf)
+      return (await post('autoComplete', { polygons: neighbors, polylines, sr: 3857 })).geometries.map(areaOf)
     }
-    expect(await drawn(square(2, 1, 6))).toEqual([9])
-    expect(await drawn(square(2, -1, 5))).toEqual([expect.closeTo(5, 1), 3])
+    expect(await completedAreas(square(2, 1, 6))).toEqual([9])
+    expect(await completedAreas(square(2, -1, 5))).toEqual([expect.closeTo(5, 1), 3])
   })
 
   test('autoComplete fills the gap between a line and its neighbors', async () => {
-    const answer = await ask('autoComplete', {
+    const result = await post('autoComplete', {
       polygons: [square(0, 0, 2), square(2, 2, 2)],
       polylines: [line([1, 1], [1, 4], [3, 4], [3, 3])],
       sr: 3857,
     })
-    expect(answer.geometries.map(areaOf)).toEqual([2])
+    expect(result.geometries.map(areaOf)).toEqual([2])
   })
 
   test('offset, generalize, densify, trimExtend, labelPoints', async () => {
-    const right = await ask('offset', {
+    const right = await post('offset', {
       geometries: lines(line([0, 0], [4, 0])),
       offsetDistance: 1,
       sr: 3857,
@@ -542,7 +567,7 @@ describe('shapes', () => {
       [0, -1],
       [4, -1],
     ])
-    const plain = await ask('generalize', {
+    const plain = await post('generalize', {
       geometries: lines(line([0, 0], [1, 0.01], [2, 0])),
       maxDeviation: 0.1,
       sr: 3857,
@@ -551,7 +576,7 @@ describe('shapes', () => {
       [0, 0],
       [2, 0],
     ])
-    const dense = await ask('densify', {
+    const dense = await post('densify', {
       geometries: lines(line([0, 0], [2, 0])),
       maxSegmentLength: 1,
       sr: 3857,
@@ -561,7 +586,7 @@ describe('shapes', () => {
       [1, 0],
       [2, 0],
     ])
-    const trimmed = await ask('trimExtend', {
+    const trimmed = await post('trimExtend', {
       polylines: [line([0, 0], [4, 0]), line([0, 1], [1, 1]), line([0, 99], [1, 99])],
       trimExtendTo: line([2, -5], [2, 5]),
       sr: 3857,
@@ -582,7 +607,7 @@ describe('shapes', () => {
       ],
       [],
     ])
-    const { labelPoints } = await ask('labelPoints', { polygons: [square(0, 0, 2)], sr: 3857 })
+    const { labelPoints } = await post('labelPoints', { polygons: [square(0, 0, 2)], sr: 3857 })
     expect(labelPoints[0].x).toBeCloseTo(1, 2)
   })
 })
@@ -600,7 +625,7 @@ test.each([
   ['LineTouch', [[2, 0]]],
   ['Overlap', []],
 ])('relation %s', async (name, expected) => {
-  const { relations } = await ask('relation', {
+  const { relations } = await post('relation', {
     geometries1: polygons(square(1, 1), square(20, 20), square(4, 1)),
     geometries2: polygons(square(0, 0, 4)),
     sr: 3857,
@@ -619,35 +644,35 @@ test.each([
   ['DMS', '38 53 22.20N 77 02 07.08W'],
   ['DDM', '38 53.3700N 77 02.1180W'],
 ])('coordinates are written as %s and read back', async (conversionType, expected) => {
-  const { strings } = await ask('toGeoCoordinateString', {
+  const { strings } = await post('toGeoCoordinateString', {
     coordinates: [[-77.0353, 38.8895]],
     sr: 4326,
     conversionType,
   })
   expect(strings).toEqual([expected])
-  const { coordinates } = await ask('fromGeoCoordinateString', { strings, sr: 4326, conversionType })
+  const { coordinates } = await post('fromGeoCoordinateString', { strings, sr: 4326, conversionType })
   const precision = conversionType === 'GARS' ? 0 : 3
   expect(coordinates[0][0]).toBeCloseTo(-77.0353, precision)
   expect(coordinates[0][1]).toBeCloseTo(38.8895, precision)
 })
 
 test('invalid parameters cause an error', async () => {
-  const answers = await Promise.all([
-    ask('project', { inSR: 4326, outSR: 3857, geometries: '{nonsense' }),
-    ask('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),
-    ask('project', { inSR: 4326, outSR: { wkt: 'PROJCS["broken"' }, geometries: points([0, 0]) }),
-    ask('project', { inSR: 4326, outSR: { wkt: beyondPole }, geometries: points([0, 0]) }),
-    ask('project', { inSR: 4326, outSR: 1, geometries: points([0, 0]) }),
-    ask('project', { inSR: 4326, outSR: 104903, geometries: points([0, 0]) }),
-    ask('project', { inSR: 4326, outSR: 3752, geometries: points([0, 0]) }),
-    ask('buffer', { geometries: points([0, 0]), inSR: 4326, distances: 'far' }),
-    ask('relation', {
+  const results = await Promise.all([
+    post('project', { inSR: 4326, outSR: 3857, geometries: '{nonsense' }),
+    post('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),
+    post('project', { inSR: 4326, outSR: { wkt: 'PROJCS["broken"' }, geometries: points([0, 0]) }),
+    post('project', { inSR: 4326, outSR: { wkt: beyondPole }, geometries: points([0, 0]) }),
+    post('project', { inSR: 4326, outSR: 1, geometries: points([0, 0]) }),
+    post('project', { inSR: 4326, outSR: 104903, geometries: points([0, 0]) }),
+    post('project', { inSR: 4326, outSR: 3752, geometries: points([0, 0]) }),
+    post('buffer', { geometries: points([0, 0]), inSR: 4326, distances: 'far' }),
+    post('relation', {
       geometries1: points([0, 0]),
       geometries2: points([0, 0]),
       sr: 4326,
       relation: 'constructor',
     }),
-    ask('lengths', { polylines: [line([0, 0], [1, 0])], sr: 4326, lengthUnit: 1 }),
+    post('lengths', { polylines: [line([0, 0], [1, 0])], sr: 4326, lengthUnit: 1 }),
   ])
-  expect(answers.map((answer) => answer.error?.code)).toEqual(answers.map(() => 400))
+  expect(results.map((result) => result.error?.code)).toEqual(results.map(() => 400))
 })

@@ -5,13 +5,13 @@ import ServiceFault from '../ServiceFault'
 /** Node and the tests' loader import this package differently, but `require` works the same in both. */
 const mgrs: typeof import('mgrs') = createRequire(import.meta.url)('mgrs')
 
-interface Style {
+interface FormatOptions {
   digits?: number
   spaces?: boolean
 }
 
 interface Format {
-  write(longitude: number, latitude: number, style: Style): string
+  write(longitude: number, latitude: number, options: FormatOptions): string
   /** Returns longitude and latitude, or undefined if the text doesn't have this format. */
   read(text: string): [number, number] | undefined
 }
@@ -19,9 +19,9 @@ interface Format {
 /** Without I and O, which look like digits. */
 const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
 
-const military: Format = {
+const militaryGrid: Format = {
   write(longitude, latitude, { digits = 5, spaces = true }) {
-    const text = militaryOf(longitude, latitude, digits)
+    const text = toMgrs(longitude, latitude, digits)
     const [, zone, square, numbers] = /^(\d+[A-Z])([A-Z]{2})(\d*)$/.exec(text)!
     const half = numbers.length / 2
     const parts = [zone.padStart(3, '0'), square, numbers.slice(0, half), numbers.slice(half)]
@@ -37,14 +37,14 @@ const military: Format = {
 }
 
 export const formats: Record<string, Format> = {
-  MGRS: military,
-  USNG: military,
+  MGRS: militaryGrid,
+  USNG: militaryGrid,
 
   UTM: {
     write(longitude, latitude, { spaces = true }) {
-      const zone = /^\d+/.exec(militaryOf(longitude, latitude, 0))![0]
-      const band = militaryOf(longitude, latitude, 0)[zone.length]
-      const [x, y] = proj4(utm(Number(zone), latitude < 0)).forward([longitude, latitude])
+      const zone = /^\d+/.exec(toMgrs(longitude, latitude, 0))![0]
+      const band = toMgrs(longitude, latitude, 0)[zone.length]
+      const [x, y] = proj4(utmDefinition(Number(zone), latitude < 0)).forward([longitude, latitude])
       const numbers = [String(Math.round(x)).padStart(6, '0'), String(Math.round(y)).padStart(7, '0')]
       return [zone.padStart(2, '0') + band, ...numbers].join(spaces ? ' ' : '')
     },
@@ -54,10 +54,10 @@ export const formats: Record<string, Format> = {
           text.replace(/\s+/g, ' '),
         )
       if (!match || Number(match[1]) < 1 || Number(match[1]) > 60) return
-      return proj4(utm(Number(match[1]), match[2] < 'N')).inverse([Number(match[3]), Number(match[4])]) as [
-        number,
-        number,
-      ]
+      return proj4(utmDefinition(Number(match[1]), match[2] < 'N')).inverse([
+        Number(match[3]),
+        Number(match[4]),
+      ]) as [number, number]
     },
   },
 
@@ -113,19 +113,19 @@ export const formats: Record<string, Format> = {
     },
   },
 
-  DD: degrees((value, digits = 6) => value.toFixed(digits)),
-  DDM: degrees((value, digits = 4) => {
+  DD: degreesFormat((value, digits = 6) => value.toFixed(digits)),
+  DDM: degreesFormat((value, digits = 4) => {
     const minutes = Math.round(value * 60 * 10 ** digits) / 10 ** digits
     return `${Math.floor(minutes / 60)} ${pad(minutes % 60, digits)}`
   }),
-  DMS: degrees((value, digits = 2) => {
+  DMS: degreesFormat((value, digits = 2) => {
     const seconds = Math.round(value * 3600 * 10 ** digits) / 10 ** digits
     return `${Math.floor(seconds / 3600)} ${pad(Math.floor(seconds / 60) % 60, 0)} ${pad(seconds % 60, digits)}`
   }),
 }
 
 /** Writes latitude first, each value with its letter. Also reads signs, degree signs, and either order. */
-function degrees(format: (value: number, digits?: number) => string): Format {
+function degreesFormat(format: (value: number, digits?: number) => string): Format {
   return {
     write(longitude, latitude, { digits, spaces = true }) {
       const texts = [
@@ -139,22 +139,22 @@ function degrees(format: (value: number, digits?: number) => string): Format {
         ? text.split(',')
         : /[NSEW]/.test(text)
           ? (text.match(/[NSEW]?[^NSEW]+[NSEW]?/g) ?? [])
-          : halves(text)
+          : splitInHalf(text)
       if (parts.length !== 2) return
-      const [first, second] = parts.map(angle)
-      const swapped = /[EW]/.test(parts[0]) || /[NS]/.test(parts[1])
-      const [longitude, latitude] = swapped ? [first, second] : [second, first]
+      const [first, second] = parts.map(parseAngle)
+      const isLongitudeFirst = /[EW]/.test(parts[0]) || /[NS]/.test(parts[1])
+      const [longitude, latitude] = isLongitudeFirst ? [first, second] : [second, first]
       return Math.abs(latitude) <= 90 && Math.abs(longitude) <= 360 ? [longitude, latitude] : undefined
     },
   }
 }
 
-function halves(text: string): string[] {
+function splitInHalf(text: string): string[] {
   const words = text.split(/\s+/)
   return [words.slice(0, words.length / 2).join(' '), words.slice(words.length / 2).join(' ')]
 }
 
-function angle(text: string): number {
+function parseAngle(text: string): number {
   const numbers = (text.match(/\d+(?:\.\d+)?/g) ?? ['NaN']).map(Number)
   const value = numbers.slice(0, 3).reduce((sum, number, i) => sum + number / 60 ** i, 0)
   return /[SW]|^\s*-/.test(text) ? -value : value
@@ -164,13 +164,13 @@ function pad(value: number, digits: number): string {
   return value.toFixed(digits).padStart(digits ? digits + 3 : 2, '0')
 }
 
-function militaryOf(longitude: number, latitude: number, digits: number): string {
+function toMgrs(longitude: number, latitude: number, digits: number): string {
   if (!(latitude >= -80 && latitude <= 84)) {
     throw new ServiceFault(400, 'This grid ends at 80 degrees south and 84 degrees north.')
   }
   return mgrs.forward([longitude, latitude], Math.min(5, Math.max(0, digits)))
 }
 
-function utm(zone: number, south: boolean): string {
+function utmDefinition(zone: number, south: boolean): string {
   return `+proj=utm +zone=${zone} +datum=WGS84 +units=m${south ? ' +south' : ''}`
 }

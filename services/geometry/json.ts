@@ -1,5 +1,5 @@
 import groupRings from '../../rules/shapes/groupRings'
-import { isBeside, signedArea } from '../../rules/shapes/rings'
+import { isLeftOfSide, signedArea } from '../../rules/shapes/rings'
 import ServiceFault from '../ServiceFault'
 import { currentRequester, type Requester } from '../turns/requesters'
 
@@ -30,39 +30,39 @@ export interface GeoJson {
 }
 
 export function kindOf(geometry: GeometryJson): Kind {
-  if (!geometry || typeof geometry !== 'object') throw notGeometry()
+  if (!geometry || typeof geometry !== 'object') throw invalidGeometry()
   if ('rings' in geometry) return 'corvaneGeometryPolygon'
   if ('paths' in geometry) return 'corvaneGeometryPolyline'
   if ('points' in geometry) return 'corvaneGeometryMultipoint'
   if ('xmin' in geometry) return 'corvaneGeometryEnvelope'
   if ('x' in geometry) return 'corvaneGeometryPoint'
-  throw notGeometry()
+  throw invalidGeometry()
 }
 
-function notGeometry(): ServiceFault {
+function invalidGeometry(): ServiceFault {
   return new ServiceFault(400, 'This is not a geometry: it has no x, points, paths, rings or xmin.')
 }
 
 export function toGeoJson(geometry: GeometryJson): GeoJson {
-  if ('rings' in geometry) return { type: 'MultiPolygon', coordinates: polygonsOf(parts(geometry.rings)) }
+  if ('rings' in geometry) return { type: 'MultiPolygon', coordinates: polygonsOf(readParts(geometry.rings)) }
   if ('paths' in geometry) {
-    const paths = parts(geometry.paths).filter((path) => path.length > 1)
+    const paths = readParts(geometry.paths).filter((path) => path.length > 1)
     return { type: 'MultiLineString', coordinates: paths }
   }
-  if ('points' in geometry) return { type: 'MultiPoint', coordinates: flat(geometry.points) }
-  if ('xmin' in geometry) return { type: 'Polygon', coordinates: [flat(outlineOf(geometry))] }
+  if ('points' in geometry) return { type: 'MultiPoint', coordinates: dropHeights(geometry.points) }
+  if ('xmin' in geometry) return { type: 'Polygon', coordinates: [dropHeights(outlineOf(geometry))] }
   if ('x' in geometry)
-    return { type: 'Point', coordinates: flat([[Number(geometry.x), Number(geometry.y)]])[0] }
-  throw notGeometry()
+    return { type: 'Point', coordinates: dropHeights([[Number(geometry.x), Number(geometry.y)]])[0] }
+  throw invalidGeometry()
 }
 
-function parts(lines: Coordinates[][]): Coordinates[][] {
+function readParts(lines: Coordinates[][]): Coordinates[][] {
   if (!Array.isArray(lines)) throw new ServiceFault(400, 'The parts of a geometry must be a list.')
-  return lines.map(flat)
+  return lines.map(dropHeights)
 }
 
 /** Drops heights and measures, because the services compute in the plane and on the ellipsoid. */
-function flat(points: Coordinates[]): Coordinates[] {
+function dropHeights(points: Coordinates[]): Coordinates[] {
   if (!Array.isArray(points)) throw new ServiceFault(400, 'The points of a geometry must be a list.')
   return points.map((point, index) => {
     if (!Number.isFinite(point?.[0]) || !Number.isFinite(point[1])) {
@@ -84,20 +84,20 @@ export function outlineOf({ xmin, ymin, xmax, ymax }: Extract<GeometryJson, { xm
 }
 
 /** How many sides can be compared to find out which rings of a request are holes. */
-const mostSteps = 10_000_000
-const spent = new WeakMap<Requester, { steps: number }>()
+const maxSteps = 10_000_000
+const stepsByRequester = new WeakMap<Requester, { steps: number }>()
 
 function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
   const requester = currentRequester() ?? { isGone: false }
-  const work = spent.get(requester) ?? { steps: 0 }
-  spent.set(requester, work)
-  return groupRings(rings.filter((ring) => ring.length > 2).map(close), (steps) => {
-    work.steps += steps
-    if (work.steps > mostSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
+  const total = stepsByRequester.get(requester) ?? { steps: 0 }
+  stepsByRequester.set(requester, total)
+  return groupRings(rings.filter((ring) => ring.length > 2).map(closeRing), (steps) => {
+    total.steps += steps
+    if (total.steps > maxSteps) throw new ServiceFault(413, 'The polygon has too many holes.')
   })
 }
 
-function close(ring: Coordinates[]): Coordinates[] {
+function closeRing(ring: Coordinates[]): Coordinates[] {
   const [first, last] = [ring[0], ring[ring.length - 1]]
   return first[0] === last[0] && first[1] === last[1] && ring.length > 3 ? ring : [...ring, first]
 }
@@ -105,7 +105,7 @@ function close(ring: Coordinates[]): Coordinates[] {
 export function isInside(point: Coordinates, ring: Coordinates[]): boolean {
   let inside = false
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
-    if (isBeside(point, ring[i], ring[j])) inside = !inside
+    if (isLeftOfSide(point, ring[i], ring[j])) inside = !inside
   return inside
 }
 
@@ -140,7 +140,7 @@ export function fromGeoJson(geometry: GeoJson | null, kind: Kind): GeometryJson 
         ? [part.coordinates as Coordinates[][]]
         : [],
   )
-  return { rings: polygons.flatMap((rings) => rings.map((ring, index) => turn(ring, index === 0))) }
+  return { rings: polygons.flatMap((rings) => rings.map((ring, index) => orientRing(ring, index === 0))) }
 }
 
 function partsOf(geometry: GeoJson | null): GeoJson[] {
@@ -149,6 +149,6 @@ function partsOf(geometry: GeoJson | null): GeoJson[] {
   return (geometry.coordinates as unknown[]).length ? [geometry] : []
 }
 
-function turn(ring: Coordinates[], clockwise: boolean): Coordinates[] {
+function orientRing(ring: Coordinates[], clockwise: boolean): Coordinates[] {
   return signedArea(ring) < 0 === clockwise ? ring : ring.toReversed()
 }

@@ -5,38 +5,38 @@ import {
   dimensionOf,
   makeValid,
   type Operation,
-  read,
+  parseGeometry,
   readGeometries,
   readGeometry,
   rowsOf,
   withReference,
 } from './Operation'
-import { readReference } from './references'
-import united, { nearIn } from './united'
+import { readSpatialReference } from './references'
+import united, { toleranceOf } from './united'
 
 /** Unites all geometries. */
 export const union: Operation = async (database, parameters) => {
-  const { kind: given, geometries } = readGeometries(parameters, 'geometries')
-  const reference = await readReference(database, parameters.sr)
-  const isArea = dimensionOf(given) === 3
+  const { kind: inputKind, geometries } = readGeometries(parameters, 'geometries')
+  const reference = await readSpatialReference(database, parameters.sr)
+  const isArea = dimensionOf(inputKind) === 3
   const [row] = await database.compute<{ geometry: string }>(
     isArea
-      ? `WITH ${united(rowsOf(1), nearIn(reference))} SELECT ST_AsGeoJSON(shape, 15, 0) AS geometry FROM united`
+      ? `WITH ${united(rowsOf(1), toleranceOf(reference))} SELECT ST_AsGeoJSON(shape, 15, 0) AS geometry FROM united`
       : `SELECT ST_AsGeoJSON(ST_Union(g), 15, 0) AS geometry FROM ${rowsOf(1)} AS list`,
     [asParameter(geometries)],
   )
   const kind = isArea
     ? 'corvaneGeometryPolygon'
-    : given === 'corvaneGeometryPoint'
+    : inputKind === 'corvaneGeometryPoint'
       ? 'corvaneGeometryMultipoint'
-      : given
-  return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
+      : inputKind
+  return { geometryType: kind, geometry: withReference([parseGeometry(row.geometry, kind)], reference)[0] }
 }
 
 /** The smallest convex shape around all geometries. For one point this is the point, and for two it is a line. */
 export const convexHull: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'geometries')
-  const reference = await readReference(database, parameters.sr)
+  const reference = await readSpatialReference(database, parameters.sr)
   const [row] = await database.compute<{ geometry: string; dimension: number }>(
     `SELECT ST_AsGeoJSON(hull, 15, 0) AS geometry, ST_Dimension(hull) AS dimension
       FROM (SELECT ST_ConvexHull(ST_Collect(g)) AS hull FROM ${rowsOf(1)} AS list) AS answer`,
@@ -45,28 +45,28 @@ export const convexHull: Operation = async (database, parameters) => {
   const kind = (['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const)[
     row.dimension
   ]
-  return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
+  return { geometryType: kind, geometry: withReference([parseGeometry(row.geometry, kind)], reference)[0] }
 }
 
 /** The part of each geometry that is inside `geometry`. */
-export const intersect = comparing('ST_Intersection')
+export const intersect = createOverlay('ST_Intersection')
 
 /** The part of each geometry that is outside `geometry`. */
-export const difference = comparing('ST_Difference')
+export const difference = createOverlay('ST_Difference')
 
-function comparing(operation: string): Operation {
+function createOverlay(operation: string): Operation {
   return async (database, parameters) => {
     const { kind, geometries } = readGeometries(parameters, 'geometries')
-    const reference = await readReference(database, parameters.sr)
+    const reference = await readSpatialReference(database, parameters.sr)
     const other: GeometryJson = readGeometry(parameters, 'geometry')
-    const answerKind = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
-    const answer = await computeEach(
+    const resultKind = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
+    const result = await computeEach(
       database,
       geometries,
       `ST_CollectionExtract(${operation}(${makeValid('g')}, (SELECT ${makeValid('other.g')} FROM ${rowsOf(2)} AS other)), $3::int)`,
       [asParameter([other]), dimensionOf(kind)],
-      answerKind,
+      resultKind,
     )
-    return { geometryType: answerKind, geometries: withReference(answer, reference) }
+    return { geometryType: resultKind, geometries: withReference(result, reference) }
   }
 }

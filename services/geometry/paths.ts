@@ -6,21 +6,21 @@ export function pathsOf(line: GeometryJson): Coordinates[][] {
 }
 
 /** SQL for the position along a path of a point on one of its sides. Rounding errors next to a corner are removed. */
-export function placeOn(side: string, point: string): string {
+export function positionSql(side: string, point: string): string {
   return `(SELECT ${side}.path[2] - 1 + CASE WHEN abs(part - round(part)) < 1e-9 THEN round(part) ELSE part END
     FROM ST_LineLocatePoint(${side}.geom, ${point}) AS part)`
 }
 
 /** The part of a path between two positions, reversed if `from` comes after `to`. Whole numbers are corners. */
-export function between(path: Coordinates[], from: number, to: number): Coordinates[] {
-  if (from > to) return between(path, to, from).reverse()
+export function slicePath(path: Coordinates[], from: number, to: number): Coordinates[] {
+  if (from > to) return slicePath(path, to, from).reverse()
   return [pointAt(path, from), ...path.slice(Math.floor(from) + 1, Math.ceil(to)), pointAt(path, to)]
 }
 
-function pointAt(path: Coordinates[], place: number): Coordinates {
-  const [corner, part] = [Math.floor(place), place % 1]
+function pointAt(path: Coordinates[], position: number): Coordinates {
+  const [corner, fraction] = [Math.floor(position), position % 1]
   const [from, to] = [path[corner], path[corner + 1]]
-  return part ? [from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part] : from
+  return fraction ? [from[0] + (to[0] - from[0]) * fraction, from[1] + (to[1] - from[1]) * fraction] : from
 }
 
 export function lengthOf(path: Coordinates[]): number {

@@ -3,32 +3,32 @@ import type Database from '../database/Database'
 import ServiceFault from '../ServiceFault'
 import type { GeometryJson } from './json'
 import { computeEach, type Operation, type Parameters, readGeometries, withReference } from './Operation'
-import { type Reference, readReference } from './references'
+import { readSpatialReference, type SpatialReference } from './references'
 
 const project: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
-  const from = await readReference(database, parameters.inSR, 'inSR')
-  const to = await readReference(database, parameters.outSR, 'outSR')
+  const from = await readSpatialReference(database, parameters.inSR, 'inSR')
+  const to = await readSpatialReference(database, parameters.outSR, 'outSR')
   const transformation = await readTransformation(database, parameters)
   if (from.srid === to.srid && !transformation) return { geometries: withReference(geometries, to) }
 
-  const boxes = kind === 'corvaneGeometryEnvelope'
-  const shapes = boxes ? geometries.map((geometry) => clampPoles(geometry, from, to)) : geometries
+  const areBoxes = kind === 'corvaneGeometryEnvelope'
+  const shapes = areBoxes ? geometries.map((geometry) => clampPoles(geometry, from, to)) : geometries
   // The sides of a box become curves, so its projected bounds depend on more than its corners.
-  const source = boxes
+  const sourceSql = areBoxes
     ? 'ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - ST_YMin(g), 1e-9) / 32)'
     : 'g'
   const projected = transformation
-    ? transform(source, transformation, from, to)
-    : { expression: `ST_Transform(ST_SetSRID(${source}, $2::int), $3::int)`, values: [from.srid, to.srid] }
-  const answer = await computeEach(
+    ? transform(sourceSql, transformation, from, to)
+    : { expression: `ST_Transform(ST_SetSRID(${sourceSql}, $2::int), $3::int)`, values: [from.srid, to.srid] }
+  const results = await computeEach(
     database,
     shapes,
     projected.expression,
     projected.values,
-    boxes ? 'corvaneGeometryPolygon' : kind,
+    areBoxes ? 'corvaneGeometryPolygon' : kind,
   )
-  return { geometries: withReference(boxes ? answer.map(boundsOf) : answer, to) }
+  return { geometries: withReference(areBoxes ? results.map(boundsOf) : results, to) }
 }
 export default project
 
@@ -50,14 +50,14 @@ const transformations: Record<string, [from: number, to: number, shift: string]>
  */
 function transform(
   geometry: string,
-  { from: begin, to: end, definitions }: Transformation,
-  from: Reference,
-  to: Reference,
+  { from: startSrid, to: endSrid, definitions }: Transformation,
+  from: SpatialReference,
+  to: SpatialReference,
 ) {
   return {
     expression: `ST_Transform(ST_SetSRID(ST_Transform(
       ST_Transform(ST_SetSRID(${geometry}, $2::int), $3::int), $4::text, $5::text), $6::int), $7::int)`,
-    values: [from.srid, begin, ...definitions, end, to.srid],
+    values: [from.srid, startSrid, ...definitions, endSrid, to.srid],
   }
 }
 
@@ -71,11 +71,11 @@ async function readTransformation(
   if (!Object.hasOwn(transformations, id))
     throw new ServiceFault(400, `There is no transformation ${id || text}.`)
   const [from, to, shift] = transformations[id]
-  const begin = await definitionOf(database, from, shift)
-  const end = await definitionOf(database, to, '0,0,0')
+  const fromDefinition = await definitionOf(database, from, shift)
+  const toDefinition = await definitionOf(database, to, '0,0,0')
   return parameters.transformForward?.toLowerCase() === 'false'
-    ? { from: to, to: from, definitions: [end, begin] }
-    : { from, to, definitions: [begin, end] }
+    ? { from: to, to: from, definitions: [toDefinition, fromDefinition] }
+    : { from, to, definitions: [fromDefinition, toDefinition] }
 }
 
 async function definitionOf(database: Database, srid: number, shift: string): Promise<string> {
@@ -91,7 +91,7 @@ async function definitionOf(database: Database, srid: number, shift: string): Pr
 /**
  * Limits latitudes, because the poles are at infinity in Web Mercator. So the whole world still has an extent there.
  */
-function clampPoles(geometry: GeometryJson, from: Reference, to: Reference): GeometryJson {
+function clampPoles(geometry: GeometryJson, from: SpatialReference, to: SpatialReference): GeometryJson {
   if (!('xmin' in geometry) || !from.geographic || !to.webMercator) return geometry
   const limit = 85.0511287798066
   const clamp = (y: number) => Math.min(limit, Math.max(-limit, y))

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import proj4 from 'proj4'
 import type Database from '../database/Database'
-import { firstOwnSystem } from '../database/Database'
+import { firstCustomSystem } from '../database/Database'
 import ServiceFault from '../ServiceFault'
-import { runUncancelled } from '../turns/requesters'
+import { runUncanceled } from '../turns/requesters'
 
 export interface ReferenceJson {
   wkid?: number
@@ -12,20 +12,20 @@ export interface ReferenceJson {
 }
 
 /** A reference system that the database can compute with. */
-export interface Reference {
+export interface SpatialReference {
   json: ReferenceJson
   /** Its ID in the database. */
   srid: number
   geographic: boolean
   webMercator: boolean
   /** Meters per unit, or 0 for degrees. */
-  metres: number
+  metersPerUnit: number
 }
 
 /** The database lists these systems, but its connection breaks when they are used. */
 const unusable = new Set([3752, 7678, 7680, 7906, 7909, 8994, 8997, 20002, 20003, 22300, 22700, 102497])
 
-const sameAs: Record<number, number> = {
+const aliases: Record<number, number> = {
   // Another ID of the system that all tables use, so their data doesn't have to be projected.
   102100: 3857,
   // The database can convert from this datum only under its current name.
@@ -34,7 +34,7 @@ const sameAs: Record<number, number> = {
 }
 
 /** IDs of reference systems, by the names that well-known texts use. */
-const names = new Map(
+const idsByName = new Map(
   readFileSync(new URL('./systemNames.txt', import.meta.url), 'utf8')
     .trim()
     .split(/\r?\n/)
@@ -44,35 +44,39 @@ const names = new Map(
     }),
 )
 
-const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
+const cache = new WeakMap<Database, Map<string, Promise<SpatialReference>>>()
 
 /** The longest well-known text in characters, including everything that some programs add. */
-const longest = 16_000
+const maxLength = 16_000
 
 /** Reads `sr`, `inSR`, and the like: an ID, JSON with `wkid` or `wkt`, or a well-known text. */
-export function readReference(database: Database, text: string | undefined, what = 'sr'): Promise<Reference> {
-  if (!text?.trim()) throw new ServiceFault(400, `The parameter "${what}" is missing.`)
-  if (text.length > longest) throw notKnown(what)
-  const references = known.get(database) ?? new Map<string, Promise<Reference>>()
-  known.set(database, references)
+export function readSpatialReference(
+  database: Database,
+  text: string | undefined,
+  name = 'sr',
+): Promise<SpatialReference> {
+  if (!text?.trim()) throw new ServiceFault(400, `The parameter "${name}" is missing.`)
+  if (text.length > maxLength) throw invalidReference(name)
+  const references = cache.get(database) ?? new Map<string, Promise<SpatialReference>>()
+  cache.set(database, references)
   let reference = references.get(text)
   if (!reference) {
-    const json = parse(text, what)
+    const json = parse(text, name)
     // Other requests may wait for this result, too.
-    reference = runUncancelled(() => find(database, json))
+    reference = runUncanceled(() => find(database, json))
     // Callers can send anything, so limit the number of entries, and don't cache failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)
     const forget = () => references.delete(text)
     reference.then(({ srid }) => {
       // The ID of a custom system may be reused for another one, so don't cache it for long.
-      if (srid >= firstOwnSystem) setTimeout(forget, 60_000).unref()
+      if (srid >= firstCustomSystem) setTimeout(forget, 60_000).unref()
     }, forget)
   }
   return reference
 }
 
-function parse(text: string, what: string): ReferenceJson {
+function parse(text: string, name: string): ReferenceJson {
   if (/^\s*[1-9]\d*\s*$/.test(text)) return { wkid: Number(text) }
   try {
     // Responses repeat this record, so drop everything else that was sent.
@@ -81,25 +85,25 @@ function parse(text: string, what: string): ReferenceJson {
   } catch {
     if (/^\s*(PROJCS|GEOGCS|PROJCRS|GEOGCRS|GEODCRS)\s*\[/i.test(text)) return { wkt: text }
   }
-  throw notKnown(what)
+  throw invalidReference(name)
 }
 
-function notKnown(what: string): ServiceFault {
-  return new ServiceFault(400, `The parameter "${what}" is not a spatial reference.`)
+function invalidReference(name: string): ServiceFault {
+  return new ServiceFault(400, `The parameter "${name}" is not a spatial reference.`)
 }
 
-async function find(database: Database, json: ReferenceJson): Promise<Reference> {
+async function find(database: Database, json: ReferenceJson): Promise<SpatialReference> {
   if (!json.wkid && !json.latestWkid) return findText(database, json)
   const ids = [json.latestWkid, json.wkid]
     .map(Number)
     .filter((id) => Number.isInteger(id) && id < 2 ** 31)
-    .map((id) => sameAs[id] ?? id)
+    .map((id) => aliases[id] ?? id)
   const rows = await database.query<{ srid: number; srtext: string }>(
     "SELECT srid, srtext FROM spatial_ref_sys WHERE srid = ANY($1::int[]) AND srtext NOT LIKE 'GEOCCS%'",
     [ids.filter((id) => !unusable.has(id))],
   )
   const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
-  if (!row || !isOfEarth(row.srtext))
+  if (!row || !isEarthSystem(row.srtext))
     throw new ServiceFault(400, `There is no spatial reference ${json.latestWkid ?? json.wkid}.`)
   return describe(json, row.srid, row.srtext)
 }
@@ -108,16 +112,17 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
  * Finds the system that a well-known text describes. The text names its datum, but not how to convert from it. So this
  * looks for one of the database's own systems with the same datum and the same coordinates for the same places.
  */
-async function findText(database: Database, json: ReferenceJson): Promise<Reference> {
+async function findText(database: Database, json: ReferenceJson): Promise<SpatialReference> {
   const text = json.wkt!
-  const system = idOf(text, '^\\s*PROJCR?S', '*')
-  if (system) return { ...(await find(database, { wkid: system })), json }
+  const systemId = idOf(text, '^\\s*PROJCR?S', '*')
+  if (systemId) return { ...(await find(database, { wkid: systemId })), json }
   // Some texts contain the datum shift.
-  const isTold = /TOWGS84/i.test(text)
-  const datum = isTold ? undefined : (idOf(text, geographic) ?? idOf(text, 'DATUM'))
-  const number = isTold || !isGeographic(text) ? undefined : await findGeographic(database, text, datum)
-  if (number) return describe(json, number, text)
-  if (!datum) return describe(json, await register(database, translate(text)), text)
+  const hasShift = /TOWGS84/i.test(text)
+  const datum = hasShift ? undefined : (idOf(text, geographicKeyword) ?? idOf(text, 'DATUM'))
+  const geographicId =
+    hasShift || !isGeographic(text) ? undefined : await findGeographic(database, text, datum)
+  if (geographicId) return describe(json, geographicId, text)
+  if (!datum) return describe(json, await registerSystem(database, toProjDefinition(text)), text)
   const systems = await database.query<{ srid: number; proj4text: string }>(
     `SELECT srid, proj4text FROM spatial_ref_sys WHERE srid <> ALL($2::int[])
       AND (srid = $1::int OR srtext LIKE 'PROJCS%"EPSG","' || $1::int || '"]],PROJECTION%' AND srtext NOT LIKE '%,WEST]%')
@@ -125,33 +130,41 @@ async function findText(database: Database, json: ReferenceJson): Promise<Refere
       ORDER BY srid > 32767, srid DESC`,
     [datum, [...unusable]],
   )
-  const own = projectionOf(text)
-  const same = own && systems.find(({ proj4text }) => isAlike(own, projectionOf(proj4text)))
+  const projection = projectionOf(text)
+  const match =
+    projection && systems.find(({ proj4text }) => isEquivalent(projection, projectionOf(proj4text)))
   const base = systems.find(({ srid }) => srid === datum)
-  return describe(json, same?.srid ?? (await register(database, translate(text, base?.proj4text))), text)
+  return describe(
+    json,
+    match?.srid ?? (await registerSystem(database, toProjDefinition(text, base?.proj4text))),
+    text,
+  )
 }
 
 /**
- * Finds the ID of a geographic system by name, or else by datum. Systems that count from Paris or in grads have other
- * IDs than their datum.
+ * Finds the ID of a geographic system by name, or else by datum. Systems with the Paris meridian or with grads don't
+ * have the same ID as their datum.
  */
 async function findGeographic(database: Database, text: string, datum: number | undefined) {
-  const name = nameIn(text, geographic)
+  const name = nameIn(text, geographicKeyword)
   const systems = await database.query<{ srid: number; srtext: string }>(
     `SELECT srid, srtext FROM spatial_ref_sys WHERE srtext LIKE 'GEOGCS%' AND srid <> ALL($1::int[])`,
     [[...unusable]],
   )
-  const own = figuresOf(text)
-  const isSame = (figure: number, index: number) => Math.abs(figure - own[index]) < 1e-6 * Math.max(1, figure)
-  const alike = systems.filter(({ srtext }) => isOfEarth(srtext) && figuresOf(srtext).every(isSame))
+  const values = readConstants(text)
+  const isSame = (constant: number, index: number) =>
+    Math.abs(constant - values[index]) < 1e-6 * Math.max(1, constant)
+  const equivalent = systems.filter(
+    ({ srtext }) => isEarthSystem(srtext) && readConstants(srtext).every(isSame),
+  )
   const found =
-    alike.find(({ srtext }) => nameIn(srtext, geographic) === name) ??
-    alike.find(({ srtext }) => datum && idOf(srtext, geographic) === datum)
+    equivalent.find(({ srtext }) => nameIn(srtext, geographicKeyword) === name) ??
+    equivalent.find(({ srtext }) => datum && idOf(srtext, geographicKeyword) === datum)
   return found?.srid
 }
 
 /** The prime meridian, unit, and earth radius of a geographic system. */
-function figuresOf(text: string): number[] {
+function readConstants(text: string): number[] {
   const [, meridian] = /PRIMEM\s*\[\s*"[^"]*"\s*,\s*([-\d.]+)/i.exec(text) ?? []
   const [, axis] = /(?:SPHEROID|ELLIPSOID)\s*\[\s*"[^"]*"\s*,\s*([\d.]+)/i.exec(text) ?? []
   return [Number(meridian ?? 0), unitOf(text) ?? degree, Number(axis)]
@@ -166,7 +179,7 @@ function unitOf(text: string): number | undefined {
 }
 
 /** The length is limited, because a pattern without a limit takes forever on some texts. */
-const geographic = 'GEO[A-Z]{1,8}CR?S'
+const geographicKeyword = 'GEO[A-Z]{1,8}CR?S'
 
 function isGeographic(text: string): boolean {
   return /^\s*(GEOGCS|GEOGCRS|GEODCRS)/i.test(text)
@@ -175,12 +188,12 @@ function isGeographic(text: string): boolean {
 /** The name after a keyword, in one spelling, because programs write the same name in many ways. */
 function nameIn(text: string, keyword: string): string {
   const [, name = ''] = new RegExp(`${keyword}\\s*\\[\\s*"([^"]*)"`, 'i').exec(text) ?? []
-  const plain = name.replace(/^(GCS|D)_/i, '').replace(/[^a-z0-9]/gi, '')
-  return plain.toLowerCase()
+  const simplified = name.replace(/^(GCS|D)_/i, '').replace(/[^a-z0-9]/gi, '')
+  return simplified.toLowerCase()
 }
 
-function idOf(text: string, keyword: string, mark = ''): number | undefined {
-  return names.get(mark + nameIn(text, keyword))
+function idOf(text: string, keyword: string, prefix = ''): number | undefined {
+  return idsByName.get(prefix + nameIn(text, keyword))
 }
 
 /** A definition as `proj4` reads it. Angles are in radians. */
@@ -189,7 +202,7 @@ interface Projection {
   lat0?: number
   from_greenwich?: number
   to_meter?: number
-  forward(place: { x: number; y: number }): { x: number; y: number }
+  forward(point: { x: number; y: number }): { x: number; y: number }
 }
 
 /** Returns undefined if the origin is beyond the poles, because some projections would search for it forever. */
@@ -204,17 +217,17 @@ function projectionOf(definition: string): Projection | undefined {
 }
 
 /** Whether two systems have the same coordinates for the same places, apart from their datums. */
-function isAlike(one: Projection, other?: Projection): boolean {
+function isEquivalent(one: Projection, other?: Projection): boolean {
   if (!other) return false
   const { long0 = 0, lat0 = 0 } = one
-  const at = (angle: number, system: Projection) => {
-    const { from_greenwich: east = 0, to_meter: metres = 1 } = system
+  const project = (angle: number, system: Projection) => {
+    const { from_greenwich: east = 0, to_meter: metersPerUnit = 1 } = system
     const { x, y } = system.forward({ x: long0 + angle - east, y: lat0 + angle / 2 })
-    return [x / metres, y / metres]
+    return [x / metersPerUnit, y / metersPerUnit]
   }
   try {
     return [0.01, 0.03].every((angle) => {
-      const [[x1, y1], [x2, y2]] = [at(angle, one), at(angle, other)]
+      const [[x1, y1], [x2, y2]] = [project(angle, one), project(angle, other)]
       return Math.abs(x1 - x2) < 0.001 && Math.abs(y1 - y2) < 0.001
     })
   } catch {
@@ -224,38 +237,38 @@ function isAlike(one: Projection, other?: Projection): boolean {
 }
 
 /** Systems of other planets and moons also break the database's connection. */
-function isOfEarth(text: string): boolean {
+function isEarthSystem(text: string): boolean {
   const radius = Number(/(?:SPHEROID|ELLIPSOID)\["[^"]*",\s*([\d.]+)/i.exec(text)?.[1])
   return radius > 6.3e6 && radius < 6.4e6
 }
 
-function describe(json: ReferenceJson, srid: number, text: string): Reference {
+function describe(json: ReferenceJson, srid: number, text: string): SpatialReference {
   return {
     json,
     srid,
     geographic: isGeographic(text),
     webMercator: [3857, 3785, 102100, 102113].includes(srid) || /Mercator_Auxiliary_Sphere/i.test(text),
-    metres: isGeographic(text) ? 0 : (unitOf(text) ?? 1),
+    metersPerUnit: isGeographic(text) ? 0 : (unitOf(text) ?? 1),
   }
 }
 
 /** How many custom systems the database keeps. After the last ID, the first one is used again. */
-const mostOwn = 2000
-const lastOwnSystem = 998_999
+const maxCustomSystems = 2000
+const lastCustomSystem = 998_999
 
 /** Stores a custom system under an ID, because the database transforms fast only between systems that have one. */
-async function register(database: Database, definition: string): Promise<number> {
-  const newest = `FROM spatial_ref_sys WHERE srid >= ${firstOwnSystem} ORDER BY age(xmin), srid DESC`
-  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstOwnSystem}),
+async function registerSystem(database: Database, definition: string): Promise<number> {
+  const newest = `FROM spatial_ref_sys WHERE srid >= ${firstCustomSystem} ORDER BY age(xmin), srid DESC`
+  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstCustomSystem}),
       added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
-        SELECT coalesce((SELECT nullif(srid, ${lastOwnSystem}) + 1 ${newest} LIMIT 1), ${firstOwnSystem}), $1
+        SELECT coalesce((SELECT nullif(srid, ${lastCustomSystem}) + 1 ${newest} LIMIT 1), ${firstCustomSystem}), $1
         WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
     SELECT srid FROM known UNION ALL SELECT srid FROM added`
   const [, [row]] = await database.transaction([
     // Without this lock, two requests at the same time would get the same ID.
     { text: "SELECT pg_advisory_xact_lock(hashtext('spatial_ref_sys'))" },
     { text, parameters: [definition] },
-    { text: `DELETE FROM spatial_ref_sys WHERE srid IN (SELECT srid ${newest} OFFSET ${mostOwn})` },
+    { text: `DELETE FROM spatial_ref_sys WHERE srid IN (SELECT srid ${newest} OFFSET ${maxCustomSystems})` },
   ])
   return Number(row.srid)
 }
@@ -291,7 +304,7 @@ const projections: Record<string, string> = {
  * Converts a well-known text to a definition made only of checked numbers, because a text that the database can't read
  * makes its connection unusable. The conversion to WGS 84 comes from the text, or from the definition `datum`.
  */
-function translate(text: string, datum = text): string {
+function toProjDefinition(text: string, datum = text): string {
   const fault = new ServiceFault(400, 'This spatial reference is not supported.', [text.slice(0, 200)])
   const parsed = projectionOf(text) as Record<string, number | string | number[] | undefined> | undefined
   if (!parsed) throw fault
@@ -334,14 +347,14 @@ function translate(text: string, datum = text): string {
   }
   if (!Object.values(values).every((value) => Number.isFinite(value))) throw fault
   const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
-  return `+proj=${projection} ${numbers.join(' ')} ${shapeOf(datum, parsed)} +no_defs`
+  return `+proj=${projection} ${numbers.join(' ')} ${getDatumParameters(datum, parsed)} +no_defs`
 }
 
 /** Some datums are known by name and have tables of shifts. Others have the same shift everywhere. */
-function shapeOf(datum: string, { a, b }: Record<string, unknown>): string {
-  const [named] = /\+datum=\w+/.exec(datum) ?? []
-  if (named) return named
-  const { datum_params: given } = proj4.Proj(datum) as { datum_params?: unknown }
-  const shift = Array.isArray(given) ? given : [0, 0, 0]
+function getDatumParameters(datum: string, { a, b }: Record<string, unknown>): string {
+  const [namedDatum] = /\+datum=\w+/.exec(datum) ?? []
+  if (namedDatum) return namedDatum
+  const { datum_params: parameters } = proj4.Proj(datum) as { datum_params?: unknown }
+  const shift = Array.isArray(parameters) ? parameters : [0, 0, 0]
   return `+a=${a} +b=${b} +towgs84=${shift.slice(0, 7).map(Number).join(',')}`
 }

@@ -1,6 +1,6 @@
 import ServiceFault from '../ServiceFault'
 import { asParameter, makeValid, type Operation, readGeometries, rowsOf } from './Operation'
-import { readReference } from './references'
+import { readSpatialReference } from './references'
 
 /** The SQL condition for each relation between the geometries a and b. */
 const relations: Record<string, string> = {
@@ -23,10 +23,10 @@ const relations: Record<string, string> = {
 const relation: Operation = async (database, parameters) => {
   const first = readGeometries(parameters, 'geometries1').geometries
   const second = readGeometries(parameters, 'geometries2').geometries
-  await readReference(database, parameters.sr)
+  await readSpatialReference(database, parameters.sr)
   const name = (parameters.relation ?? '').replace(/^corvaneGeometryRelation/, '')
-  const test = Object.hasOwn(relations, name) && relations[name]
-  if (!test) throw new ServiceFault(400, `There is no relation "${parameters.relation ?? ''}".`)
+  const condition = Object.hasOwn(relations, name) && relations[name]
+  if (!condition) throw new ServiceFault(400, `There is no relation "${parameters.relation ?? ''}".`)
   const pattern = /[012TF*]{9}/i.exec(parameters.relationParam ?? '')?.[0]
   if (name === 'Relation' && !pattern) {
     throw new ServiceFault(
@@ -34,13 +34,13 @@ const relation: Operation = async (database, parameters) => {
       'The parameter "relationParam" must contain nine of the characters 0, 1, 2, T, F and *.',
     )
   }
-  const line = (side: string) =>
+  const boundaryOf = (side: string) =>
     `CASE WHEN ST_Dimension(${side}) = 2 THEN ST_Boundary(${side}) ELSE ${side} END`
   const rows = await database.compute(
     `WITH a AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(1)} AS list),
       b AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(2)} AS list)
     SELECT a.place AS "geometry1Index", b.place AS "geometry2Index" FROM a, b
-      WHERE ${test.replace(/ST_Boundary2\(([ab]\.g)\)/g, (_, side) => line(side))} ORDER BY 1, 2`,
+      WHERE ${condition.replace(/ST_Boundary2\(([ab]\.g)\)/g, (_, side) => boundaryOf(side))} ORDER BY 1, 2`,
     [asParameter(first), asParameter(second), ...(name === 'Relation' ? [pattern!.toUpperCase()] : [])],
   )
   return { relations: rows }

@@ -4,14 +4,14 @@ import {
   asParameter,
   makeValid,
   type Operation,
-  read,
+  parseGeometry,
   readGeometries,
   readGeometry,
   rowsOf,
   withReference,
 } from './Operation'
-import { between, lengthOf, pathsOf, placeOn } from './paths'
-import { readReference } from './references'
+import { lengthOf, pathsOf, positionSql, slicePath } from './paths'
+import { readSpatialReference } from './references'
 
 /**
  * Reroutes a line or an outline along another line, between the points where the two meet. If this changes nothing, the
@@ -19,10 +19,10 @@ import { readReference } from './references'
  */
 const reshape: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
-  const reference = await readReference(database, parameters.sr)
+  const reference = await readSpatialReference(database, parameters.sr)
   const line = readGeometry(parameters, 'reshaper')
-  const change = kind === 'corvaneGeometryPolyline' ? reshapeLine : reshapePolygon
-  const geometry = await change(database, geometries[0], line)
+  const reshapeGeometry = kind === 'corvaneGeometryPolyline' ? reshapeLine : reshapePolygon
+  const geometry = await reshapeGeometry(database, geometries[0], line)
   return {
     geometryType: geometry ? kind : 'corvaneGeometryPolyline',
     geometry: withReference([geometry ?? { paths: [] }], reference)[0],
@@ -68,84 +68,95 @@ async function reshapePolygon(
     SELECT ST_AsGeoJSON(ST_Union(geom) FILTER (WHERE stays), 15, 0) AS geometry FROM reshaped HAVING bool_or(stays <> is_ground)`,
     [asParameter([polygon]), asParameter([line])],
   )
-  return row ? read(row.geometry, 'corvaneGeometryPolygon') : null
+  return row ? parseGeometry(row.geometry, 'corvaneGeometryPolygon') : null
 }
 
 /** Where a path meets the reshaper: `at` counts along the path, `on` along the reshaper. Whole numbers are corners. */
-type Meeting = Record<'part' | 'at' | 'on', number>
+type Intersection = Record<'part' | 'at' | 'on', number>
 
 async function reshapeLine(
   database: Database,
   target: GeometryJson,
   line: GeometryJson,
 ): Promise<GeometryJson | null> {
-  const course = pathsOf(line).flat()
+  const reshaperPath = pathsOf(line).flat()
   const sides = (list: number) =>
     `(SELECT side.path, side.geom FROM ${rowsOf(list)} AS list, ST_DumpSegments(g) AS side)`
-  const meetings = await database.compute<Meeting>(
-    `SELECT DISTINCT own.path[1] - 1 AS part, ${placeOn('own', 'meeting.geom')} AS at, ${placeOn('other', 'meeting.geom')} AS "on"
+  const intersections = await database.compute<Intersection>(
+    `SELECT DISTINCT own.path[1] - 1 AS part, ${positionSql('own', 'meeting.geom')} AS at, ${positionSql('other', 'meeting.geom')} AS "on"
       FROM ${sides(1)} AS own JOIN ${sides(2)} AS other ON own.geom && other.geom,
         ST_DumpPoints(ST_Intersection(own.geom, other.geom)) AS meeting
       ORDER BY part, at, "on"`,
-    [asParameter([target]), asParameter([{ paths: [course] }])],
+    [asParameter([target]), asParameter([{ paths: [reshaperPath] }])],
   )
   const paths = pathsOf(target)
   const changed = paths.map((path, part) =>
-    follow(
+    reroute(
       path,
-      meetings.filter((meeting) => meeting.part === part),
-      course,
+      intersections.filter((intersection) => intersection.part === part),
+      reshaperPath,
     ),
   )
   return String(changed) === String(paths) ? null : { paths: changed }
 }
 
-type Way = [first: Meeting, last: Meeting]
+type Stretch = [first: Intersection, last: Intersection]
 
-function follow(path: Coordinates[], meetings: Meeting[], course: Coordinates[]): Coordinates[] {
-  const changes = waysOf(meetings)
-  if (!changes.length) return path
+function reroute(
+  path: Coordinates[],
+  intersections: Intersection[],
+  reshaperPath: Coordinates[],
+): Coordinates[] {
+  const stretches = findStretches(intersections)
+  if (!stretches.length) return path
   const end = path.length - 1
-  const [[first, last]] = changes
-  const replaced = between(path, first.at, last.at)
+  const [[first, last]] = stretches
+  const replaced = slicePath(path, first.at, last.at)
   const isClosed = String(path[0]) === String(path[end])
-  const comesBack = meetings.some(({ at }) => (at > 0 && at < first.at) || (at > last.at && at < end))
+  const isRevisited = intersections.some(({ at }) => (at > 0 && at < first.at) || (at > last.at && at < end))
   // On a closed line, too, replace the shorter side.
-  if (isClosed && !comesBack && lengthOf(replaced) > lengthOf(path) / 2)
-    return withoutRepeats([...replaced, ...between(course, last.on, first.on).slice(1, -1), replaced[0]])
-  const pieces = changes.map(([first, last], index) => [
-    ...between(path, index ? changes[index - 1][1].at : 0, first.at),
-    ...between(course, first.on, last.on).slice(1, -1),
+  if (isClosed && !isRevisited && lengthOf(replaced) > lengthOf(path) / 2)
+    return withoutRepeats([
+      ...replaced,
+      ...slicePath(reshaperPath, last.on, first.on).slice(1, -1),
+      replaced[0],
+    ])
+  const pieces = stretches.map(([first, last], index) => [
+    ...slicePath(path, index ? stretches[index - 1][1].at : 0, first.at),
+    ...slicePath(reshaperPath, first.on, last.on).slice(1, -1),
   ])
-  return withoutRepeats([...pieces.flat(), ...between(path, changes.at(-1)![1].at, end)])
+  return withoutRepeats([...pieces.flat(), ...slicePath(path, stretches.at(-1)![1].at, end)])
 }
 
 /**
  * The stretches of a path to replace, each from one end of what path and reshaper share to the other. If the path comes
  * back that way, that part is replaced, too. If it only turns around, its way back stays, because it may differ.
  */
-function waysOf(meetings: Meeting[]): Way[] {
-  const places = meetings.map(({ on }) => on).sort((a, b) => a - b)
-  const beyond = ({ on }: Meeting) => on - (places[0] + places.at(-1)!) / 2
-  const ends: Meeting[][] = []
-  for (const meeting of meetings) {
-    const before = ends.at(-1)
-    if (before && beyond(before[0]) > 0 === beyond(meeting) > 0) before.push(meeting)
-    else ends.push([meeting])
+function findStretches(intersections: Intersection[]): Stretch[] {
+  const positions = intersections.map(({ on }) => on).sort((a, b) => a - b)
+  const offsetFromMiddle = ({ on }: Intersection) => on - (positions[0] + positions.at(-1)!) / 2
+  const ends: Intersection[][] = []
+  for (const intersection of intersections) {
+    const previous = ends.at(-1)
+    if (previous && offsetFromMiddle(previous[0]) > 0 === offsetFromMiddle(intersection) > 0)
+      previous.push(intersection)
+    else ends.push([intersection])
   }
-  const outermost = (end: Meeting[]) =>
-    end.reduce((one, other) => (Math.abs(beyond(other)) > Math.abs(beyond(one)) ? other : one))
-  const isAt = (place: Meeting) => (other: Meeting) => Math.abs(place.on - other.on) < 1e-6
-  const ways: Way[] = []
+  const outermost = (end: Intersection[]) =>
+    end.reduce((one, other) =>
+      Math.abs(offsetFromMiddle(other)) > Math.abs(offsetFromMiddle(one)) ? other : one,
+    )
+  const isSamePoint = (target: Intersection) => (other: Intersection) => Math.abs(target.on - other.on) < 1e-6
+  const stretches: Stretch[] = []
   for (const [index, to] of ends.slice(1).entries()) {
     const from = ends[index]
-    const first = from.findLast(isAt(index ? outermost(from) : from[0]))!
-    const last = to.find(isAt(index + 2 < ends.length ? outermost(to) : to.at(-1)!))!
-    if (first !== ways.at(-1)?.[1] && first.at < last.at) ways.push([first, last])
+    const first = from.findLast(isSamePoint(index ? outermost(from) : from[0]))!
+    const last = to.find(isSamePoint(index + 2 < ends.length ? outermost(to) : to.at(-1)!))!
+    if (first !== stretches.at(-1)?.[1] && first.at < last.at) stretches.push([first, last])
   }
-  return ways
+  return stretches
 }
 
 function withoutRepeats(path: Coordinates[]): Coordinates[] {
-  return path.filter((place, index) => String(place) !== String(path[index - 1]))
+  return path.filter((point, index) => String(point) !== String(path[index - 1]))
 }

@@ -6,19 +6,19 @@ import {
   readGeometries,
   withReference,
 } from './Operation'
-import { readReference } from './references'
+import { readSpatialReference } from './references'
 
 /** Makes geometries valid: outlines don't cross, and all parts have the right dimension. */
 const simplify: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
-  const reference = await readReference(database, parameters.sr)
-  const answer = await computeEach(
+  const reference = await readSpatialReference(database, parameters.sr)
+  const result = await computeEach(
     database,
     geometries,
     `ST_CollectionExtract(${makeValid('g')}, $2::int)`,
     [dimensionOf(kind)],
     kind,
   )
-  return { geometryType: kind, geometries: withReference(answer, reference) }
+  return { geometryType: kind, geometries: withReference(result, reference) }
 }
 export default simplify

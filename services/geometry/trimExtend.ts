@@ -1,10 +1,10 @@
 import ServiceFault from '../ServiceFault'
 import type { Coordinates } from './json'
 import { type Operation, readGeometries, readGeometry, readNumber, withReference } from './Operation'
-import { readReference } from './references'
+import { readSpatialReference } from './references'
 
 /** How many pairs of segments can be compared, which takes a fifth of a second. */
-const mostPairs = 10_000_000
+const maxPairs = 10_000_000
 
 /** Flags of `extendHow`. */
 const notAtStart = 8
@@ -16,66 +16,66 @@ const notAtEnd = 16
  */
 const trimExtend: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polylines')
-  const reference = await readReference(database, parameters.sr)
+  const reference = await readSpatialReference(database, parameters.sr)
   const guide = readGeometry(parameters, 'trimExtendTo')
   if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must be a polyline.')
-  const how = readNumber(parameters, 'extendHow', 0)
+  const flags = readNumber(parameters, 'extendHow', 0)
   const guides = segments(guide.paths)
   const paths = geometries.map((geometry) => ('paths' in geometry ? geometry.paths : []))
-  if (paths.flat().reduce((sum, { length }) => sum + length, 0) * guides.length > mostPairs)
+  if (paths.flat().reduce((sum, { length }) => sum + length, 0) * guides.length > maxPairs)
     throw new ServiceFault(413, 'The lines have too many points.')
-  const answer = paths.map((some) => ({ paths: some.flatMap((path) => change(path, guides, how)) }))
-  return { geometryType: 'corvaneGeometryPolyline', geometries: withReference(answer, reference) }
+  const result = paths.map((lines) => ({ paths: lines.flatMap((path) => trimOrExtend(path, guides, flags)) }))
+  return { geometryType: 'corvaneGeometryPolyline', geometries: withReference(result, reference) }
 }
 export default trimExtend
 
 type Segment = [Coordinates, Coordinates]
 
-function change(path: Coordinates[], guides: Segment[], how: number): Coordinates[][] {
+function trimOrExtend(path: Coordinates[], guides: Segment[], flags: number): Coordinates[][] {
   const pieces = split(path, guides)
-  if (pieces.length > 1) return pieces.filter(({ left }) => left).map(({ points }) => points)
-  const start = how & notAtStart ? undefined : reach(path[1], path[0], guides)
-  const end = how & notAtEnd ? undefined : reach(path.at(-2)!, path.at(-1)!, guides)
+  if (pieces.length > 1) return pieces.filter(({ isLeft }) => isLeft).map(({ points }) => points)
+  const start = flags & notAtStart ? undefined : extend(path[1], path[0], guides)
+  const end = flags & notAtEnd ? undefined : extend(path.at(-2)!, path.at(-1)!, guides)
   return start || end ? [[...(start ? [start] : []), ...path, ...(end ? [end] : [])]] : []
 }
 
 interface Piece {
   points: Coordinates[]
-  left: boolean
+  isLeft: boolean
 }
 
 function split(path: Coordinates[], guides: Segment[]): Piece[] {
   const pieces: Piece[] = []
   let points = [path[0]]
-  let left: boolean | undefined
+  let isLeft: boolean | undefined
   for (let i = 1; i < path.length; i++) {
     const crossings: { along: number; side: number }[] = []
     for (const [c, d] of guides) {
-      const { along, across } = meet(path[i - 1], path[i], c, d)
+      const { along, across } = intersect(path[i - 1], path[i], c, d)
       if (along > 1e-12 && along < 1 - 1e-12 && across >= 0 && across < 1)
         crossings.push({ along, side: side(c, d, path[i - 1]) })
     }
     for (const crossing of crossings.sort((a, b) => a.along - b.along)) {
-      const point = between(path[i - 1], path[i], crossing.along)
+      const point = interpolate(path[i - 1], path[i], crossing.along)
       // The line changes sides at each crossing. The first crossing shows where it started.
-      left ??= crossing.side > 0
-      pieces.push({ points: [...points, point], left })
-      left = !left
+      isLeft ??= crossing.side > 0
+      pieces.push({ points: [...points, point], isLeft })
+      isLeft = !isLeft
       points = [point]
     }
     points.push(path[i])
   }
-  pieces.push({ points, left: left ?? true })
+  pieces.push({ points, isLeft: isLeft ?? true })
   return pieces
 }
 
 /** Where a segment first meets a guide if it is extended beyond its end. */
-function reach(from: Coordinates, to: Coordinates, guides: Segment[]): Coordinates | undefined {
+function extend(from: Coordinates, to: Coordinates, guides: Segment[]): Coordinates | undefined {
   const nearest = guides
-    .map(([c, d]) => meet(from, to, c, d))
+    .map(([c, d]) => intersect(from, to, c, d))
     .filter(({ along, across }) => along > 1 + 1e-12 && across >= 0 && across <= 1)
     .sort((a, b) => a.along - b.along)[0]
-  return nearest && between(from, to, nearest.along)
+  return nearest && interpolate(from, to, nearest.along)
 }
 
 function segments(lines: Coordinates[][]): Segment[] {
@@ -88,7 +88,7 @@ function side(a: Coordinates, b: Coordinates, point: Coordinates): number {
 }
 
 /** Where two lines meet, as fractions of the way from a to b and from c to d. Not finite for parallel lines. */
-function meet(a: Coordinates, b: Coordinates, c: Coordinates, d: Coordinates) {
+function intersect(a: Coordinates, b: Coordinates, c: Coordinates, d: Coordinates) {
   const [px, py, qx, qy] = [b[0] - a[0], b[1] - a[1], d[0] - c[0], d[1] - c[1]]
   const cross = px * qy - py * qx
   return {
@@ -97,6 +97,6 @@ function meet(a: Coordinates, b: Coordinates, c: Coordinates, d: Coordinates) {
   }
 }
 
-function between(a: Coordinates, b: Coordinates, part: number): Coordinates {
-  return [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part]
+function interpolate(a: Coordinates, b: Coordinates, fraction: number): Coordinates {
+  return [a[0] + (b[0] - a[0]) * fraction, a[1] + (b[1] - a[1]) * fraction]
 }

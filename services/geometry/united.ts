@@ -1,18 +1,19 @@
 import { makeValid } from './Operation'
-import type { Reference } from './references'
+import type { SpatialReference } from './references'
 
 /** One centimeter, because nobody draws more precisely than that. */
-export const nearIn = ({ geographic, metres }: Reference) => (geographic ? 1e-7 : 0.01 / metres)
+export const toleranceOf = ({ geographic, metersPerUnit }: SpatialReference) =>
+  geographic ? 1e-7 : 0.01 / metersPerUnit
 
 /** Whether an area is only a gap between borders that are meant to coincide. */
-export const isHairline = (area: string, near: number) =>
-  `2 * ST_Area(${area}) < ${near} * ST_Perimeter(${area})`
+export const isHairline = (area: string, tolerance: number) =>
+  `2 * ST_Area(${area}) < ${tolerance} * ST_Perimeter(${area})`
 
 /** Fills the hairline gaps in an area. */
-export function withoutHairlines(area: string, near: number): string {
+export function withoutHairlines(area: string, tolerance: number): string {
   return `(SELECT ST_Collect(closed) FROM ST_Dump(${area}) AS part, LATERAL
     (SELECT ST_BuildArea(ST_Collect(ST_ExteriorRing(ring.geom))) AS closed FROM ST_DumpRings(part.geom) AS ring
-      WHERE ring.path[1] = 0 OR NOT ${isHairline('ring.geom', near)}) AS whole)`
+      WHERE ring.path[1] = 0 OR NOT ${isHairline('ring.geom', tolerance)}) AS whole)`
 }
 
 /**
@@ -20,26 +21,26 @@ export function withoutHairlines(area: string, near: number): string {
  * another one, its corners are often some millimeters off the other's sides. There, both areas get the same corners.
  * All other corners stay as they are.
  */
-export default function united(rows: string, near: number): string {
-  const beside = (shape: string) => `ST_Expand(${shape}, ${near})`
+export default function united(rows: string, tolerance: number): string {
+  const expanded = (shape: string) => `ST_Expand(${shape}, ${tolerance})`
   return `areas AS MATERIALIZED (SELECT place, ${makeValid('g')} AS g FROM ${rows} AS list),
     corners AS MATERIALIZED (SELECT place, path, corner.geom FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner),
-    sides AS MATERIALIZED (SELECT place, side, ${beside('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
+    sides AS MATERIALIZED (SELECT place, side, ${expanded('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
     pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
-        ST_Intersection(ST_Envelope(${beside('one.g')}), ST_Envelope(${beside('other.g')})) AS common
-      FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${beside('one.g')} && other.g),
+        ST_Intersection(ST_Envelope(${expanded('one.g')}), ST_Envelope(${expanded('other.g')})) AS common
+      FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${expanded('one.g')} && other.g),
     own AS (SELECT one, other, common, geom, min(path) AS path
       FROM pairs, unnest(ARRAY[one, other]) AS owner JOIN corners ON place = owner
       WHERE geom && common GROUP BY one, other, common, geom HAVING bool_and(place = one)),
     strings AS MATERIALIZED (SELECT one, other, common, ST_Collect(geom) AS corners, ST_Envelope(ST_Collect(geom)) AS box
       FROM own GROUP BY one, other, common, path[1], path[2], path[3] / 32),
-    meetings AS MATERIALIZED (SELECT one, other, corner.geom, ST_ClusterDBSCAN(corner.geom, ${near}, 1) OVER () AS bunch
+    meetings AS MATERIALIZED (SELECT one, other, corner.geom, ST_ClusterDBSCAN(corner.geom, ${tolerance}, 1) OVER () AS bunch
       FROM strings JOIN sides ON place = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
-      WHERE corner.geom && sides.box AND ST_DWithin(corner.geom, side, ${near})),
+      WHERE corner.geom && sides.box AND ST_DWithin(corner.geom, side, ${tolerance})),
     shared AS (SELECT place, ST_Collect(DISTINCT corner) AS corners
       FROM (SELECT one, other, first_value(geom) OVER (PARTITION BY bunch ORDER BY one, geom) AS corner FROM meetings) AS bunches,
         unnest(ARRAY[one, other]) AS place GROUP BY place),
-    whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${makeValid(`ST_Snap(g, corners, ${near})`)} END) AS shape
+    whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${makeValid(`ST_Snap(g, corners, ${tolerance})`)} END) AS shape
       FROM areas LEFT JOIN shared USING (place)),
-    united AS MATERIALIZED (SELECT ${withoutHairlines('shape', near)} AS shape FROM whole)`
+    united AS MATERIALIZED (SELECT ${withoutHairlines('shape', tolerance)} AS shape FROM whole)`
 }

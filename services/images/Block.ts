@@ -26,7 +26,7 @@ export default interface Block {
 
 export const isPixelType = (name: string): name is PixelType => Object.hasOwn(arrays, name)
 
-export function valuesOf(pixelType: PixelType, length: number): Values {
+export function createValues(pixelType: PixelType, length: number): Values {
   return new arrays[pixelType](length)
 }
 
@@ -38,15 +38,15 @@ export function rangeOf(pixelType: PixelType): [number, number] {
 }
 
 /** Converts values to another type. Those outside its range get its smallest or largest value. */
-export function converted(block: Block, pixelType: PixelType): Block {
+export function convertBlock(block: Block, pixelType: PixelType): Block {
   if (block.pixelType === pixelType) return block
-  const [least, most] = rangeOf(pixelType)
-  const isWhole = !pixelType.startsWith('F')
+  const [min, max] = rangeOf(pixelType)
+  const isInteger = !pixelType.startsWith('F')
   const bands = block.bands.map((band) => {
-    const values = valuesOf(pixelType, band.length)
+    const values = createValues(pixelType, band.length)
     for (let i = 0; i < band.length; i++) {
-      const value = Math.max(least, Math.min(most, band[i]))
-      values[i] = isWhole ? Math.round(value) : value
+      const value = Math.max(min, Math.min(max, band[i]))
+      values[i] = isInteger ? Math.round(value) : value
     }
     return values
   })

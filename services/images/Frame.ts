@@ -11,18 +11,21 @@ export default interface Frame {
 const radius = 6378137
 
 /** The same frame with a margin, for functions that also need neighboring pixels. */
-export function widened({ box: [xmin, ymin, xmax, ymax], geographic, width, height }: Frame, by = 1): Frame {
-  const [x, y] = [((xmax - xmin) / width) * by, ((ymax - ymin) / height) * by]
+export function addMargin(
+  { box: [xmin, ymin, xmax, ymax], geographic, width, height }: Frame,
+  margin = 1,
+): Frame {
+  const [x, y] = [((xmax - xmin) / width) * margin, ((ymax - ymin) / height) * margin]
   return {
     box: [xmin - x, ymin - y, xmax + x, ymax + y],
     geographic,
-    width: width + 2 * by,
-    height: height + 2 * by,
+    width: width + 2 * margin,
+    height: height + 2 * margin,
   }
 }
 
 /** The longitudes of a frame's columns and the latitudes of its rows, at the centers of pixels. */
-export function placesOf({ box, geographic, width, height }: Frame) {
+export function coordinatesOf({ box, geographic, width, height }: Frame) {
   const [xmin, ymin, xmax, ymax] = box
   const xs = Float64Array.from(
     { length: width },
@@ -35,12 +38,12 @@ export function placesOf({ box, geographic, width, height }: Frame) {
 }
 
 /** The size of a pixel on the ground in meters, at the center of the frame. */
-export function pixelMetres(frame: Frame): number {
+export function groundPixelSize(frame: Frame): number {
   const { box, geographic, width } = frame
-  const across = (box[2] - box[0]) / width
-  const middle = (box[1] + box[3]) / 2
-  const latitude = ((geographic ? middle : latitudeOf(middle)) * Math.PI) / 180
-  return across * (geographic ? (radius * Math.PI) / 180 : 1) * Math.cos(latitude)
+  const pixelWidth = (box[2] - box[0]) / width
+  const centerY = (box[1] + box[3]) / 2
+  const latitude = ((geographic ? centerY : latitudeOf(centerY)) * Math.PI) / 180
+  return pixelWidth * (geographic ? (radius * Math.PI) / 180 : 1) * Math.cos(latitude)
 }
 
 export const longitudeOf = (x: number) => ((x / radius) * 180) / Math.PI

@@ -1,28 +1,28 @@
-import AnswerCache from '../database/AnswerCache'
 import type Database from '../database/Database'
+import ResponseCache from '../database/ResponseCache'
 import Thread from '../thread/Thread'
-import type { Answers } from './answers'
+import type { Handlers } from './handlers'
 
 /** Runs the rasters in separate threads, because drawing an image for a whole screen takes a moment. */
 export default class Imagery extends Thread {
-  readonly #kept: AnswerCache<Buffer>
+  readonly #cache: ResponseCache<Buffer>
 
   constructor(database: Database) {
-    super('image services', new URL('./answers.ts', import.meta.url), { threads: 2, limit: 30_000 })
-    this.#kept = new AnswerCache(database, 32 * 1024 * 1024)
+    super('image services', new URL('./handlers.ts', import.meta.url), { threads: 2, taskTimeout: 30_000 })
+    this.#cache = new ResponseCache(database, 32 * 1024 * 1024)
   }
 
-  ask<Name extends keyof Answers>(
+  run<Name extends keyof Handlers>(
     name: Name,
-    ...parameters: Parameters<Answers[Name]>
-  ): Promise<ReturnType<Answers[Name]>> {
+    ...parameters: Parameters<Handlers[Name]>
+  ): Promise<ReturnType<Handlers[Name]>> {
     return this.call([name], parameters)
   }
 
   /** Cached images never become outdated, because they depend on no table. */
-  picture(...parameters: Parameters<Answers['picture']>): Promise<Buffer> {
-    return this.#kept.get(JSON.stringify(parameters), [], async () => {
-      const data = await this.ask('picture', ...parameters)
+  renderImage(...parameters: Parameters<Handlers['renderImage']>): Promise<Buffer> {
+    return this.#cache.get(JSON.stringify(parameters), [], async () => {
+      const data = await this.run('renderImage', ...parameters)
       return Buffer.from(data.buffer, data.byteOffset, data.length)
     })
   }

@@ -5,7 +5,7 @@ import type Frame from './Frame'
 import type { Rule } from './functions/RasterFunction'
 
 /** The images and the time that a request selects with its mosaic rule and `time`. */
-export interface Choice {
+export interface ImageSelection {
   /** Items of the image catalog, topmost first; all if omitted. */
   items?: number[]
   /** How values are combined where several images overlap. */
@@ -31,16 +31,16 @@ export default interface Raster {
   geographic: boolean
   /** The size of the finest pixels, in units of that system. */
   pixelSize: number
-  read(frame: Frame, choice: Choice): Block
+  read(frame: Frame, selection: ImageSelection): Block
   /** How images show the raster by default. If omitted, they are gray or show the first three bands. */
-  look?: Rule
+  defaultRule?: Rule
   /** Raster functions that callers can request by name. */
   functions?: Template[]
   dataType?: string
   unit?: string
   /** What each value stands for. */
-  classes?: { value: number; name: string; colour: [number, number, number] }[]
+  classes?: { value: number; name: string; color: [number, number, number] }[]
   /** The times for which the raster has values. */
-  moments?: { variable: string; description: string; times: number[] }
+  timeSeries?: { variable: string; description: string; times: number[] }
   canMeasure?: boolean
 }

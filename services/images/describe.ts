@@ -1,10 +1,10 @@
 import type { ServiceEntry } from '../catalog/types'
 import { currentVersion, describeField, type TimeExtent } from '../layers/describe'
-import mostRecords from '../layers/mostRecords'
-import type { Statistics } from './answers'
+import maxRecordsOf from '../layers/maxRecordsOf'
+import type { Statistics } from './handlers'
 import type Raster from './Raster'
 
-const plain = 'corvaneImageServiceDataTypeGeneric'
+const genericType = 'corvaneImageServiceDataTypeGeneric'
 
 /** The description that an image service returns of itself. */
 export default function describe(
@@ -13,15 +13,15 @@ export default function describe(
   statistics: Statistics[],
   timeExtent?: TimeExtent,
 ) {
-  const [items] = service.layers
+  const [catalogLayer] = service.layers
   const [xmin, ymin, xmax, ymax] = raster.extent
   const spatialReference = raster.geographic
     ? { wkid: 4326, latestWkid: 4326 }
     : { wkid: 102100, latestWkid: 3857 }
   const extent = { xmin, ymin, xmax, ymax, spatialReference }
-  const { functions = [], moments } = raster
-  const time = moments ? ([moments.times[0], moments.times.at(-1)] as TimeExtent) : timeExtent
-  const capabilities = ['Image', 'Metadata', items && 'Catalog', raster.canMeasure && 'Mensuration']
+  const { functions = [], timeSeries } = raster
+  const time = timeSeries ? ([timeSeries.times[0], timeSeries.times.at(-1)] as TimeExtent) : timeExtent
+  const capabilities = ['Image', 'Metadata', catalogLayer && 'Catalog', raster.canMeasure && 'Mensuration']
   return {
     currentVersion,
     name: nameOf(service),
@@ -40,14 +40,14 @@ export default function describe(
     maxValues: statistics.map(({ max }) => max),
     meanValues: statistics.map(({ mean }) => mean),
     stdvValues: statistics.map(({ deviation }) => deviation),
-    serviceDataType: raster.dataType ?? plain,
+    serviceDataType: raster.dataType ?? genericType,
     capabilities: capabilities.filter(Boolean).join(),
     minScale: 0,
     maxScale: 0,
     maxImageHeight: 4096,
     maxImageWidth: 4096,
     hasRasterAttributeTable: !!raster.classes,
-    hasMultidimensions: !!moments,
+    hasMultidimensions: !!timeSeries,
     hasColormap: false,
     allowRasterFunction: true,
     rasterFunctionInfos: functions.map(({ name, description }) => ({ name, description, help: '' })),
@@ -56,26 +56,26 @@ export default function describe(
       : '',
     ...(time && {
       timeInfo: {
-        startTimeField: items?.timeInfo?.startTimeField ?? 'StdTime',
+        startTimeField: catalogLayer?.timeInfo?.startTimeField ?? 'StdTime',
         endTimeField: null,
         timeExtent: time,
         timeReference: null,
       },
     }),
-    ...(items
+    ...(catalogLayer
       ? {
           objectIdField: 'OBJECTID',
-          displayField: items.displayField,
-          geometryType: items.geometryType,
+          displayField: catalogLayer.displayField,
+          geometryType: catalogLayer.geometryType,
           type: 'Feature Layer',
-          fields: items.fields?.map(describeField),
-          maxRecordCount: mostRecords(service),
+          fields: catalogLayer.fields?.map(describeField),
+          maxRecordCount: maxRecordsOf(service),
           supportsStatistics: true,
           supportsAdvancedQueries: true,
           // The newest image is on top.
           defaultMosaicMethod: 'ByAttribute',
           mosaicOperator: 'First',
-          sortField: items.timeInfo?.startTimeField ?? '',
+          sortField: catalogLayer.timeInfo?.startTimeField ?? '',
           sortValue: Date.UTC(2100, 0),
         }
       : {
@@ -94,7 +94,7 @@ export function nameOf({ name }: ServiceEntry): string {
 }
 
 /** What is known about the bands and the type of data. */
-export function keyProperties({ bands, unit, dataType = plain }: Raster) {
+export function keyProperties({ bands, unit, dataType = genericType }: Raster) {
   return {
     DataType: dataType.replace('corvaneImageServiceDataType', ''),
     BandProperties: bands.map((BandName) => ({ BandName, ...(unit && { Unit: unit }) })),
@@ -113,15 +113,15 @@ export function attributeTable(classes: NonNullable<Raster['classes']>) {
       { ...field('ClassName', 'String'), length: 40 },
       ...['Red', 'Green', 'Blue'].map((name) => field(name, 'Integer')),
     ],
-    features: classes.map(({ value, name, colour: [Red, Green, Blue] }, index) => ({
+    features: classes.map(({ value, name, color: [Red, Green, Blue] }, index) => ({
       attributes: { OBJECTID: index + 1, Value: value, ClassName: name, Red, Green, Blue },
     })),
   }
 }
 
-export function multidimensionalInfo({ moments, unit }: Raster) {
-  if (!moments) return { variables: [] }
-  const { variable, description, times } = moments
+export function multidimensionalInfo({ timeSeries, unit }: Raster) {
+  if (!timeSeries) return { variables: [] }
+  const { variable, description, times } = timeSeries
   const dimension = {
     name: 'StdTime',
     description: '',

@@ -37,9 +37,9 @@ const endpoints: Endpoints = (server, context) => {
     )
 
   const description = async ({ service, raster, name }: ImageCall) => {
-    const [items] = service.layers
-    const time = items && (await extentsOf(database).time(items))
-    return describe(service, raster, await imagery.ask('statistics', name), time)
+    const [catalogLayer] = service.layers
+    const time = catalogLayer && (await extentsOf(database).getTimeExtent(catalogLayer))
+    return describe(service, raster, await imagery.run('statistics', name), time)
   }
   operation('', description, servicePage)
   operation('/info/thumbnail', async (call) => {
@@ -53,7 +53,7 @@ const endpoints: Endpoints = (server, context) => {
     const bandIds = parameters.bandIds?.trim() ? readIds(parameters.bandIds, 'bandIds') : undefined
     return legend(
       nameOf(service),
-      await imagery.ask('look', name, { rule: readRule(parameters.renderingRule), bandIds }),
+      await imagery.run('legend', name, { rule: readRule(parameters.renderingRule), bandIds }),
     )
   })
   operation('/keyProperties', ({ raster }) => keyProperties(raster))
@@ -65,11 +65,11 @@ const endpoints: Endpoints = (server, context) => {
     throw new ServiceFault(400, 'The values of this service have no attribute table.')
   })
   operation('/query', async ({ service, parameters, reply }) => {
-    const [items] = service.layers
-    if (!items) throw new ServiceFault(400, 'The service has no image catalog.')
-    const answer = await query(database, service, items, parameters)
-    if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
-    return answer
+    const [catalogLayer] = service.layers
+    if (!catalogLayer) throw new ServiceFault(400, 'The service has no image catalog.')
+    const response = await query(database, service, catalogLayer, parameters)
+    if (typeof response === 'string') reply.type('application/json; charset=utf-8')
+    return response
   })
 
   /** Parameters for an image of the whole raster. For the whole world, it shows only the part with land. */

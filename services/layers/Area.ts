@@ -3,7 +3,7 @@ import { DatabaseError } from '../database/Database'
 import { toWebMercator } from '../database/wkb'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import { makeValid } from '../geometry/Operation'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 
 type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
@@ -12,7 +12,8 @@ type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
 export default interface Area {
   shape: string
   /**
-   * For a search around the shape: the distance in meters, and a box with everything in it. `narrow` finds the records.
+   * For a search around the shape: the distance in meters, and a box with everything in it. `querySelection` finds the
+   * records.
    */
   around?: {
     distance: number
@@ -28,10 +29,10 @@ export default interface Area {
 export async function readArea(
   database: Database,
   geometry: GeometryJson,
-  reference: Reference,
+  reference: SpatialReference,
   distance: number,
 ): Promise<Area> {
-  const given = JSON.stringify(toGeoJson(geometry))
+  const geoJson = JSON.stringify(toGeoJson(geometry))
   if ('xmin' in geometry && !distance) {
     if (reference.webMercator) return { shape: boxText(geometry) }
     if (reference.srid === 4326) return { shape: boxText(fromDegrees(geometry)) }
@@ -40,27 +41,27 @@ export async function readArea(
   const polygon = ['corvaneGeometryPolygon', 'corvaneGeometryEnvelope'].includes(kind)
   // The sides of a box become curves in another reference system.
   const source = 'xmin' in geometry ? 'ST_Segmentize(g, greatest(ST_Perimeter(g) / 64, 1e-9))' : 'g'
-  const moved = reference.webMercator ? source : `ST_Transform(${source}, 3857)`
+  const projected = reference.webMercator ? source : `ST_Transform(${source}, 3857)`
   const isLine = kind === 'corvaneGeometryPolyline'
   const inside = isLine ? '(SELECT ST_Collect(ST_StartPoint(geom)) FROM ST_Dump(shape))' : 'NULL::geometry'
-  const read = (stored: string, effort: number, condition = 'true') =>
+  const read = (shapeSql: string, effort: number, condition = 'true') =>
     database.compute<{ shape: string; inside: string | null } & Box>(
       `SELECT ST_AsHEXEWKB(shape) AS shape, ST_AsHEXEWKB(${inside}) AS inside,
       ST_XMin(degrees) AS xmin, ST_YMin(degrees) AS ymin, ST_XMax(degrees) AS xmax, ST_YMax(degrees) AS ymax
     FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS given,
-      LATERAL (SELECT ${stored} AS shape OFFSET 0) AS stored,
+      LATERAL (SELECT ${shapeSql} AS shape OFFSET 0) AS stored,
       LATERAL (SELECT ST_Transform(shape, 4326) AS degrees OFFSET 0) AS turned
     WHERE ${condition}`,
-      [given, reference.webMercator ? 3857 : reference.srid],
+      [geoJson, reference.webMercator ? 3857 : reference.srid],
       effort,
     )
   const find = async () => {
     // Most geometries are valid, and checking that is fast.
-    const [sound] = await read(moved, given.length / 50, polygon ? 'ST_IsValid(shape)' : undefined)
-    if (sound) return sound
+    const [valid] = await read(projected, geoJson.length / 50, polygon ? 'ST_IsValid(shape)' : undefined)
+    if (valid) return valid
     // A polygon whose outline crosses itself has no inside to search, so it has to be made valid.
-    const [mended] = await read(`ST_CollectionExtract(${makeValid(moved)}, 3)`, given.length / 3)
-    return mended
+    const [repaired] = await read(`ST_CollectionExtract(${makeValid(projected)}, 3)`, geoJson.length / 3)
+    return repaired
   }
   const row = await find().catch((error) => {
     if (!(error instanceof DatabaseError)) throw error
@@ -71,10 +72,10 @@ export async function readArea(
   return { shape: row.shape, around: { distance, box, inside: row.inside ?? row.shape } }
 }
 
-const metresOfDegree = 110_500
+const metersPerDegree = 110_500
 
 function widen({ xmin, ymin, xmax, ymax }: Box, distance: number): Box {
-  const north = distance / metresOfDegree
+  const north = distance / metersPerDegree
   const furthest = Math.max(Math.abs(ymin), Math.abs(ymax)) + north
   // Near a pole, all longitudes are close to each other.
   const east = furthest < 89 ? north / Math.cos((furthest * Math.PI) / 180) : 360
@@ -87,21 +88,21 @@ function fromDegrees({ xmin, ymin, xmax, ymax }: Box): Box {
   return { xmin: left, ymin: bottom, xmax: right, ymax: top }
 }
 
-const half = Math.PI * 6378137
+const halfWorld = Math.PI * 6378137
 
 /**
  * The box as text for the database. Maps that show the date line request areas beyond the edge of the world: their
  * contents are on its other side.
  */
 function boxText({ xmin, ymin, xmax, ymax }: Box): string {
-  const all = !(xmax - xmin < 2 * half)
-  const shift = all ? 0 : Math.floor((xmin + half) / (2 * half)) * 2 * half
-  const [left, right] = all ? [-half, half] : [xmin - shift, xmax - shift]
+  const isWholeWorld = !(xmax - xmin < 2 * halfWorld)
+  const shift = isWholeWorld ? 0 : Math.floor((xmin + halfWorld) / (2 * halfWorld)) * 2 * halfWorld
+  const [left, right] = isWholeWorld ? [-halfWorld, halfWorld] : [xmin - shift, xmax - shift]
   const parts =
-    right > half
+    right > halfWorld
       ? [
-          [left, half],
-          [-half, right - 2 * half],
+          [left, halfWorld],
+          [-halfWorld, right - 2 * halfWorld],
         ]
       : [[left, right]]
   const polygons = parts.map(([a, b]) => {

@@ -25,21 +25,21 @@ export default function conditionOf(layer: LayerEntry, selection: Selection, val
   const { where = [], objectIds, area, time } = selection
   const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
   if (objectIds) conditions.push(`"OBJECTID" = ANY(${values.add(objectIds, 'int[]')})`)
-  if (time && layer.timeInfo) conditions.push(duringTime(layer.timeInfo, time, values))
-  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values, layer))
+  if (time && layer.timeInfo) conditions.push(timeCondition(layer.timeInfo, time, values))
+  if (area && layer.geometryType) conditions.push(areaCondition(area, selection, values, layer))
   return conditions.filter((condition) => condition !== 'true').join(' AND ') || 'true'
 }
 
-function duringTime(
+function timeCondition(
   timeInfo: NonNullable<LayerEntry['timeInfo']>,
   [from, to]: [number | null, number | null],
   values: Values,
 ): string {
   const [begin, end] = spanOf(timeInfo, quote, coalesce, "'infinity'")
-  const at = (time: number) => values.add(new Date(time).toISOString().slice(0, -1), 'timestamp')
+  const timestamp = (time: number) => values.add(new Date(time).toISOString().slice(0, -1), 'timestamp')
   const parts = [`${begin} IS NOT NULL`]
-  if (to !== null) parts.push(`${begin} <= ${at(to)}`)
-  if (from !== null) parts.push(`${end} >= ${at(from)}`)
+  if (to !== null) parts.push(`${begin} <= ${timestamp(to)}`)
+  if (from !== null) parts.push(`${end} >= ${timestamp(from)}`)
   return `(${parts.join(' AND ')})`
 }
 
@@ -59,9 +59,9 @@ const relations: Record<string, string> = {
 }
 
 /** The length in characters of a shape with some thousand points. */
-const longShape = 50_000
+const detailedLength = 50_000
 
-function inPlace({ shape }: Area, selection: Selection, values: Values, layer: LayerEntry): string {
+function areaCondition({ shape }: Area, selection: Selection, values: Values, layer: LayerEntry): string {
   const { spatialRel: relation = 'corvaneSpatialRelIntersects', relationParam = '' } = selection
   if (relation === 'corvaneSpatialRelRelation') {
     if (!/^[012TF*]{9}$/i.test(relationParam)) {
@@ -79,12 +79,12 @@ function inPlace({ shape }: Area, selection: Selection, values: Values, layer: L
   if (/Envelope|Index/.test(relation)) return `shape && ${area}`
   // Divide a detailed outline into parts. Otherwise, each of many points would be compared with all of it.
   const hasPoints = layer.table && layer.geometryType === 'corvaneGeometryPoint'
-  if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > longShape)
+  if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > detailedLength)
     return `"OBJECTID" = ANY(ARRAY(SELECT near."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
       JOIN ${quote(layer.table!)} AS near ON ST_Intersects(part, near.shape)))`
   // A line can cross itself a million times, and the database would compute that again for each record. So compare a
   // record only with the sides that intersect it, and with one other side to show that the line continues elsewhere.
-  if (relation !== 'corvaneSpatialRelIntersects' && /^010[25]/.test(shape) && shape.length > longShape) {
+  if (relation !== 'corvaneSpatialRelIntersects' && /^010[25]/.test(shape) && shape.length > detailedLength) {
     const sides = `SELECT side FROM unnest(ARRAY(SELECT (ST_DumpSegments(${area})).geom)) AS side WHERE`
     const near = `${sides} side && shape AND ST_Intersects(side, shape) UNION ALL (${sides} NOT ST_Intersects(side, shape) LIMIT 1)`
     const line = `CASE WHEN (SELECT ST_IsSimple(${area})) THEN ${area} ELSE (SELECT ST_Collect(side) FROM (${near}) AS near) END`

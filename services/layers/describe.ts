@@ -1,9 +1,9 @@
 import type { EditRight, LayerEntry, Limits, ServiceEntry } from '../catalog/types'
 import type { Field } from '../database/Table'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 import tileInfo, { lastLevel } from '../maps/tileInfo'
 import type { Kind } from './layerOperation'
-import mostRecords from './mostRecords'
+import maxRecordsOf from './maxRecordsOf'
 
 export const currentVersion = 10.51
 
@@ -15,12 +15,12 @@ export interface Extent {
   ymin: number
   xmax: number
   ymax: number
-  spatialReference: Reference['json']
+  spatialReference: SpatialReference['json']
 }
 
 const timeReference = { timeZone: 'UTC', respectsDaylightSaving: false }
 
-const queryAbilities = {
+const queryCapabilities = {
   supportsPagination: true,
   supportsOrderBy: true,
   supportsStatistics: true,
@@ -31,9 +31,9 @@ const queryAbilities = {
 }
 
 /** Servers before version 10.1 don't report their query capabilities. */
-function abilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limits = {}) {
+function queryCapabilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limits = {}) {
   if (version < 10.1) return undefined
-  return { ...queryAbilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
+  return { ...queryCapabilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
 }
 
 export function describeField({ defaultValue, computed, axis, ...field }: Field) {
@@ -53,7 +53,7 @@ export function describeLayer(
   const parent = service.layers.find(({ id }) => id === layer.parent)
   const isGroup = layer.type === 'Group Layer'
   const editable = isEditable(service, kind)
-  const nameOf = (name = '') => (layer.limits?.isSmall ? name.toLowerCase() : name)
+  const nameOf = (name = '') => (layer.limits?.hasLowercaseFields ? name.toLowerCase() : name)
   return {
     currentVersion: layer.limits?.version ?? currentVersion,
     id: layer.id,
@@ -97,14 +97,14 @@ export function describeLayer(
       ...(layer.timeInfo && { timeInfo: describeTime(layer.timeInfo, editable, timeExtent) }),
       ...(layer.tracking && { editFieldsInfo: layer.tracking }),
       ...(service.ownRecords && { ownershipBasedAccessControlForFeatures: ownership }),
-      maxRecordCount: mostRecords(service),
+      maxRecordCount: maxRecordsOf(service),
       supportedQueryFormats: 'JSON',
       supportsStatistics: true,
       supportsAdvancedQueries: true,
       supportsRollbackOnFailureParameter: editable,
       supportsStamps: editable,
       supportsApplyEditsWithGlobalIds: editable && layer.fields?.some(isGlobalId),
-      advancedQueryCapabilities: abilitiesOf(layer.limits),
+      advancedQueryCapabilities: queryCapabilitiesOf(layer.limits),
       isDataVersioned: false,
       hasStaticData: !editable,
     }),
@@ -114,12 +114,12 @@ export function describeLayer(
 export function describeService(
   service: ServiceEntry,
   kind: Kind,
-  reference: Reference,
+  reference: SpatialReference,
   extent: Extent,
   timeExtent?: TimeExtent,
 ): object {
   const unitName = reference.geographic ? 'corvaneDecimalDegrees' : 'corvaneMeters'
-  const whole = service.fullExtent ? extentOf(service.fullExtent, reference) : extent
+  const fullExtent = service.fullExtent ? extentOf(service.fullExtent, reference) : extent
   const common = {
     currentVersion,
     serviceDescription: service.description,
@@ -127,11 +127,11 @@ export function describeService(
     copyrightText: service.copyright ?? '',
     capabilities: capabilitiesOf(service, kind),
     spatialReference: reference.json,
-    initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : whole,
-    fullExtent: whole,
+    initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : fullExtent,
+    fullExtent,
     units: unitName,
     ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: isEditable(service, kind) } }),
-    maxRecordCount: mostRecords(service),
+    maxRecordCount: maxRecordsOf(service),
     supportedQueryFormats: 'JSON',
     layers: service.layers
       .filter(({ type }) => type !== 'Table')
@@ -155,8 +155,8 @@ export function describeService(
   return {
     ...common,
     mapName: service.name.slice(service.name.lastIndexOf('/') + 1),
-    singleFusedMapCache: !!service.tiled,
-    ...(service.tiled && { tileInfo: tilesOf(service) }),
+    singleFusedMapCache: !!service.tileStyle,
+    ...(service.tileStyle && { tileInfo: tilesOf(service) }),
     supportsDynamicLayers: true,
     supportedImageFormatTypes: 'PNG32,PNG24,PNG,JPG',
     exportTilesAllowed: false,
@@ -166,8 +166,8 @@ export function describeService(
   }
 }
 
-function tilesOf({ closest = lastLevel }: ServiceEntry): object {
-  return { ...tileInfo, lods: tileInfo.lods.filter(({ level }) => level <= closest) }
+function tilesOf({ maxLevel = lastLevel }: ServiceEntry): object {
+  return { ...tileInfo, lods: tileInfo.lods.filter(({ level }) => level <= maxLevel) }
 }
 
 export function isEditable(service: ServiceEntry, kind: Kind): boolean {
@@ -214,6 +214,6 @@ function describeTime(
   }
 }
 
-function extentOf([xmin, ymin, xmax, ymax]: number[], { json }: Reference): Extent {
+function extentOf([xmin, ymin, xmax, ymax]: number[], { json }: SpatialReference): Extent {
   return { xmin, ymin, xmax, ymax, spatialReference: json }
 }

@@ -1,8 +1,8 @@
 import type { Page } from '../Endpoints'
-import { addressOf, linkTo, pathTo } from '../pages/addresses'
 import frame from '../pages/frame'
 import html from '../pages/html'
-import { kindNames, wordsOf } from '../pages/names'
+import { kindNames, titleOf } from '../pages/titles'
+import { breadcrumbs, linkTo, urlOf } from '../pages/urls'
 
 interface Directory {
   folders: string[]
@@ -11,12 +11,12 @@ interface Directory {
 
 /** A web page with the folders and services at a URL of the directory. */
 const directoryPage: Page = ({ folders, services }: Directory, request) => {
-  const address = addressOf(request)
-  const [root, folder] = address.split(/(?<=\/services)\//i)
+  const url = urlOf(request)
+  const [root, folder] = url.split(/(?<=\/services)\//i)
   const title = folder ? decodeURIComponent(folder) : 'Services'
   return frame(
     title,
-    html`${folder && pathTo(request)}
+    html`${folder && breadcrumbs(request)}
     <h1>${title}</h1>
     <p>Maps and data that applications can display, query and edit.</p>
     ${folders.length > 0 && html`<h2>Folders</h2>`}
@@ -27,7 +27,7 @@ const directoryPage: Page = ({ folders, services }: Directory, request) => {
       ({
         name,
         type,
-      }) => html`<li><a href="${linkTo(request, `${root}/${name}/${type}`)}">${wordsOf(name)}</a>
+      }) => html`<li><a href="${linkTo(request, `${root}/${name}/${type}`)}">${titleOf(name)}</a>
         <span class="soft">${kindNames[type] ?? type}</span></li>`,
     )}</ul>`,
     'sheet',

@@ -1,11 +1,10 @@
 import type { FastifyReply } from 'fastify'
 import type { LayerEntry } from '../catalog/types'
-import AnswerCache from '../database/AnswerCache'
+import ResponseCache from '../database/ResponseCache'
 import type { Context, Endpoints } from '../Endpoints'
-import writeAnswer from '../requests/writeAnswer'
+import writeJson from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import { describeLayer, describeService, type TimeExtent } from './describe'
-import directory from './directory'
 import extentsOf from './extentsOf'
 import generateRenderer from './generateRenderer'
 import {
@@ -16,51 +15,52 @@ import {
   serviceOperation,
 } from './layerOperation'
 import layerPage from './layerPage'
+import NearbySearch from './NearbySearch'
 import { isTrue, readJson } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
-import Surroundings from './Surroundings'
+import registerDirectory from './registerDirectory'
 import servicePage from './servicePage'
 
-const both: Kind[] = ['MapServer', 'FeatureServer']
+const kinds: Kind[] = ['MapServer', 'FeatureServer']
 
 /** What map and feature services have in common: their descriptions, and all operations that read records. */
 const layers: Endpoints = (server, context) => {
   const { database } = context
-  directory(server, context)
-  server.addHook('onClose', () => Surroundings.of(database).close())
-  serviceOperation(server, context, both, '', (call) => describeWhole(context, call), servicePage)
-  serviceOperation(server, context, both, '/layers', async ({ service, kind }) => {
+  registerDirectory(server, context)
+  server.addHook('onClose', () => NearbySearch.of(database).close())
+  serviceOperation(server, context, kinds, '', (call) => getServiceDescription(context, call), servicePage)
+  serviceOperation(server, context, kinds, '/layers', async ({ service, kind }) => {
     const readable = service.layers.filter(({ broken }) => !broken)
-    const described = await Promise.all(
-      readable.map((layer) => describeOne(context, { service, kind, layer })),
+    const descriptions = await Promise.all(
+      readable.map((layer) => getLayerDescription(context, { service, kind, layer })),
     )
     const isTable = readable.map(({ type }) => type === 'Table')
     return {
-      layers: described.filter((_, index) => !isTable[index]),
-      tables: described.filter((_, index) => isTable[index]),
+      layers: descriptions.filter((_, index) => !isTable[index]),
+      tables: descriptions.filter((_, index) => isTable[index]),
     }
   })
   const describe = async (call: LayerCall) =>
     isTrue(call.parameters.returnUpdates)
-      ? { timeExtent: await extentsOf(database).time(call.layer) }
-      : describeOne(context, call)
-  layerOperation(server, context, both, '', describe, layerPage)
-  const answers = new AnswerCache<string>(database, 32 * 1024 * 1024)
-  layerOperation(server, context, both, '/query', async ({ service, layer, parameters, reply }) => {
-    const { token, ...asked } = parameters
+      ? { timeExtent: await extentsOf(database).getTimeExtent(call.layer) }
+      : getLayerDescription(context, call)
+  layerOperation(server, context, kinds, '', describe, layerPage)
+  const cache = new ResponseCache<string>(database, 32 * 1024 * 1024)
+  layerOperation(server, context, kinds, '/query', async ({ service, layer, parameters, reply }) => {
+    const { token, ...otherParameters } = parameters
     const table = layer.table ?? ''
-    const question = JSON.stringify([service.name, !!service.hosted, layer.id, table, asked])
-    const answer = await answers.get(question, [table], async () => {
-      const found = await query(database, service, layer, parameters)
-      return typeof found === 'string' ? found : writeAnswer(found)
+    const cacheKey = JSON.stringify([service.name, !!service.hosted, layer.id, table, otherParameters])
+    const response = await cache.get(cacheKey, [table], async () => {
+      const result = await query(database, service, layer, parameters)
+      return typeof result === 'string' ? result : writeJson(result)
     })
-    return send(reply, answer)
+    return send(reply, response)
   })
-  layerOperation(server, context, both, '/queryRelatedRecords', async (call) =>
+  layerOperation(server, context, kinds, '/queryRelatedRecords', async (call) =>
     send(call.reply, await queryRelatedRecords(database, call.service, call.layer, call.parameters)),
   )
-  layerOperation(server, context, both, '/generateRenderer', ({ layer, parameters }) =>
+  layerOperation(server, context, kinds, '/generateRenderer', ({ layer, parameters }) =>
     generateRenderer(database, layer, parameters),
   )
   serviceOperation(server, context, ['MapServer'], '/dynamicLayer/generateRenderer', (call) =>
@@ -73,37 +73,45 @@ export default layers
 function sourceLayer({ catalog }: Context, { service, parameters }: ServiceCall): LayerEntry {
   if (!parameters.layer?.trim()) throw new ServiceFault(400, 'The parameter "layer" is missing.')
   const { source } = readJson<{ source?: { mapLayerId?: unknown } }>(parameters.layer, 'layer') ?? {}
-  const layer = catalog.layer(service, Number(source?.mapLayerId))
+  const layer = catalog.findLayer(service, Number(source?.mapLayerId))
   if (!layer)
     throw new ServiceFault(400, 'The parameter "layer" must have a layer of this service as its source.')
   if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
   return layer
 }
 
-async function describeWhole(context: Context, { service, kind, parameters }: ServiceCall) {
+async function getServiceDescription(context: Context, { service, kind, parameters }: ServiceCall) {
   const extents = extentsOf(context.database)
-  const times = (await Promise.all(service.layers.map((layer) => extents.time(layer)))).filter(isPresent)
+  const times = (await Promise.all(service.layers.map((layer) => extents.getTimeExtent(layer)))).filter(
+    isPresent,
+  )
   const timeExtent: TimeExtent | undefined = times.length
     ? [Math.min(...times.map(([first]) => first)), Math.max(...times.map(([, last]) => last))]
     : undefined
   if (isTrue(parameters.returnUpdates)) return { timeExtent }
-  const [reference, extent] = await Promise.all([extents.reference(service), extents.service(service)])
+  const [reference, extent] = await Promise.all([
+    extents.getReference(service),
+    extents.getServiceExtent(service),
+  ])
   return describeService(service, kind, reference, extent, timeExtent)
 }
 
-async function describeOne(
+async function getLayerDescription(
   context: Context,
   { service, layer, kind }: Pick<LayerCall, 'service' | 'layer' | 'kind'>,
 ) {
   const extents = extentsOf(context.database)
-  const [extent, time] = await Promise.all([extents.layer(service, layer), extents.time(layer)])
+  const [extent, time] = await Promise.all([
+    extents.getLayerExtent(service, layer),
+    extents.getTimeExtent(layer),
+  ])
   return describeLayer(service, layer, kind, extent, time)
 }
 
 /** Responses with many records are already JSON text. */
-function send(reply: FastifyReply, answer: string | object): string | object {
-  if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
-  return answer
+function send(reply: FastifyReply, response: string | object): string | object {
+  if (typeof response === 'string') reply.type('application/json; charset=utf-8')
+  return response
 }
 
 function isPresent<T>(value: T | undefined): value is T {

@@ -1,19 +1,19 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type { Field } from '../database/Table'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 import { attributesText } from './fieldText'
 import geometryText from './geometryText'
 import { type Parameters, readCount, readOffset } from './parameters'
 
-/** PostgreSQL's mark for the last change of a record. Edits include it to show which version they were made for. */
+/** The column for the ID of a record's last change. Edits include that ID to show which version they are for. */
 export const stampColumn = ' stamp'
 
 /** SQL that writes a record as the JSON text of a feature, in the form that a request specifies. */
 export default function featureText(
   { geometryType }: LayerEntry,
   fields: Field[],
-  reference: Reference,
+  reference: SpatialReference,
   parameters: Parameters,
   hasStamp = false,
 ): string {

@@ -1,17 +1,17 @@
 import { breaksOf, labelOf, type Method } from '../../rules/drawing/breaks'
 import { type Measure, measure, normalizations } from '../../rules/drawing/classes'
-import codeName from '../../rules/fields/codeName'
-import { type Colour, fill, line, marker } from '../catalog/symbols'
+import getCodedValueName from '../../rules/fields/getCodedValueName'
+import { type Color, fill, line, marker } from '../catalog/symbols'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { Field, GeometryTypeName } from '../database/Table'
-import { colours } from '../maps/drawing/rendering'
+import { colors } from '../maps/drawing/rendering'
 import ServiceFault from '../ServiceFault'
 import conditionOf from './conditionOf'
 import fieldText from './fieldText'
-import narrow from './narrow'
 import { findField, type Parameters, readJson } from './parameters'
+import querySelection from './querySelection'
 import Values from './Values'
 
 interface Definition {
@@ -53,7 +53,7 @@ export default async function generateRenderer(
 }
 
 /** The maximum number of symbols. Nobody can use more, and the list has to end somewhere. */
-const mostValues = 10_000
+const maxValues = 10_000
 
 async function uniqueValues(
   database: Database,
@@ -67,14 +67,14 @@ async function uniqueValues(
   }
   const fields = names.map((name) => findField(layer.fields ?? [], String(name), 'uniqueValueFields'))
   const columns = fields.map((field, index) => `${fieldText(field)} AS c${index}`)
-  const places = fields.map((_, index) => index + 1).join(', ')
-  const present = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
-  const rows = await narrow(database, layer, { where: [where] }, (selection) => {
+  const columnNumbers = fields.map((_, index) => index + 1).join(', ')
+  const hasValues = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
+  const rows = await querySelection(database, layer, { where: [where] }, (selection) => {
     const values = new Values()
     return database.query(
       `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
-      WHERE ${conditionOf(layer, selection, values)} AND ${present}
-      GROUP BY ${places} ORDER BY ${places} LIMIT ${mostValues}`,
+      WHERE ${conditionOf(layer, selection, values)} AND ${hasValues}
+      GROUP BY ${columnNumbers} ORDER BY ${columnNumbers} LIMIT ${maxValues}`,
       values.list,
     )
   })
@@ -93,7 +93,7 @@ async function uniqueValues(
       return {
         value: parts.join(delimiter),
         label: fields
-          .map(({ name }) => codeName(record, name, layer) ?? String(record[name]))
+          .map(({ name }) => getCodedValueName(record, name, layer) ?? String(record[name]))
           .join(delimiter),
         count: row.count,
         description: '',
@@ -128,22 +128,24 @@ async function classBreaks(
   if (!(interval >= 0.1)) {
     throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number of 0.1 or more.')
   }
-  const field = numberField(layer, definition.classificationField, 'classificationField')
-  const by = await measureOf(database, layer, definition, field)
-  const columns = [field.name, by.normalizationField ?? field.name].map((name) => `${quote(name)}::float8`)
-  const rows = await narrow(database, layer, { where: [where] }, (selection) => {
+  const field = findNumericField(layer, definition.classificationField, 'classificationField')
+  const measureOptions = await measureOf(database, layer, definition, field)
+  const columns = [field.name, measureOptions.normalizationField ?? field.name].map(
+    (name) => `${quote(name)}::float8`,
+  )
+  const rows = await querySelection(database, layer, { where: [where] }, (selection) => {
     const values = new Values()
-    return database.query<Record<'numbers' | 'wholes', (number | null)[] | null>>(
-      `SELECT array_agg(${columns[0]}) AS numbers, array_agg(${columns[1]}) AS wholes
+    return database.query<Record<'numbers' | 'divisors', (number | null)[] | null>>(
+      `SELECT array_agg(${columns[0]}) AS numbers, array_agg(${columns[1]}) AS divisors
       FROM ${quote(layer.table!)} WHERE ${conditionOf(layer, selection, values)}`,
       values.list,
     )
   })
-  const { numbers, wholes } = rows[0]
+  const { numbers, divisors } = rows[0]
   // Compute the values exactly as the page does. Otherwise, the greatest value might be above the last class.
-  const among = { ...by, field: 'value', normalizationField: 'whole' }
+  const rowMeasure = { ...measureOptions, field: 'value', normalizationField: 'divisor' }
   const sorted = (numbers ?? [])
-    .map((value, index) => measure(among, { attributes: { value, whole: wholes![index] } }))
+    .map((value, index) => measure(rowMeasure, { attributes: { value, divisor: divisors![index] } }))
     .filter((value) => value !== null)
     .sort((a, b) => a - b)
   const breaks = breaksOf(sorted, methods[name], count, interval)
@@ -151,7 +153,7 @@ async function classBreaks(
   return {
     type: 'classBreaks',
     classificationMethod: `corvaneClassify${name}`,
-    ...by,
+    ...measureOptions,
     minValue: first,
     classBreakInfos: breaks.map((end, index) => {
       const start = index ? breaks[index - 1] : first
@@ -166,7 +168,7 @@ async function classBreaks(
   }
 }
 
-function numberField(layer: LayerEntry, name: string | undefined, parameter: string): Field {
+function findNumericField(layer: LayerEntry, name: string | undefined, parameter: string): Field {
   const field = findField(layer.fields ?? [], String(name ?? ''), parameter)
   if (/String|GlobalID|Date/.test(field.type)) {
     throw new ServiceFault(400, `The field "${field.name}" is not numeric.`)
@@ -181,19 +183,19 @@ async function measureOf(
   { normalizationType, normalizationField }: Definition,
   { name }: Field,
 ): Promise<Measure> {
-  const by: Measure = { field: name, normalizationType }
+  const measureOptions: Measure = { field: name, normalizationType }
   if (normalizationType === normalizations.field)
-    by.normalizationField = numberField(layer, normalizationField, 'normalizationField').name
+    measureOptions.normalizationField = findNumericField(layer, normalizationField, 'normalizationField').name
   if (normalizationType === normalizations['percent-of-total']) {
     const rows = await database.query<{ total: number | null }>(
       `SELECT sum(${quote(name)}::float8) AS total FROM ${quote(layer.table!)}`,
     )
-    by.normalizationTotal = rows[0].total
+    measureOptions.normalizationTotal = rows[0].total
   }
-  return by
+  return measureOptions
 }
 
-const white: Colour = [255, 255, 255, 255]
+const white: Color = [255, 255, 255, 255]
 const standardMarker = marker(white, 7, white, 0.5)
 const standardSymbols: Record<GeometryTypeName, object> = {
   corvaneGeometryPoint: standardMarker,
@@ -205,33 +207,33 @@ const standardSymbols: Record<GeometryTypeName, object> = {
 function symbolOf(layer: LayerEntry, definition: Definition, index: number, count: number): object | null {
   if (!layer.geometryType) return null
   const symbol = definition.baseSymbol ?? standardSymbols[layer.geometryType]
-  return { ...symbol, color: colourOf(definition, count > 1 ? index / (count - 1) : 0, index) }
+  return { ...symbol, color: colorOf(definition, count > 1 ? index / (count - 1) : 0, index) }
 }
 
 /** A color from the ramp. Without a ramp, unique values get very different hues, and ranges go from light to dark. */
-function colourOf({ type, colorRamp }: Definition, part: number, index: number): number[] {
+function colorOf({ type, colorRamp }: Definition, fraction: number, index: number): number[] {
   if (colorRamp?.type === 'multipart' && colorRamp.colorRamps?.length) {
     const ramps = colorRamp.colorRamps
-    const at = Math.min(ramps.length - 1, Math.floor(part * ramps.length))
-    return between(ramps[at] ?? {}, part * ramps.length - at)
+    const rampIndex = Math.min(ramps.length - 1, Math.floor(fraction * ramps.length))
+    return interpolateRamp(ramps[rampIndex] ?? {}, fraction * ramps.length - rampIndex)
   }
-  if (colorRamp?.fromColor && colorRamp.toColor) return between(colorRamp, part)
+  if (colorRamp?.fromColor && colorRamp.toColor) return interpolateRamp(colorRamp, fraction)
   if (type === 'classBreaksDef') {
-    return between({ fromColor: [222, 235, 247, 255], toColor: [8, 69, 148, 255] }, part)
+    return interpolateRamp({ fromColor: [222, 235, 247, 255], toColor: [8, 69, 148, 255] }, fraction)
   }
   return fromHue((index * 137.5) % 360)
 }
 
-function between({ fromColor = white, toColor = white }: Ramp, part: number): number[] {
-  return colours.between(fromColor, toColor, part)
+function interpolateRamp({ fromColor = white, toColor = white }: Ramp, fraction: number): number[] {
+  return colors.interpolate(fromColor, toColor, fraction)
 }
 
 function fromHue(hue: number): number[] {
   const [saturation, lightness] = [0.55, 0.6]
-  const reach = saturation * Math.min(lightness, 1 - lightness)
+  const amplitude = saturation * Math.min(lightness, 1 - lightness)
   const channel = (shift: number) => {
     const k = (shift + hue / 30) % 12
-    return Math.round(255 * (lightness - reach * Math.max(-1, Math.min(k - 3, 9 - k, 1))))
+    return Math.round(255 * (lightness - amplitude * Math.max(-1, Math.min(k - 3, 9 - k, 1))))
   }
   return [channel(0), channel(8), channel(4), 255]
 }

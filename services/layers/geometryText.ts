@@ -1,9 +1,9 @@
 import type { GeometryTypeName } from '../database/Table'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 
-export interface Form {
+export interface GeometryFormat {
   /** The reference system of the response. */
-  reference: Reference
+  reference: SpatialReference
   /** The number of decimal places. */
   precision?: number
   /** How far a simplified line can be from the original, in units of the response. */
@@ -11,14 +11,19 @@ export interface Form {
 }
 
 /** SQL that writes `shape` as the JSON text of a geometry, so that no row has to be parsed and written again. */
-export default function geometryText(type: GeometryTypeName, { reference, precision, offset }: Form): string {
-  const metres = reference.geographic ? 111_319.5 : reference.metres
+export default function geometryText(
+  type: GeometryTypeName,
+  { reference, precision, offset }: GeometryFormat,
+): string {
+  const metersPerUnit = reference.geographic ? 111_319.5 : reference.metersPerUnit
   const simplified =
-    offset && offset > 0 && offset < 1e12 ? `ST_Simplify(shape, ${offset * metres}::float8, true)` : 'shape'
+    offset && offset > 0 && offset < 1e12
+      ? `ST_Simplify(shape, ${offset * metersPerUnit}::float8, true)`
+      : 'shape'
   const shape = reference.webMercator ? simplified : `ST_Transform(${simplified}, ${Number(reference.srid)})`
   // The data is accurate to a centimeter.
-  const finest = reference.geographic ? 7 : 2
-  const digits = Math.max(0, Math.min(finest, Math.trunc(precision ?? finest)))
+  const maxDigits = reference.geographic ? 7 : 2
+  const digits = Math.max(0, Math.min(maxDigits, Math.trunc(precision ?? maxDigits)))
   if (type === 'corvaneGeometryPoint') {
     const factor = `1e${digits}::float8`
     const round = (value: string) => `round(${value}(${shape}) * ${factor}) / ${factor}`
@@ -26,8 +31,8 @@ export default function geometryText(type: GeometryTypeName, { reference, precis
   }
   const [name, key] = names[type]
   // Outlines run clockwise and holes counterclockwise, which distinguishes them.
-  const wound = key === 'rings' ? `ST_ForcePolygonCW(${shape})` : shape
-  const text = `ST_AsGeoJSON(ST_Multi(${wound}), ${digits}, 0)`
+  const oriented = key === 'rings' ? `ST_ForcePolygonCW(${shape})` : shape
+  const text = `ST_AsGeoJSON(ST_Multi(${oriented}), ${digits}, 0)`
   const start = `{"type":"${name}","coordinates":`.length + 1
   if (key !== 'rings') return `'{"${key}":' || substr(${text}, ${start})`
   // All rings are in one list, not in one for each polygon. A shape that is too small to keep has none.

@@ -1,20 +1,20 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import { isTooLong } from '../database/Database'
-import { takesTooLong } from '../ServiceFault'
-import timeOf from '../turns/timeOf'
+import { isTimeout } from '../database/Database'
+import { timeoutFault } from '../ServiceFault'
+import measureTime from '../turns/measureTime'
 import type Values from './Values'
 
 /** With fewer comparisons than this for each record, the first slice contains all records. */
-export const fewComparisons = 50
+export const minComparisonsForSlices = 50
 /** Writing a record as text takes as long as this many comparisons. */
 export const writeCost = 200
 /** This many comparisons take some hundredths of a second. */
-const many = 2_000_000
+const comparisonsPerSlice = 2_000_000
 /** The limit for all slices together, in milliseconds. */
-const patience = 60_000
+const maxTotalTime = 60_000
 /** In milliseconds. If a slice takes less, the next one is larger. */
-const short = 50
+const minSliceTime = 50
 
 /**
  * Queries the records of a table in slices of IDs, so that others with small requests get their responses in between.
@@ -25,34 +25,36 @@ export default async function inSlices<T>(
   database: Database,
   table: string,
   comparisons: number,
-  ask: (first: number, last: number) => Promise<T[]>,
+  querySlice: (first: number, last: number) => Promise<T[]>,
 ): Promise<T[]> {
-  const [{ least, most }] = await database.query<{ least: number | null; most: number }>(
-    `SELECT min("OBJECTID") AS least, max("OBJECTID") AS most FROM ${quote(table)}`,
+  const [{ min, max }] = await database.query<{ min: number | null; max: number }>(
+    `SELECT min("OBJECTID") AS min, max("OBJECTID") AS max FROM ${quote(table)}`,
   )
-  const found: T[] = []
-  if (least === null) return found
-  let size = Math.ceil(comparisons < fewComparisons ? most - least + 1 : many / comparisons)
-  let taken = 0
-  for (let from = least; from <= most; ) {
-    if (taken > patience) throw takesTooLong()
-    const last = Math.min(most, from + size - 1)
-    const time = await timeOf(async () => {
+  const results: T[] = []
+  if (min === null) return results
+  let size = Math.ceil(
+    comparisons < minComparisonsForSlices ? max - min + 1 : comparisonsPerSlice / comparisons,
+  )
+  let totalTime = 0
+  for (let from = min; from <= max; ) {
+    if (totalTime > maxTotalTime) throw timeoutFault()
+    const last = Math.min(max, from + size - 1)
+    const time = await measureTime(async () => {
       try {
-        for (const one of await ask(from, last)) found.push(one)
+        for (const result of await querySlice(from, last)) results.push(result)
         from = last + 1
       } catch (error) {
-        if (!isTooLong(error) || last === from) throw error
+        if (!isTimeout(error) || last === from) throw error
         size = Math.ceil((last - from + 1) / 8)
       }
     })
-    taken += time
-    if (from > last && time < short) size *= 2
+    totalTime += time
+    if (from > last && time < minSliceTime) size *= 2
   }
-  return found
+  return results
 }
 
 /** The condition that an ID is in a slice. The slice's first and last ID follow the other values of the statement. */
-export function idsAfter({ list }: Values): string {
+export function sliceCondition({ list }: Values): string {
   return `"OBJECTID" BETWEEN $${list.length + 1}::int AND $${list.length + 2}::int`
 }

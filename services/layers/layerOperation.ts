@@ -1,6 +1,13 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { action, type Context, type Handler, operation, type Page, parametersOf } from '../Endpoints'
+import {
+  type Context,
+  type Handler,
+  type Page,
+  parametersOf,
+  registerReadOperation,
+  registerWriteOperation,
+} from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 
 export type Kind = ServiceEntry['kinds'][number]
@@ -30,47 +37,49 @@ type Register<Call> = (
 
 /** Registers a read-only operation at a path below every service of certain kinds, in any folder. */
 export const serviceOperation: Register<ServiceCall> = (server, context, kinds, path, handler, page) => {
-  for (const [url, answer] of answersOf(context, kinds, path, handler)) operation(server, url, answer, page)
+  for (const [url, handle] of handlersOf(context, kinds, path, handler))
+    registerReadOperation(server, url, handle, page)
 }
 
 /** Like `serviceOperation`, but for an operation that changes something. */
 export const serviceAction: Register<ServiceCall> = (server, context, kinds, path, handler) => {
-  for (const [url, answer] of answersOf(context, kinds, path, handler)) action(server, url, answer)
+  for (const [url, handle] of handlersOf(context, kinds, path, handler))
+    registerWriteOperation(server, url, handle)
 }
 
 /** Registers a read-only operation at a path below every layer. */
 export const layerOperation: Register<LayerCall> = (server, context, kinds, path, handler, page) =>
-  serviceOperation(server, context, kinds, belowLayer + path, ofLayer(context, handler), page)
+  serviceOperation(server, context, kinds, layerRoute + path, withLayer(context, handler), page)
 
 /** Like `layerOperation`, but for an operation that changes something. */
 export const layerAction: Register<LayerCall> = (server, context, kinds, path, handler) =>
-  serviceAction(server, context, kinds, belowLayer + path, ofLayer(context, handler))
+  serviceAction(server, context, kinds, layerRoute + path, withLayer(context, handler))
 
-const belowLayer = '/:layer(^\\d+$)'
+const layerRoute = '/:layer(^\\d+$)'
 
-function answersOf(
+function handlersOf(
   context: Context,
   kinds: Kind[],
   path: string,
   handler: (call: ServiceCall) => unknown,
-): [url: string, answer: Handler][] {
-  const places = ['/server', '/demo/server'].flatMap((root) =>
+): [url: string, handler: Handler][] {
+  const combinations = ['/server', '/demo/server'].flatMap((root) =>
     [':name', ':folder/:name'].flatMap((name) => kinds.map((kind) => ({ root, name, kind }))),
   )
-  return places.map(({ root, name, kind }) => [
+  return combinations.map(({ root, name, kind }) => [
     `${root}/rest/services/${name}/${kind}${path}`,
     async (request, reply) => {
       const service = findService(context, request, kind, root === '/demo/server')
-      const user = admit(context, request, service)
+      const user = requireAccess(context, request, service)
       return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
     },
   ])
 }
 
-function ofLayer({ catalog }: Context, handler: (call: LayerCall) => unknown) {
+function withLayer({ catalog }: Context, handler: (call: LayerCall) => unknown) {
   return (call: ServiceCall) => {
     const { layer: id } = call.request.params as { layer: string }
-    const layer = catalog.layer(call.service, Number(id))
+    const layer = catalog.findLayer(call.service, Number(id))
     if (!layer) throw new ServiceFault(404, `The service has no layer ${id}.`)
     if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
     return handler({ ...call, layer })
@@ -79,22 +88,30 @@ function ofLayer({ catalog }: Context, handler: (call: LayerCall) => unknown) {
 
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {
   const { folder, name } = request.params as { folder?: string; name: string }
-  const service = catalog.service(folder ? `${folder}/${name}` : name, hosted)
+  const service = catalog.findService(folder ? `${folder}/${name}` : name, hosted)
   if (!service?.kinds.includes(kind)) throw new ServiceFault(404, 'The service doesn’t exist.')
   return service
 }
 
 /** Returns the user who sent the request. Throws an error if that user has no access to the service. */
-export function admit(context: Context, request: FastifyRequest, service: ServiceEntry): string | null {
-  return admitUser(context, context.userOf(request), service)
+export function requireAccess(
+  context: Context,
+  request: FastifyRequest,
+  service: ServiceEntry,
+): string | null {
+  return requireUserAccess(context, context.userOf(request), service)
 }
 
-export function admitUser(context: Context, user: string | null, service: ServiceEntry): string | null {
+export function requireUserAccess(
+  context: Context,
+  user: string | null,
+  service: ServiceEntry,
+): string | null {
   const { item, secured } = service
   if (item && !context.items.find(item)) throw new ServiceFault(404, 'The service doesn’t exist.')
-  if (item ? context.maySee(user, item) : !secured) return user
+  if (item ? context.canSeeItem(user, item) : !secured) return user
   if (!user) throw new ServiceFault(499, 'Token Required')
-  if (item || (service.privilege && !context.may(user, service.privilege))) {
+  if (item || (service.privilege && !context.hasPrivilege(user, service.privilege))) {
     throw new ServiceFault(403, 'You do not have permissions to access this resource.')
   }
   return user

@@ -1,9 +1,9 @@
-import { fieldNamed } from '../../rules/where/readClause'
+import { findFieldByName } from '../../rules/where/readClause'
 import type { LayerEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import type { Field } from '../database/Table'
 import type { GeometryJson } from '../geometry/json'
-import { type Reference, readReference } from '../geometry/references'
+import { readSpatialReference, type SpatialReference } from '../geometry/references'
 import { lengthUnit } from '../geometry/units'
 import ServiceFault from '../ServiceFault'
 import { readArea } from './Area'
@@ -20,11 +20,14 @@ export async function readSelection(
   const { where, text, time, spatialRel, relationParam } = parameters
   // Some clients write this parameter in lower case.
   const objectIds = parameters.objectIds ?? parameters.objectids
-  const display = text && layer.displayField
+  const displayField = text && layer.displayField
   return {
-    where: [where, display ? `UPPER(${display}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined],
+    where: [
+      where,
+      displayField ? `UPPER(${displayField}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined,
+    ],
     objectIds: objectIds?.trim() ? readIds(objectIds) : undefined,
-    area: parameters.geometry?.trim() ? await readPlace(database, parameters) : undefined,
+    area: parameters.geometry?.trim() ? await readSearchArea(database, parameters) : undefined,
     spatialRel: spatialRel || undefined,
     relationParam: relationParam?.trim(),
     time: time?.trim() ? readTime(time) : undefined,
@@ -43,11 +46,11 @@ export function readIds(text: string | undefined, name = 'objectIds'): number[] 
   return ids
 }
 
-async function readPlace(database: Database, parameters: Parameters) {
+async function readSearchArea(database: Database, parameters: Parameters) {
   const geometry = readGeometry(parameters.geometry!)
-  const own = (geometry as { spatialReference?: object }).spatialReference
-  const system = parameters.inSR || (own && JSON.stringify(own)) || '102100'
-  const reference = await readReference(database, system, 'inSR')
+  const specified = (geometry as { spatialReference?: object }).spatialReference
+  const system = parameters.inSR || (specified && JSON.stringify(specified)) || '102100'
+  const reference = await readSpatialReference(database, system, 'inSR')
   const distance = Number(parameters.distance || 0)
   if (!(distance >= 0)) throw new ServiceFault(400, 'The parameter "distance" must be a positive number.')
   return readArea(database, geometry, reference, distance * (lengthUnit(parameters.units) ?? 1))
@@ -89,18 +92,18 @@ export function readFields(
 }
 
 export function findField<T extends Field>(fields: T[], name: string, parameter: string): T {
-  const field = fieldNamed(fields, name)
+  const field = findFieldByName(fields, name)
   if (field) return field
   throw new ServiceFault(400, `The parameter "${parameter}" has a field that isn't in the layer.`, [name])
 }
 
 /** The reference system that a request specifies for the response, or else that of the map. */
-export async function readReferenceOr(
+export async function readOutputReference(
   database: Database,
   text: string | undefined,
   wkid = 102100,
-): Promise<Reference> {
-  const reference = await readReference(database, text?.trim() || String(wkid), 'outSR')
+): Promise<SpatialReference> {
+  const reference = await readSpatialReference(database, text?.trim() || String(wkid), 'outSR')
   return reference.webMercator ? { ...reference, json: { wkid: 102100, latestWkid: 3857 } } : reference
 }
 

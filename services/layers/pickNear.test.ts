@@ -23,7 +23,7 @@ test.each<[string, Shape, Shape, number]>([
     degree / 2,
   ],
 ])('distances are measured on the ground: %s', (_, area, shape, distance) => {
-  const isNear = (metres: number) => pickNear(bytesOf(area), bytesOf(shape), metres)
+  const isNear = (meters: number) => pickNear(bytesOf(area), bytesOf(shape), meters)
   expect([isNear(distance - 1), isNear(distance + 1)]).toEqual([[false], [true]])
 })
 

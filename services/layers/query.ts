@@ -1,14 +1,21 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField, isObjectId } from './describe'
 import featureText, { stampColumn } from './featureText'
-import mostRecords from './mostRecords'
-import narrow from './narrow'
-import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
+import maxRecordsOf from './maxRecordsOf'
+import {
+  isTrue,
+  type Parameters,
+  readCount,
+  readFields,
+  readOutputReference,
+  readSelection,
+} from './parameters'
+import querySelection from './querySelection'
 import readFeatures from './readFeatures'
 import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
@@ -19,28 +26,28 @@ export default async function query(
   database: Database,
   service: ServiceEntry,
   layer: LayerEntry,
-  given: Parameters,
+  rawParameters: Parameters,
 ): Promise<string | object> {
-  const parameters = understoodBy(layer, given)
+  const parameters = withSupportedParameters(layer, rawParameters)
   if (!layer.table) throw new ServiceFault(400, 'A group layer has no records.')
-  const wanted = await readSelection(database, layer, parameters)
-  const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
-  return narrow(database, layer, wanted, (selection) =>
-    answer(database, service, layer, selection, reference, parameters),
+  const requested = await readSelection(database, layer, parameters)
+  const reference = await readOutputReference(database, parameters.outSR, service.wkid)
+  return querySelection(database, layer, requested, (selection) =>
+    runQuery(database, service, layer, selection, reference, parameters),
   )
 }
 
-async function answer(
+async function runQuery(
   database: Database,
   service: ServiceEntry,
   layer: LayerEntry,
   selection: Selection,
-  reference: Reference,
+  reference: SpatialReference,
   parameters: Parameters,
 ): Promise<string | object> {
   if (parameters.outStatistics?.trim()) return queryStatistics(database, layer, selection, parameters)
   if (isTrue(parameters.returnDistinctValues)) {
-    return queryDistinct(database, layer, selection, parameters, mostRecords(service))
+    return queryDistinct(database, layer, selection, parameters, maxRecordsOf(service))
   }
   if (isTrue(parameters.returnExtentOnly)) return queryExtent(database, layer, selection, reference)
   if (isTrue(parameters.returnCountOnly)) {
@@ -53,7 +60,7 @@ async function answer(
 }
 
 /** Removes the parameters that the imitated server ignores. */
-function understoodBy({ limits = {} }: LayerEntry, parameters: Parameters): Parameters {
+function withSupportedParameters({ limits = {} }: LayerEntry, parameters: Parameters): Parameters {
   return {
     ...parameters,
     ...(limits.lacksPages && { resultOffset: undefined, resultRecordCount: undefined }),
@@ -67,11 +74,14 @@ async function queryFeatures(
   service: ServiceEntry,
   layer: LayerEntry,
   selection: Selection,
-  reference: Reference,
+  reference: SpatialReference,
   parameters: Parameters,
 ): Promise<string> {
-  const most = Math.min(mostRecords(service), layer.limits?.records ?? Number.POSITIVE_INFINITY)
-  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+  const maxRecords = Math.min(maxRecordsOf(service), layer.limits?.maxRecords ?? Number.POSITIVE_INFINITY)
+  const limit = Math.min(
+    readCount(parameters.resultRecordCount, 'resultRecordCount') || maxRecords,
+    maxRecords,
+  )
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const fields = readFields(layer, parameters.outFields || layer.fields![0].name)
@@ -83,16 +93,16 @@ async function queryFeatures(
     LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
   const { features, more } = await readFeatures(database, feature, records, limit, values)
   // The first servers didn't report this.
-  const isTold = more && !((layer.limits?.version ?? 11) <= 10)
-  const head = {
+  const reportsMore = more && !((layer.limits?.version ?? 11) <= 10)
+  const header = {
     ...(layer.fields!.some(isObjectId) && { objectIdFieldName: 'OBJECTID' }),
     globalIdFieldName: layer.fields!.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
     displayFieldName: layer.displayField ?? '',
     ...(layer.geometryType && { geometryType: layer.geometryType, spatialReference: reference.json }),
     fields: fields.map(describeField),
-    ...(isTold && { exceededTransferLimit: true }),
+    ...(reportsMore && { exceededTransferLimit: true }),
   }
-  return `${JSON.stringify(head).slice(0, -1)},"features":[${features}]}`
+  return `${JSON.stringify(header).slice(0, -1)},"features":[${features}]}`
 }
 
 async function queryIds(database: Database, layer: LayerEntry, selection: Selection, parameters: Parameters) {
@@ -110,7 +120,7 @@ export async function queryExtent(
   database: Database,
   layer: LayerEntry,
   selection: Selection,
-  reference: Reference,
+  reference: SpatialReference,
 ) {
   if (!layer.geometryType) throw new ServiceFault(400, 'A table has no extent.')
   const shape = reference.webMercator ? 'shape' : `ST_Transform(shape, ${Number(reference.srid)})`

@@ -5,8 +5,8 @@ import ServiceFault from '../ServiceFault'
 import conditionOf from './conditionOf'
 import { describeField } from './describe'
 import featureText from './featureText'
-import mostRecords from './mostRecords'
-import { type Parameters, readCount, readFields, readIds, readReferenceOr } from './parameters'
+import maxRecordsOf from './maxRecordsOf'
+import { type Parameters, readCount, readFields, readIds, readOutputReference } from './parameters'
 import { readOrder } from './readOrder'
 import Values from './Values'
 
@@ -18,9 +18,12 @@ export default async function queryRelatedRecords(
   parameters: Parameters,
 ): Promise<string | object> {
   const { relationship, related } = findRelationship(service, layer, parameters.relationshipId)
-  const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
-  const most = mostRecords(service)
-  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+  const reference = await readOutputReference(database, parameters.outSR, service.wkid)
+  const maxRecords = maxRecordsOf(service)
+  const limit = Math.min(
+    readCount(parameters.resultRecordCount, 'resultRecordCount') || maxRecords,
+    maxRecords,
+  )
   const fields = readFields(related, parameters.outFields || '*')
   const values = new Values()
   const ids = values.add(readIds(parameters.objectIds), 'int[]')
@@ -45,13 +48,13 @@ export default async function queryRelatedRecords(
   if (parameters.returnCountOnly?.toLowerCase() === 'true') {
     return { relatedRecordGroups: rows.map(({ id, count }) => ({ objectId: id, count })) }
   }
-  const head = {
+  const header = {
     ...(related.geometryType && { geometryType: related.geometryType, spatialReference: reference.json }),
     fields: fields.map(describeField),
     ...(rows.length > 0 && rows[0].total > limit && { exceededTransferLimit: true }),
   }
   const groups = rows.map(({ id, features }) => `{"objectId":${id},"relatedRecords":[${features}]}`)
-  return `${JSON.stringify(head).slice(0, -1)},"relatedRecordGroups":[${groups.join(',')}]}`
+  return `${JSON.stringify(header).slice(0, -1)},"relatedRecordGroups":[${groups.join(',')}]}`
 }
 
 function findRelationship(service: ServiceEntry, layer: LayerEntry, id: string | undefined) {

@@ -9,7 +9,7 @@ export function readOrder({ fields = [] }: LayerEntry, text: string | undefined)
   return [
     ...readOrders(text).map(({ name, descending }) => {
       const field = findField(fields, name, 'orderByFields')
-      return direction(inAlphabet(field, quote(field.name)), descending)
+      return withDirection(withCollation(field, quote(field.name)), descending)
     }),
     '"OBJECTID"',
   ].join(', ')
@@ -27,11 +27,11 @@ export function readOrders(text = ''): { name: string; descending: boolean }[] {
 }
 
 /** Sorted by character codes, "Österreich" and "de Bilt" would come after "Zürich". */
-export function inAlphabet({ type }: Field, expression: string): string {
+export function withCollation({ type }: Field, expression: string): string {
   return type === 'corvaneFieldTypeString' ? `${expression} COLLATE "und-x-icu"` : expression
 }
 
 /** Empty values come first in ascending order, and last in descending order. */
-export function direction(expression: string, descending: boolean): string {
+export function withDirection(expression: string, descending: boolean): string {
   return `${expression} ${descending ? 'DESC NULLS LAST' : 'ASC NULLS FIRST'}`
 }

@@ -2,24 +2,24 @@ import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { Field, FieldTypeName } from '../database/Table'
-import { checkAnswer } from '../requests/writeAnswer'
+import { checkResponseSize } from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
 import fieldText from './fieldText'
 import { findField, isTrue, type Parameters, readCount, readFields, readJson } from './parameters'
 import readFeatures from './readFeatures'
-import { direction, inAlphabet, readOrders } from './readOrder'
+import { readOrders, withCollation, withDirection } from './readOrder'
 import Values from './Values'
 
 /** The maximum number of values in all groups together. */
-const mostValues = 500_000
+const maxValues = 500_000
 
 /**
  * The maximum length of a name that a caller gives to a statistic. It has room for the name of a field and an addition,
  * and is repeated in each group.
  */
-const longestName = 128
+const maxNameLength = 128
 
 interface Definition {
   statisticType: string
@@ -54,20 +54,28 @@ export async function queryStatistics(
     throw new ServiceFault(400, 'The parameter "outStatistics" must be a list of statistics.')
   }
   if (parameters.having?.trim()) throw new ServiceFault(400, 'Groups can\'t be filtered with "having".')
-  const groups = readFields(layer, parameters.groupByFieldsForStatistics, 'groupByFieldsForStatistics').map(
-    (field): Column => ({ field, expression: inAlphabet(field, fieldText(field)) }),
-  )
-  const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
-  const most = Math.floor(mostValues / columns.length)
+  const groupColumns = readFields(
+    layer,
+    parameters.groupByFieldsForStatistics,
+    'groupByFieldsForStatistics',
+  ).map((field): Column => ({ field, expression: withCollation(field, fieldText(field)) }))
+  const columns = [...groupColumns, ...definitions.map((definition) => columnOf(layer, definition))]
+  const maxGroups = Math.floor(maxValues / columns.length)
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const records = `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
     FROM ${quote(layer.table!)} WHERE ${condition}
-    ${groups.length ? `GROUP BY ${groups.map(({ field }) => quote(field.name)).join(', ')}` : ''}
-    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters, most + 1)}`
-  const { features, more } = await readFeatures(database, featureOf(columns, values), records, most, values)
+    ${groupColumns.length ? `GROUP BY ${groupColumns.map(({ field }) => quote(field.name)).join(', ')}` : ''}
+    ${orderClause(columns, parameters.orderByFields, groupColumns.length)}${limitClause(parameters, maxGroups + 1)}`
+  const { features, more } = await readFeatures(
+    database,
+    featureOf(columns, values),
+    records,
+    maxGroups,
+    values,
+  )
   if (more) throw new ServiceFault(413, 'There are too many groups for so many statistics.')
-  return answer(columns, features)
+  return createResponse(columns, features)
 }
 
 export async function queryDistinct(
@@ -75,11 +83,13 @@ export async function queryDistinct(
   layer: LayerEntry,
   selection: Selection,
   parameters: Parameters,
-  most: number,
+  maxRecords: number,
 ) {
   const fields = readFields(layer, parameters.outFields)
   if (!fields.length) throw new ServiceFault(400, 'Distinct values require "outFields".')
-  const columns = fields.map((field): Column => ({ field, expression: inAlphabet(field, fieldText(field)) }))
+  const columns = fields.map(
+    (field): Column => ({ field, expression: withCollation(field, fieldText(field)) }),
+  )
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const distinct = `SELECT DISTINCT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
@@ -91,11 +101,14 @@ export async function queryDistinct(
     )
     return { count: row.count }
   }
-  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
-  const records = `${distinct} ${orderOf(columns, parameters.orderByFields, columns.length)}
+  const limit = Math.min(
+    readCount(parameters.resultRecordCount, 'resultRecordCount') || maxRecords,
+    maxRecords,
+  )
+  const records = `${distinct} ${orderClause(columns, parameters.orderByFields, columns.length)}
     LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
   const { features, more } = await readFeatures(database, featureOf(columns, values), records, limit, values)
-  return answer(columns, features, more)
+  return createResponse(columns, features, more)
 }
 
 function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
@@ -105,29 +118,29 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
   }
   const field = findField(fields, String(definition.onStatisticField), 'outStatistics')
   const name = String(definition.outStatisticFieldName || `${type}_${field.name}`)
-  if (name.length > longestName) throw new ServiceFault(413, 'A name in "outStatistics" is too long.')
+  if (name.length > maxNameLength) throw new ServiceFault(413, 'A name in "outStatistics" is too long.')
   const isDate = field.type === 'corvaneFieldTypeDate'
   const isText = field.type === 'corvaneFieldTypeString' || field.type === 'corvaneFieldTypeGlobalID'
-  const keeps = type === 'min' || type === 'max'
-  if (isText && !keeps && type !== 'count') {
+  const keepsType = type === 'min' || type === 'max'
+  if (isText && !keepsType && type !== 'count') {
     throw new ServiceFault(
       400,
       `"${type}" can't be calculated because the field "${field.name}" is not numeric.`,
     )
   }
   const call = `${functions[type]}(${fieldText(field)})`
-  const outType: FieldTypeName = keeps
+  const outType: FieldTypeName = keepsType
     ? field.type
     : type === 'count'
       ? 'corvaneFieldTypeInteger'
       : 'corvaneFieldTypeDouble'
   return {
-    field: { name, alias: name, type: outType, ...(keeps && { length: field.length }) },
-    expression: keeps && !isDate ? call : `${call}::float8`,
+    field: { name, alias: name, type: outType, ...(keepsType && { length: field.length }) },
+    expression: keepsType && !isDate ? call : `${call}::float8`,
   }
 }
 
-function orderOf(columns: Column[], text: string | undefined, standard: number): string {
+function orderClause(columns: Column[], text: string | undefined, defaultCount: number): string {
   const orders = readOrders(text).map(({ name, descending }) => {
     const index = columns.findIndex(({ field }) => field.name.toUpperCase() === name.toUpperCase())
     if (index < 0)
@@ -135,16 +148,19 @@ function orderOf(columns: Column[], text: string | undefined, standard: number):
         400,
         `The results can't be sorted by "${name}" because they don't have this field.`,
       )
-    return direction(String(index + 1), descending)
+    return withDirection(String(index + 1), descending)
   })
-  const all = orders.length
+  const order = orders.length
     ? orders
-    : columns.slice(0, standard).map((_, index) => direction(String(index + 1), false))
-  return all.length ? `ORDER BY ${all.join(', ')}` : ''
+    : columns.slice(0, defaultCount).map((_, index) => withDirection(String(index + 1), false))
+  return order.length ? `ORDER BY ${order.join(', ')}` : ''
 }
 
-function pageOf(parameters: Parameters, most: number): string {
-  const count = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+function limitClause(parameters: Parameters, maxRecords: number): string {
+  const count = Math.min(
+    readCount(parameters.resultRecordCount, 'resultRecordCount') || maxRecords,
+    maxRecords,
+  )
   const offset = readCount(parameters.resultOffset, 'resultOffset')
   return ` LIMIT ${count}${offset ? ` OFFSET ${offset}` : ''}`
 }
@@ -158,12 +174,12 @@ function featureOf(columns: Column[], values: Values): string {
   return `'{"attributes":{' || ${members.join(' || ')} || '}}'`
 }
 
-function answer(columns: Column[], features: string, more = false): string {
-  checkAnswer(features.length)
-  const head = {
+function createResponse(columns: Column[], features: string, more = false): string {
+  checkResponseSize(features.length)
+  const header = {
     displayFieldName: '',
     fields: columns.map(({ field }) => describeField(field)),
     ...(more && { exceededTransferLimit: true }),
   }
-  return `${JSON.stringify(head).slice(0, -1)},"features":[${features}]}`
+  return `${JSON.stringify(header).slice(0, -1)},"features":[${features}]}`
 }

@@ -3,14 +3,14 @@ import type { Context } from '../Endpoints'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import Tiles from './basemap/Tiles'
+import type MapImages from './MapImages'
+import { mapImagesOf } from './MapImages'
 import Outputs from './Outputs'
-import type Pictures from './Pictures'
-import { picturesOf } from './Pictures'
 
 /** What the operations of map services share. */
 export default class MapServices {
   readonly outputs: Outputs
-  readonly pictures: Pictures
+  readonly images: MapImages
   readonly tiles: Tiles
 
   constructor(
@@ -18,15 +18,15 @@ export default class MapServices {
     readonly context: Context,
   ) {
     const { database, stores } = context
-    this.pictures = picturesOf(database)
+    this.images = mapImagesOf(database)
     this.tiles = new Tiles(stores.archive('tiles'))
-    for (const threads of [this.pictures, this.tiles]) {
+    for (const threads of [this.images, this.tiles]) {
       server.addHook('onListen', async () => threads.start())
       server.addHook('onClose', () => threads.close())
     }
     this.outputs = new Outputs(
       '/server/output',
-      stores.shelf('output', { size: 128 * 1024 * 1024, age: 3_600_000 }),
+      stores.temporaryStore('output', { size: 128 * 1024 * 1024, age: 3_600_000 }),
     )
     this.outputs.register(server)
   }
@@ -38,8 +38,8 @@ export default class MapServices {
         return await handler(call)
       } catch (error) {
         // Symbols in a request can contain anything, so these errors are the caller's mistake.
-        const isOwn = [TypeError, RangeError].some((kind) => error instanceof kind)
-        if (!call.parameters.dynamicLayers || !isOwn) throw error
+        const isDrawingError = [TypeError, RangeError].some((kind) => error instanceof kind)
+        if (!call.parameters.dynamicLayers || !isDrawingError) throw error
         throw new ServiceFault(
           400,
           'The parameter "dynamicLayers" contains something that can\'t be drawn.',

@@ -11,7 +11,7 @@ interface Output {
   visitor?: string
 }
 
-const endings: Record<string, string> = {
+const extensions: Record<string, string> = {
   'application/geo+json': 'geojson',
   'application/pdf': 'pdf',
   'application/zip': 'zip',
@@ -44,13 +44,13 @@ export default class Outputs {
 
   /** Stores a file and returns its path. */
   async add(file: Output): Promise<string> {
-    const name = `${newId()}.${endings[file.type] ?? 'bin'}`
+    const name = `${newId()}.${extensions[file.type] ?? 'bin'}`
     await this.files.put({ [name]: file })
     return `${this.path}/${name}`
   }
 
   /** The file at a URL that `add` has returned. */
-  find(address: string): Promise<Output | undefined> {
-    return this.files.get(address.slice(address.lastIndexOf('/') + 1))
+  find(url: string): Promise<Output | undefined> {
+    return this.files.get(url.slice(url.lastIndexOf('/') + 1))
   }
 }

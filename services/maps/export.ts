@@ -2,27 +2,27 @@ import { originOf } from '../Endpoints'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
-import drawGround from './basemap/drawGround'
-import chooseLayers from './chooseLayers'
-import encode, { type PictureType } from './encode'
+import drawBasemap from './basemap/drawBasemap'
+import encode, { type ImageType } from './encode'
 import type MapServices from './MapServices'
 import readLocaleOptions from './readLocaleOptions'
 import { readView } from './readMap'
+import selectLayers from './selectLayers'
 
 /** Draws the layers of a service as one image. */
 export default function registerExport(services: MapServices) {
   services.operation('/export', async ({ service, request, reply, parameters }) => {
     const view = await readView(services.context.database, parameters, service.wkid ?? 102100)
-    const layers = chooseLayers(service, parameters, view.scale)
+    const layers = selectLayers(service, parameters, view.scale)
     const type = typeOf(parameters.format)
     const transparent = parameters.transparent?.toLowerCase() === 'true' && type === 'image/png'
     const time = parameters.time?.trim() ? readTime(parameters.time) : undefined
     const localeOptions = readLocaleOptions({ language: parameters.locale, timeZone: parameters.timeZone })
     const background = transparent ? undefined : 'white'
     const data =
-      service.tiled && view.reference.webMercator
-        ? await encode(await drawGround(view, service.tiled, services.tiles), type)
-        : await services.pictures.draw({ view, layers, time, localeOptions }, type, background)
+      service.tileStyle && view.reference.webMercator
+        ? await encode(await drawBasemap(view, service.tileStyle, services.tiles), type)
+        : await services.images.draw({ view, layers, time, localeOptions }, type, background)
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {
@@ -35,7 +35,7 @@ export default function registerExport(services: MapServices) {
   })
 }
 
-function typeOf(format = 'png'): PictureType {
+function typeOf(format = 'png'): ImageType {
   const name = format.toLowerCase()
   if (/^png(8|24|32)?$/.test(name)) return 'image/png'
   if (/^jpe?g$/.test(name)) return 'image/jpeg'

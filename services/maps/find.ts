@@ -1,14 +1,14 @@
 import { quote } from '../database/columns'
-import { readReference } from '../geometry/references'
+import { readSpatialReference } from '../geometry/references'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import chooseLayers from './chooseLayers'
 import { resultOf } from './identify'
 import identifyAt from './identifyAt'
 import type MapServices from './MapServices'
+import selectLayers from './selectLayers'
 
 /** The maximum length of a search text, because all of it is compared with the texts of every record. */
-const longestText = 1000
+const maxTextLength = 1000
 
 /** Finds records that contain a text in one of their fields. */
 export default function registerFind(services: MapServices) {
@@ -16,11 +16,11 @@ export default function registerFind(services: MapServices) {
     const { database } = services.context
     const text = parameters.searchText?.trim()
     if (!text) throw new ServiceFault(400, 'The parameter "searchText" is missing.')
-    if (text.length > longestText)
-      throw new ServiceFault(400, `The parameter "searchText" can have up to ${longestText} characters.`)
+    if (text.length > maxTextLength)
+      throw new ServiceFault(400, `The parameter "searchText" can have up to ${maxTextLength} characters.`)
     if (!parameters.layers?.trim()) throw new ServiceFault(400, 'The parameter "layers" is missing.')
-    const reference = await readReference(database, parameters.sr || String(service.wkid ?? 102100))
-    const isPart = parameters.contains !== 'false'
+    const reference = await readSpatialReference(database, parameters.sr || String(service.wkid ?? 102100))
+    const matchesPart = parameters.contains !== 'false'
     const names = (parameters.searchFields ?? '')
       .toLowerCase()
       .split(',')
@@ -31,7 +31,7 @@ export default function registerFind(services: MapServices) {
         names.length ? names.includes(name.toLowerCase()) : type === 'corvaneFieldTypeString',
       )
 
-    const layers = chooseLayers(service, { ...parameters, layers: `show:${parameters.layers}` }, Number.NaN)
+    const layers = selectLayers(service, { ...parameters, layers: `show:${parameters.layers}` }, Number.NaN)
     const found = await identifyAt(database, layers, {
       srid: reference.srid,
       outSrid: reference.srid,
@@ -41,7 +41,7 @@ export default function registerFind(services: MapServices) {
         if (!fields.length) return 'false'
         const value = values.add(text, 'text')
         const tests = fields.map(({ name }) =>
-          isPart
+          matchesPart
             ? `position(lower(${value}) IN lower(${quote(name)}::text)) > 0`
             : `lower(${quote(name)}::text) = lower(${value})`,
         )
@@ -49,13 +49,14 @@ export default function registerFind(services: MapServices) {
       },
     })
     const matches = (value: unknown) => {
-      const held = String(value ?? '').toLowerCase()
-      return isPart ? held.includes(text.toLowerCase()) : held === text.toLowerCase()
+      const valueText = String(value ?? '').toLowerCase()
+      return matchesPart ? valueText.includes(text.toLowerCase()) : valueText === text.toLowerCase()
     }
     return {
-      results: found.map((one) => ({
-        ...resultOf(one, reference, parameters.returnGeometry !== 'false'),
-        foundFieldName: fieldsOf(one.layer).find(({ name }) => matches(one.attributes[name]))?.name ?? '',
+      results: found.map((record) => ({
+        ...resultOf(record, reference, parameters.returnGeometry !== 'false'),
+        foundFieldName:
+          fieldsOf(record.layer).find(({ name }) => matches(record.attributes[name]))?.name ?? '',
       })),
     }
   })

@@ -3,11 +3,11 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { fromGeoJson, type GeometryJson, toGeoJson } from '../geometry/json'
 import conditionOf from '../layers/conditionOf'
-import narrow from '../layers/narrow'
+import querySelection from '../layers/querySelection'
 import Values from '../layers/Values'
-import type { ChosenLayer } from './chooseLayers'
 import type { Attributes } from './drawing/types'
 import { selectionOf, storedSrid, type Time } from './readRecords'
+import type { SelectedLayer } from './selectLayers'
 
 export interface Search {
   /** Where to search. If omitted, records can be anywhere. */
@@ -19,7 +19,7 @@ export interface Search {
   time?: Time
   /** An additional condition for each layer. */
   condition?: (layer: LayerEntry, values: Values) => string | undefined
-  most?: number
+  maxResults?: number
   /** Whether to return only the records of the topmost layer that has any. */
   topmost?: boolean
   /** How much geometries can be simplified. */
@@ -27,7 +27,7 @@ export interface Search {
   precision?: number
 }
 
-export interface Found {
+export interface FoundRecord {
   layer: LayerEntry
   attributes: Attributes
   geometry?: GeometryJson
@@ -36,51 +36,51 @@ export interface Found {
 /** Finds records of several layers at one location. Those of the topmost layer come first. */
 export default async function identifyAt(
   database: Database,
-  layers: ChosenLayer[],
+  layers: SelectedLayer[],
   search: Search,
-): Promise<Found[]> {
-  const most = search.most ?? 1000
-  const place = search.geometry && (await placeOf(database, search.geometry, search))
-  const searchOne = (chosen: ChosenLayer) => searchLayer(database, chosen, search, place, most)
+): Promise<FoundRecord[]> {
+  const maxResults = search.maxResults ?? 1000
+  const area = search.geometry && (await areaAround(database, search.geometry, search))
+  const searchOne = (selected: SelectedLayer) => searchLayer(database, selected, search, area, maxResults)
   // Search all layers at once. One after the other, each would have to wait behind other users' requests.
-  if (!search.topmost) return (await Promise.all(layers.map(searchOne))).flat().slice(0, most)
-  for (const chosen of layers) {
-    const found = await searchOne(chosen)
+  if (!search.topmost) return (await Promise.all(layers.map(searchOne))).flat().slice(0, maxResults)
+  for (const selected of layers) {
+    const found = await searchOne(selected)
     if (found.length) return found
   }
   return []
 }
 
 /** The area around a geometry, in the reference system of all tables. Computing it may take long. */
-async function placeOf(
+async function areaAround(
   database: Database,
   geometry: GeometryJson,
   { srid, distance = 0 }: Search,
 ): Promise<string> {
-  const given = JSON.stringify(toGeoJson(geometry))
-  const [{ place }] = await database.compute<{ place: string }>(
+  const geometryJson = JSON.stringify(toGeoJson(geometry))
+  const [{ area }] = await database.compute<{ area: string }>(
     `SELECT ST_AsHEXEWKB(ST_Transform(CASE WHEN $3::float8 > 0 THEN ST_Buffer(given, $3::float8, 4) ELSE given END,
-      ${storedSrid})) AS place FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS given) AS given`,
-    [given, srid, distance],
-    given.length / 3,
+      ${storedSrid})) AS area FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS given) AS given`,
+    [geometryJson, srid, distance],
+    geometryJson.length / 3,
   )
-  return place
+  return area
 }
 
 async function searchLayer(
   database: Database,
-  chosen: ChosenLayer,
+  selected: SelectedLayer,
   search: Search,
-  place: string | undefined,
-  most: number,
-): Promise<Found[]> {
-  const { layer } = chosen
+  area: string | undefined,
+  maxResults: number,
+): Promise<FoundRecord[]> {
+  const { layer } = selected
   const columns = layer.fields!.map(({ name }) => quote(name))
-  const rows = await narrow(database, layer, selectionOf(chosen, search.time), (selection) => {
+  const rows = await querySelection(database, layer, selectionOf(selected, search.time), (selection) => {
     const values = new Values()
     const conditions = [
       conditionOf(layer, selection, values),
-      place && `ST_Intersects(shape, ${values.add(place, 'geometry')})`,
+      area && `ST_Intersects(shape, ${values.add(area, 'geometry')})`,
       search.condition?.(layer, values),
     ]
     const projected = `ST_Transform(shape, ${values.add(search.outSrid, 'int')})`
@@ -89,7 +89,7 @@ async function searchLayer(
       : projected
     return database.query<Attributes & { found: string | null }>(
       `SELECT ${columns.join(', ')}, ST_AsGeoJSON(${shape}, ${values.add(search.precision ?? 15, 'int')}, 0) AS found
-      FROM ${quote(layer.table!)} WHERE ${conditions.filter(Boolean).join(' AND ')} LIMIT ${values.add(most, 'int')}`,
+      FROM ${quote(layer.table!)} WHERE ${conditions.filter(Boolean).join(' AND ')} LIMIT ${values.add(maxResults, 'int')}`,
       values.list,
     )
   })

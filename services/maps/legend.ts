@@ -1,19 +1,19 @@
-import chooseLayers, { drawingInfoOf, isDrawn } from './chooseLayers'
 import type MapServices from './MapServices'
+import selectLayers, { drawingInfoOf, isDrawn } from './selectLayers'
 
 /** In smaller images, symbols couldn't be told apart. */
-const smallest = 8
+const minSize = 8
 
 /** The symbols of a service's layers with their labels. */
 export default function registerLegend(services: MapServices) {
   services.operation('/legend', async ({ service, parameters, reply }) => {
-    const chosen = parameters.dynamicLayers
-      ? chooseLayers(service, parameters, Number.NaN)
+    const selected = parameters.dynamicLayers
+      ? selectLayers(service, parameters, Number.NaN)
       : service.layers
           .filter(isDrawn)
           .map((layer) => ({ id: layer.id, layer, drawingInfo: drawingInfoOf(layer) }))
-    const size = Math.min(200, Math.max(smallest, Math.round(Number(parameters.size?.split(',')[0]) || 20)))
-    const layers = chosen.map(({ id, layer, drawingInfo: { renderer, transparency } }) => ({
+    const size = Math.min(200, Math.max(minSize, Math.round(Number(parameters.size?.split(',')[0]) || 20)))
+    const layers = selected.map(({ id, layer, drawingInfo: { renderer, transparency } }) => ({
       layerId: id,
       layerName: layer.name,
       layerType: layer.type,
@@ -22,6 +22,6 @@ export default function registerLegend(services: MapServices) {
       drawingInfo: { renderer, transparency },
     }))
     reply.type('application/json; charset=utf-8')
-    return services.pictures.legend(layers, size)
+    return services.images.legend(layers, size)
   })
 }

@@ -9,18 +9,18 @@ export default function readLocaleOptions({
   timeZone?: unknown
 } = {}): LocaleOptions {
   return {
-    language: firstKnown([language, 'en'], (name) => new Intl.DateTimeFormat(name)),
-    timeZone: firstKnown([timeZone, 'UTC'], (timeZone) => new Intl.DateTimeFormat('en', { timeZone })),
+    language: firstValid([language, 'en'], (name) => new Intl.DateTimeFormat(name)),
+    timeZone: firstValid([timeZone, 'UTC'], (timeZone) => new Intl.DateTimeFormat('en', { timeZone })),
   }
 }
 
-function firstKnown(names: unknown[], use: (name: string) => unknown): string {
-  const isKnown = (name: unknown): name is string => {
+function firstValid(names: unknown[], validate: (name: string) => unknown): string {
+  const isValid = (name: unknown): name is string => {
     try {
-      return typeof name === 'string' && !!name && !!use(name)
+      return typeof name === 'string' && !!name && !!validate(name)
     } catch {
       return false
     }
   }
-  return names.find(isKnown)!
+  return names.find(isValid)!
 }

@@ -2,73 +2,78 @@ import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import conditionOf, { type Selection } from '../layers/conditionOf'
 import fieldText from '../layers/fieldText'
-import narrow from '../layers/narrow'
+import querySelection from '../layers/querySelection'
 import Values from '../layers/Values'
-import type { ChosenLayer } from './chooseLayers'
 import type { Records } from './drawing/records'
 import { type Box, projectBox } from './readMap'
+import type { SelectedLayer } from './selectLayers'
 
-export interface Wanted {
+export interface RecordQuery {
   box: Box
   srid: number
   fields: string[]
   /** The field that shows which of two records is more important. */
-  weight?: string
+  weightField?: string
   time?: Time
   /** The size of a pixel, in units of the reference system. */
-  pixel: number
+  pixelSize: number
   /** Whether to include records that are hidden below others. */
-  isWhole?: boolean
+  includesHidden?: boolean
 }
 
 /** From and to, in milliseconds. Null leaves one side open. */
 export type Time = [from: number | null, to: number | null]
 
 /** Reads the data of a layer that an image needs. */
-export type ReadRecords = (chosen: ChosenLayer, wanted: Wanted) => Promise<Records>
+export type ReadRecords = (selected: SelectedLayer, query: RecordQuery) => Promise<Records>
 
 /** The reference system of all tables. */
 export const storedSrid = 3857
 
 export default function createReader(database: Database): ReadRecords {
-  return async (chosen, { box, srid, fields, weight, time, pixel, isWhole }) => {
-    const { layer } = chosen
-    const around = await projectBox(database, box, srid, storedSrid)
-    if (!around) return []
+  return async (selected, { box, srid, fields, weightField, time, pixelSize, includesHidden }) => {
+    const { layer } = selected
+    const storedBox = await projectBox(database, box, srid, storedSrid)
+    if (!storedBox) return []
     const fieldsOf = (names: string[]) => {
-      const wanted = new Set(names.map((name) => name.toLowerCase()))
-      return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase()))
+      const requested = new Set(names.map((name) => name.toLowerCase()))
+      return layer.fields!.filter(({ name }) => requested.has(name.toLowerCase()))
     }
-    const read = fieldsOf(fields).map((field, index) => ({
+    const selectedFields = fieldsOf(fields).map((field, index) => ({
       name: field.name,
       key: `field${index}`,
       value: fieldText(field),
     }))
-    const columns = read.map(({ value, key }) => `${value} AS ${key}`)
-    const [row] = await narrow(database, layer, selectionOf(chosen, time), (selection) => {
+    const columns = selectedFields.map(({ value, key }) => `${value} AS ${key}`)
+    const [row] = await querySelection(database, layer, selectionOf(selected, time), (selection) => {
       const values = new Values()
       const condition = conditionOf(layer, selection, values)
-      const sides = around.map((side) => values.add(side, 'float8'))
+      const sides = storedBox.map((side) => values.add(side, 'float8'))
       const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
-      let choice = ''
+      let distinct = ''
       // Keep the same order in every view, so that the same records are on top, and the same labels get the room.
       let order = '"OBJECTID"'
-      if (layer.geometryType === 'corvaneGeometryPoint' && !isWhole) {
+      if (layer.geometryType === 'corvaneGeometryPoint' && !includesHidden) {
         // A layer may have a hundred thousand points, and only one is visible at each location. If there is a weight,
         // read the one that weighs most.
-        const pixels = weight ? 3 : 1
-        const size = values.add((pixels * pixel * (around[2] - around[0])) / (box[2] - box[0]), 'float8')
+        const pixels = weightField ? 3 : 1
+        const size = values.add(
+          (pixels * pixelSize * (storedBox[2] - storedBox[0])) / (box[2] - box[0]),
+          'float8',
+        )
         // One number is sorted faster than two, and no image is this many cells high.
         const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
-        choice = `DISTINCT ON (${cell})`
-        const weights = fieldsOf(weight ? [weight] : []).map(({ name }) => `${quote(name)} DESC NULLS LAST`)
+        distinct = `DISTINCT ON (${cell})`
+        const weights = fieldsOf(weightField ? [weightField] : []).map(
+          ({ name }) => `${quote(name)} DESC NULLS LAST`,
+        )
         order = [cell, ...weights, order].join(', ')
       }
       // Reading a single row with everything is several times as fast as one row for each record.
       return database.query<Record<string, string | null>>(
-        `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
+        `SELECT ${selectedFields.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
           encode(string_agg(drawn, ''), 'base64') AS drawn
-        FROM (SELECT ${choice} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
+        FROM (SELECT ${distinct} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
           WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${condition}
           ORDER BY ${order}) AS records`,
         values.list,
@@ -76,13 +81,13 @@ export default function createReader(database: Database): ReadRecords {
     })
     if (!row.drawn) return []
     return {
-      fields: read.map(({ name, key }) => ({ name, values: row[key]! })),
+      fields: selectedFields.map(({ name, key }) => ({ name, values: row[key]! })),
       geometries: Buffer.from(row.drawn, 'base64'),
     }
   }
 }
 
 /** The records of a layer that a request selects. */
-export function selectionOf({ where, timed }: ChosenLayer, time: Time | undefined): Selection {
+export function selectionOf({ where, timed }: SelectedLayer, time: Time | undefined): Selection {
   return { where, time: timed ? time : undefined }
 }

@@ -18,13 +18,13 @@ export function swatchesOf(
   fields: { name: string; alias?: string }[] = [],
 ): Swatch[] {
   if (!renderer) return []
-  const others = renderer.defaultSymbol
+  const defaults = renderer.defaultSymbol
     ? [{ label: renderer.defaultLabel || '<all other values>', symbol: renderer.defaultSymbol }]
     : []
   if (renderer.type === 'uniqueValue') {
     const infos = renderer.uniqueValueInfos ?? []
     return [
-      ...others,
+      ...defaults,
       ...infos.map(({ label, value, symbol }) => ({
         label: label ?? String(value),
         values: [value],
@@ -35,7 +35,7 @@ export function swatchesOf(
   if (renderer.type === 'classBreaks') {
     const infos = renderer.classBreakInfos ?? []
     return [
-      ...others,
+      ...defaults,
       ...infos.map(({ label, classMaxValue, symbol }) => ({
         label: label ?? `${classMaxValue}`,
         values: [classMaxValue],
@@ -69,33 +69,33 @@ export async function paintSwatch(
   context.globalAlpha *= 1 - (transparency ?? 0) / 100
   const symbols = new Symbols(context, dpi / 72)
   await symbols.prepare([symbol])
-  const middle = size / 2
+  const center = size / 2
   const inset = 2.5
   if (symbol.type === 'corvaneSLS') {
-    symbols.draw(symbol, { kind: 'line', lines: [Float64Array.of(1, middle, size - 1, middle)] })
+    symbols.draw(symbol, { kind: 'line', lines: [Float64Array.of(1, center, size - 1, center)] })
   } else if (symbol.type === 'corvaneSFS' || symbol.type === 'corvanePFS') {
-    const [near, far] = [inset, size - inset]
+    const [start, end] = [inset, size - inset]
     symbols.draw(symbol, {
       kind: 'polygon',
-      lines: [Float64Array.of(near, near, far, near, far, far, near, far, near, near)],
+      lines: [Float64Array.of(start, start, end, start, end, end, start, end, start, start)],
     })
   } else {
-    const placed = { ...symbol, xoffset: 0, yoffset: 0 }
-    if (placed.type === 'corvaneTS') {
-      const text = placed.text || 'Aa'
-      const fitting = ((size - 4) * (72 / dpi) * 1.4) / Math.max(2, text.length)
-      const font = { ...placed.font, size: Math.min(11, fitting) }
-      symbols.drawAt({ ...placed, text, font, angle: 0, verticalAlignment: 'middle' }, middle, middle)
-    } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
+    const centered = { ...symbol, xoffset: 0, yoffset: 0 }
+    if (centered.type === 'corvaneTS') {
+      const text = centered.text || 'Aa'
+      const maxFontSize = ((size - 4) * (72 / dpi) * 1.4) / Math.max(2, text.length)
+      const font = { ...centered.font, size: Math.min(11, maxFontSize) }
+      symbols.drawAt({ ...centered, text, font, angle: 0, verticalAlignment: 'middle' }, center, center)
+    } else symbols.drawAt(shrinkSymbol(centered, (size - 2) * (72 / dpi)), center, center)
   }
 }
 
-function smaller(symbol: MapSymbol, largest: number): MapSymbol {
+function shrinkSymbol(symbol: MapSymbol, maxSize: number): MapSymbol {
   if (symbol.type === 'corvaneSMS') {
     const outline = symbol.outline?.width ?? 0
-    return { ...symbol, size: Math.min(symbol.size ?? defaultSizes.marker, largest - outline) }
+    return { ...symbol, size: Math.min(symbol.size ?? defaultSizes.marker, maxSize - outline) }
   }
   if (symbol.type !== 'corvanePMS') return symbol
-  const factor = Math.min(1, largest / Math.max(symbol.width ?? largest, symbol.height ?? largest))
-  return { ...symbol, width: (symbol.width ?? largest) * factor, height: (symbol.height ?? largest) * factor }
+  const factor = Math.min(1, maxSize / Math.max(symbol.width ?? maxSize, symbol.height ?? maxSize))
+  return { ...symbol, width: (symbol.width ?? maxSize) * factor, height: (symbol.height ?? maxSize) * factor }
 }

@@ -5,7 +5,7 @@ import { lastLevel } from './tileInfo'
 /** Returns the tiles of tiled services. */
 export default function registerTile(services: MapServices) {
   services.operation('/tile/:level/:row/:column', async ({ service, request, reply }) => {
-    if (!service.tiled) throw new ServiceFault(400, 'This service has no tiles.')
+    if (!service.tileStyle) throw new ServiceFault(400, 'This service has no tiles.')
     const { level, row, column } = request.params as Record<string, string>
     const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))
     if (!(z <= lastLevel && x < 2 ** z && y < 2 ** z)) {
@@ -17,6 +17,6 @@ export default function registerTile(services: MapServices) {
       .type(isWebP ? 'image/webp' : 'image/png')
       .header('vary', 'Accept, Origin')
       .header('cache-control', 'public, max-age=86400')
-      .send(await services.tiles[isWebP ? 'getWebP' : 'get'](service.tiled, z, y, x))
+      .send(await services.tiles[isWebP ? 'getWebP' : 'get'](service.tileStyle, z, y, x))
   })
 }

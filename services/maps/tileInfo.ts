@@ -1,7 +1,7 @@
 const radius = 6378137
-const edge = Math.PI * radius
+const halfWorld = Math.PI * radius
 /** The size of a pixel in meters, at 96 dots per inch. */
-const metresOfDot = 0.0254 / 96
+const metersPerDot = 0.0254 / 96
 
 export const lastLevel = 18
 
@@ -12,11 +12,11 @@ const tileInfo = {
   dpi: 96,
   format: 'PNG',
   compressionQuality: 0,
-  origin: { x: -edge, y: edge },
+  origin: { x: -halfWorld, y: halfWorld },
   spatialReference: { wkid: 102100, latestWkid: 3857 },
   lods: Array.from({ length: lastLevel + 1 }, (_, level) => {
-    const resolution = (2 * edge) / 256 / 2 ** level
-    return { level, resolution, scale: resolution / metresOfDot }
+    const resolution = (2 * halfWorld) / 256 / 2 ** level
+    return { level, resolution, scale: resolution / metersPerDot }
   }),
 }
 export default tileInfo

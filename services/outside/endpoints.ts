@@ -1,4 +1,4 @@
-import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
+import { type Endpoints, originOf, parametersOf, registerReadOperation } from '../Endpoints'
 
 const services = '/server/rest/services'
 /** Which of our basemaps replaces each style of the public imagery service. */
@@ -14,13 +14,13 @@ const endpoints: Endpoints = (server) => {
       reply.redirect(request.url.replace(streetMap, `${services}/Light/MapServer`)),
     )
 
-  operation(server, `${metadata}/:style`, (request) => {
+  registerReadOperation(server, `${metadata}/:style`, (request) => {
     const { style } = request.params as { style: string }
     const { key, include } = parametersOf(request)
     if (!key)
-      return refusal(401, 'Unauthorized', 'InvalidCredentials', 'Access was denied. No key was given.')
+      return createError(401, 'Unauthorized', 'InvalidCredentials', 'Access was denied. No key was given.')
     if (!Object.hasOwn(styles, style))
-      return refusal(404, 'Not Found', 'ValidCredentials', 'The style doesn’t exist.')
+      return createError(404, 'Not Found', 'ValidCredentials', 'The style doesn’t exist.')
     const resource = {
       imageUrl: `${originOf(request)}/REST/v1/Imagery/Tiles/${style}/{subdomain}/{quadkey}?mkt={culture}&key={token}`,
       imageUrlSubdomains: ['t0', 't1', 't2', 't3'],
@@ -30,7 +30,7 @@ const endpoints: Endpoints = (server) => {
       zoomMax: 18,
       ...(include === 'imageryProviders' && { imageryProviders: [{ attribution: 'Natural Earth' }] }),
     }
-    return answer(200, 'OK', 'ValidCredentials', {
+    return createResponse(200, 'OK', 'ValidCredentials', {
       resourceSets: [{ estimatedTotal: 1, resources: [resource] }],
     })
   })
@@ -49,15 +49,15 @@ const endpoints: Endpoints = (server) => {
 }
 export default endpoints
 
-function answer(
+function createResponse(
   statusCode: number,
   statusDescription: string,
   authenticationResultCode: string,
-  more: object,
+  fields: object,
 ) {
-  return { statusCode, statusDescription, authenticationResultCode, copyright, resourceSets: [], ...more }
+  return { statusCode, statusDescription, authenticationResultCode, copyright, resourceSets: [], ...fields }
 }
 
-function refusal(code: number, description: string, credentials: string, detail: string) {
-  return answer(code, description, credentials, { errorDetails: [detail] })
+function createError(code: number, description: string, credentials: string, detail: string) {
+  return createResponse(code, description, credentials, { errorDetails: [detail] })
 }

@@ -4,17 +4,18 @@ import { basename, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { MemoryCounts } from '../stores/Counts'
 import FolderStore from '../stores/FolderStore'
-import Items, { type Delivered, type Item, toStored } from './Items'
+import Items, { type BuiltInItem, type Item, toStored } from './Items'
 
 const folder = mkdtempSync(join(tmpdir(), 'items-'))
 afterAll(() => {
   for (const path of [folder, `${folder}.new`]) rmSync(path, { recursive: true })
 })
 
-const delivered = (): Delivered[] =>
+const createBuiltInItems = (): BuiltInItem[] =>
   ['streets', 'parks'].map((id) => ({ item: { id, title: id } as Item, data: { version: 1 } }))
 
-const open = (owner?: string) => new Items(new FolderStore(folder), new MemoryCounts(), delivered(), owner)
+const open = (owner?: string) =>
+  new Items(new FolderStore(folder), new MemoryCounts(), createBuiltInItems(), owner)
 
 test("changed items survive a restart, and a damaged item doesn't affect the others", async () => {
   const before = open()
@@ -29,7 +30,7 @@ test("changed items survive a restart, and a damaged item doesn't affect the oth
   await after.refresh()
   expect(after.find('new')?.owner).toBe('anna')
   expect(after.all.map(({ title }) => title).sort()).toEqual(['New', 'Our Streets'])
-  expect(String(await after.data('streets'))).toBe('{"version":2}')
+  expect(String(await after.readData('streets'))).toBe('{"version":2}')
   // A damaged item isn't gone: what belongs to it mustn't be deleted.
   expect(['new', 'damaged', 'parks', 'unknown'].map((id) => after.isGone(id))).toEqual([
     ...[false, false, true, true],
@@ -38,32 +39,32 @@ test("changed items survive a restart, and a damaged item doesn't affect the oth
 
 test('an interrupted change to an item is stored completely or not at all', async () => {
   const store = new FolderStore(folder)
-  const before = new Items(store, new MemoryCounts(), delivered())
+  const before = new Items(store, new MemoryCounts(), createBuiltInItems())
   await before.put({ id: 'map', title: 'Old' } as Item, Buffer.from('old'))
   const write = (path: string, text: string) => {
     mkdirSync(join(folder, path, '..'), { recursive: true })
     writeFileSync(join(folder, path), text)
   }
-  const passage = `../${basename(folder)}.new`
+  const stagingFolder = `../${basename(folder)}.new`
   // All files were written, but not yet moved to the folder.
-  write(`${passage}/one.complete/map%2Fitem.json`, '{"item":{"id":"map","title":"New"}}')
-  write(`${passage}/one.complete/map%2Fdata`, 'new')
-  write(`${passage}/two/late%2Fitem.json`, '{"item":{"id":"late"}}')
+  write(`${stagingFolder}/one.complete/map%2Fitem.json`, '{"item":{"id":"map","title":"New"}}')
+  write(`${stagingFolder}/one.complete/map%2Fdata`, 'new')
+  write(`${stagingFolder}/two/late%2Fitem.json`, '{"item":{"id":"late"}}')
   // Earlier versions could leave an item without its record.
   write('half/data', '{}')
   await store.resume()
 
-  const complaint = vi.spyOn(console, 'error')
+  const consoleError = vi.spyOn(console, 'error')
   const after = open()
   await after.refresh()
-  expect(String(await after.data('map'))).toBe('new')
+  expect(String(await after.readData('map'))).toBe('new')
   expect([after.find('map')?.title, after.find('late'), after.find('half')]).toEqual([
     'New',
     undefined,
     undefined,
   ])
-  expect(complaint.mock.calls.filter(([text]) => !text.includes('damaged'))).toEqual([])
-  expect(readdirSync(join(folder, passage))).toEqual([])
+  expect(consoleError.mock.calls.filter(([text]) => !text.includes('damaged'))).toEqual([])
+  expect(readdirSync(join(folder, stagingFolder))).toEqual([])
 })
 
 test('only URLs of this exact server are stored without its origin', () => {

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import ServiceFault from '../ServiceFault'
 import type Counts from '../stores/Counts'
+import coalesceRuns from '../stores/coalesceRuns'
 import type { Archive } from '../stores/Store'
-import shareNext from '../stores/shareNext'
 
 export interface Item {
   id: string
@@ -32,7 +32,7 @@ export interface Item {
 }
 
 /** The default values of a new item. */
-export const undescribed = () => ({
+export const createItemDefaults = () => ({
   typeKeywords: [],
   tags: [],
   snippet: '',
@@ -44,7 +44,7 @@ export const undescribed = () => ({
 })
 
 /** An item that comes with the system. If it's changed, the stored version takes precedence. */
-export interface Delivered {
+export interface BuiltInItem {
   item: Item
   data?: object
 }
@@ -58,48 +58,48 @@ export const placeholderOrigin = 'http://services.invalid'
 /** Replaces the origin of these services with the placeholder in a text that will be stored. */
 export function toStored(text: string, origin: string): string {
   const parts = text.split(origin)
-  return parts.reduce((whole, part) => whole + (/^[\w.:-]/.test(part) ? origin : placeholderOrigin) + part)
+  return parts.reduce((result, part) => result + (/^[\w.:-]/.test(part) ? origin : placeholderOrigin) + part)
 }
 
 /** Milliseconds. */
 const year = 365 * 24 * 3_600_000
 
-interface Stored {
+interface StoredItem {
   item: Item
   deleted?: boolean
 }
 
 /** An item, with its data and thumbnail if they are new. */
-export interface Contents {
+export interface ItemContents {
   item: Item
   data?: Buffer
   thumbnail?: Buffer
 }
 
 /** Follows the ID in the name of an item's record. Without this file, the item doesn't exist. */
-const record = '/item.json'
+const recordSuffix = '/item.json'
 
 /** The portal's items: those that come with the system, and the stored ones, which take precedence. */
 export default class Items {
   #items = new Map<string, Item>()
-  #delivered = new Map<string, Delivered>()
+  #builtIn = new Map<string, BuiltInItem>()
   /** When the loaded version of each stored item was stored. */
-  #known = new Map<string, number>()
+  #storedAt = new Map<string, number>()
   #damaged = new Set<string>()
   #stamp: string | undefined
-  #viewsRead = 0
-  #writing: Promise<unknown> = Promise.resolve()
+  #viewsReadAt = 0
+  #lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(
     private archive: Archive,
     private counts: Counts,
-    delivered: Delivered[],
+    builtIn: BuiltInItem[],
     /** The current name of the account that owns all stored items, so that renaming it doesn't orphan them. */
     private owner?: string,
   ) {
-    for (const entry of delivered) {
+    for (const entry of builtIn) {
       this.#items.set(entry.item.id, entry.item)
-      this.#delivered.set(entry.item.id, entry)
+      this.#builtIn.set(entry.item.id, entry)
     }
   }
 
@@ -116,15 +116,15 @@ export default class Items {
     return !this.#items.has(id) && !this.#damaged.has(id)
   }
 
-  async data(id: string): Promise<Buffer | undefined> {
-    const stored = this.#known.has(id) ? await this.archive.get(`${id}/data`) : undefined
+  async readData(id: string): Promise<Buffer | undefined> {
+    const stored = this.#storedAt.has(id) ? await this.archive.get(`${id}/data`) : undefined
     if (stored) return stored.data
-    const data = this.#delivered.get(id)?.data
+    const data = this.#builtIn.get(id)?.data
     return data && Buffer.from(JSON.stringify(data))
   }
 
-  async thumbnail(id: string): Promise<Buffer | undefined> {
-    return this.#known.has(id) ? (await this.archive.get(`${id}/thumbnail`))?.data : undefined
+  async readThumbnail(id: string): Promise<Buffer | undefined> {
+    return this.#storedAt.has(id) ? (await this.archive.get(`${id}/thumbnail`))?.data : undefined
   }
 
   /** Counts a view without waiting for the counter that all processes share. */
@@ -144,85 +144,86 @@ export default class Items {
   }
 
   /** Applies a change to the latest version of an item, so that simultaneous changes aren't lost. */
-  async change(id: string, work: (item: Item) => Contents) {
-    await this.#store(id, () => work(this.#present(id)))
+  async change(id: string, update: (item: Item) => ItemContents) {
+    await this.#store(id, () => update(this.#findOrThrow(id)))
   }
 
   async remove(id: string) {
-    if (this.#delivered.has(id))
-      return this.#store(id, () => ({ item: this.#present(id), deleted: true as const }))
-    await this.#inTurn(async () => {
+    if (this.#builtIn.has(id))
+      return this.#store(id, () => ({ item: this.#findOrThrow(id), deleted: true as const }))
+    await this.#enqueue(async () => {
       await this.archive.delete([id])
       this.#forget(id)
     })
   }
 
   /** Loads what this or another process has stored since the last call. */
-  refresh = shareNext(async () => {
+  refresh = coalesceRuns(async () => {
     await this.#readViews()
     const stamp = await this.archive.stamp()
     if (stamp === this.#stamp) return
     const files = await this.archive.list()
     const stored = new Map<string, number>()
-    for (const [name, since] of files)
-      if (name.endsWith(record)) stored.set(name.slice(0, -record.length), since)
-    for (const [id, since] of stored) if (this.#known.get(id) !== since) await this.#restore(id, since)
-    for (const id of this.#known.keys()) if (!stored.has(id)) this.#forget(id)
+    for (const [name, storedAt] of files)
+      if (name.endsWith(recordSuffix)) stored.set(name.slice(0, -recordSuffix.length), storedAt)
+    for (const [id, storedAt] of stored)
+      if (this.#storedAt.get(id) !== storedAt) await this.#load(id, storedAt)
+    for (const id of this.#storedAt.keys()) if (!stored.has(id)) this.#forget(id)
     this.#stamp = stamp
   })
 
   /** Search results are sorted by views, so all processes need nearly the same counts. */
   async #readViews() {
-    if (Date.now() - this.#viewsRead < 10_000) return
-    this.#viewsRead = Date.now()
+    if (Date.now() - this.#viewsReadAt < 10_000) return
+    this.#viewsReadAt = Date.now()
     for (const [id, count] of await this.counts.read('view ')) {
       const item = this.#items.get(id)
       if (item) item.numViews = Math.max(item.numViews, count)
     }
   }
 
-  async #restore(id: string, since: number) {
+  async #load(id: string, storedAt: number) {
     try {
-      const file = await this.archive.get(id + record)
+      const file = await this.archive.get(id + recordSuffix)
       // Another process has just deleted it.
       if (!file) return this.#forget(id)
-      const stored: Stored = JSON.parse(String(file.data))
-      this.#take(id, stored, since)
+      const stored: StoredItem = JSON.parse(String(file.data))
+      this.#apply(id, stored, storedAt)
     } catch (error) {
       // If the database can't be reached, the item itself isn't damaged.
       if (error instanceof ServiceFault) throw error
       this.#damaged.add(id)
       // Lets the next change to the item overwrite the damaged file.
-      this.#known.set(id, since)
+      this.#storedAt.set(id, storedAt)
       console.error(`The portal's item ${id} can't be read and was skipped:`, (error as Error).message)
     }
   }
 
   #forget(id: string) {
     this.#items.delete(id)
-    this.#known.delete(id)
+    this.#storedAt.delete(id)
   }
 
-  #present(id: string): Item {
+  #findOrThrow(id: string): Item {
     const item = this.#items.get(id)
     if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')
     return item
   }
 
-  async #store(id: string, work: () => Contents & Pick<Stored, 'deleted'>) {
-    await this.#inTurn(async () => {
+  async #store(id: string, work: () => ItemContents & Pick<StoredItem, 'deleted'>) {
+    await this.#enqueue(async () => {
       for (;;) {
-        const known = this.#known.get(id)
+        const previous = this.#storedAt.get(id)
         const { item, deleted, data, thumbnail } = work()
         const files = {
-          [id + record]: { data: Buffer.from(JSON.stringify({ item, deleted } satisfies Stored)) },
+          [id + recordSuffix]: { data: Buffer.from(JSON.stringify({ item, deleted } satisfies StoredItem)) },
           ...(data && { [`${id}/data`]: { data } }),
           ...(thumbnail && { [`${id}/thumbnail`]: { data: thumbnail } }),
         }
-        const since = await this.archive.update(files, known)
-        if (since !== undefined) {
+        const storedAt = await this.archive.update(files, previous)
+        if (storedAt !== undefined) {
           // If a refresh has finished in the meantime, it has loaded a newer version.
-          if (this.#known.get(id) === known) this.#take(id, { item, deleted }, since)
+          if (this.#storedAt.get(id) === previous) this.#apply(id, { item, deleted }, storedAt)
           return
         }
         await this.refresh()
@@ -231,16 +232,16 @@ export default class Items {
   }
 
   /** Runs changes one after the other, so that each builds on the one before. */
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const done = this.#writing.then(work)
-    this.#writing = done.catch(() => {})
+  #enqueue(work: () => Promise<void>): Promise<void> {
+    const done = this.#lastChange.then(work)
+    this.#lastChange = done.catch(() => {})
     return done
   }
 
-  #take(id: string, { item, deleted }: Stored, since: number) {
+  #apply(id: string, { item, deleted }: StoredItem, storedAt: number) {
     if (deleted) this.#items.delete(id)
     else this.#items.set(id, { ...item, owner: this.owner ?? item.owner })
-    this.#known.set(id, since)
+    this.#storedAt.set(id, storedAt)
     this.#damaged.delete(id)
   }
 }

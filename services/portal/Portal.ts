@@ -25,14 +25,14 @@ export type Operation = (server: FastifyInstance, portal: Portal) => void
 export const organization = 'demonstration'
 
 /** The user who sent the request. Throws if the user isn't signed in. */
-export function signedIn(portal: Portal, request: FastifyRequest): User {
+export function requireUser(portal: Portal, request: FastifyRequest): User {
   const user = portal.users.find(portal.tokens.userOf(request))
   if (!user) throw new ServiceFault(499, 'Token Required')
   return user
 }
 
 /** Returns an item if the user may read it, and throws otherwise. */
-export function readableItem(portal: Portal, request: FastifyRequest, id: string): Item {
+export function getReadableItem(portal: Portal, request: FastifyRequest, id: string): Item {
   const user = portal.users.find(portal.tokens.userOf(request))
   const item = portal.items.find(id)
   if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')

@@ -7,7 +7,7 @@ export default class SignOuts {
   constructor(
     private archive: Archive,
     /** Milliseconds after which all tokens of a sign-in have expired. */
-    private longest: number,
+    private tokenLifetime: number,
   ) {}
 
   has(signIn: string): boolean {
@@ -17,13 +17,13 @@ export default class SignOuts {
   /** Another process may have ended sign-ins in the meantime. */
   async refresh() {
     const names = [...(await this.archive.list()).keys()]
-    const over = names.filter((name) => !(Number(name.split(' ')[1]) > Date.now()))
-    if (over.length) await this.archive.delete(over)
+    const expired = names.filter((name) => !(Number(name.split(' ')[1]) > Date.now()))
+    if (expired.length) await this.archive.delete(expired)
     this.#ended = new Set(names.map((name) => name.split(' ')[0]))
   }
 
   async add(signIn: string) {
-    await this.archive.put({ [`${signIn} ${Date.now() + this.longest}`]: { data: Buffer.from('') } })
+    await this.archive.put({ [`${signIn} ${Date.now() + this.tokenLifetime}`]: { data: Buffer.from('') } })
     this.#ended.add(signIn)
   }
 }

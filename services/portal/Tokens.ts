@@ -45,8 +45,8 @@ export default class Tokens {
     // After a user signs out, only access tokens stay valid, so that requests in progress succeed.
     if (use !== 'access' && (!grant.signIn || this.signOuts?.has(grant.signIn))) return null
     const expected = this.sign(content, grant)
-    const given = Buffer.from(signature, 'base64url')
-    return given.length === expected.length && timingSafeEqual(given, expected) ? grant : null
+    const actual = Buffer.from(signature, 'base64url')
+    return actual.length === expected.length && timingSafeEqual(actual, expected) ? grant : null
   }
 
   userOf(request: FastifyRequest): string | null {
@@ -95,7 +95,7 @@ function comesFrom(request: FastifyRequest, referer: string | undefined): boolea
   return !!page && hostOf(page) === hostOf(referer)
 }
 
-function hostOf(address: string): string {
-  const url = address.includes('://') ? address : `http://${address}`
+function hostOf(referer: string): string {
+  const url = referer.includes('://') ? referer : `http://${referer}`
   return readURL(url)?.host ?? ''
 }

@@ -38,8 +38,8 @@ const descriptions: Record<Role, Pick<User, 'fullName' | 'role' | 'privileges'>>
 }
 
 /** A visitor who enters this many wrong passwords for an account has to wait for a minute. */
-const mostFailures = 10
-const pause = 60_000
+const maxFailures = 10
+const lockoutTime = 60_000
 
 /** The portal's users: the accounts from the settings, with their privileges. */
 export default class Users {
@@ -57,7 +57,7 @@ export default class Users {
     return this.all.find((user) => user.username.toLowerCase() === username?.toLowerCase())
   }
 
-  may(username: string | null, privilege: string): boolean {
+  hasPrivilege(username: string | null, privilege: string): boolean {
     return !!this.find(username)?.privileges.includes(privilege)
   }
 
@@ -65,15 +65,15 @@ export default class Users {
    * Returns the user with this name and password, or why there is none. Each `visitor` has a separate limit, so that
    * others can't lock a user out.
    */
-  async check(username = '', password = '', visitor = ''): Promise<User | 'wrong' | 'tooMany'> {
+  async authenticate(username = '', password = '', visitor = ''): Promise<User | 'wrong' | 'tooMany'> {
     // Phones add a space after a word that they complete.
     const user = this.find(username.trim())
     const key = `password ${visitor} ${user?.key ?? ''}`
     // Count the attempt first, so that simultaneous guesses can't exceed the limit.
-    if ((await this.counts.add(key, pause, mostFailures)) > mostFailures) return 'tooMany'
+    if ((await this.counts.add(key, lockoutTime, maxFailures)) > maxFailures) return 'tooMany'
     // An unknown name takes just as long, so that the time doesn't reveal which names exist.
-    const isRight = await isPassword(password, (user ?? this.all[0]).password)
-    if (!user || !isRight) return 'wrong'
+    const isCorrect = await isPassword(password, (user ?? this.all[0]).password)
+    if (!user || !isCorrect) return 'wrong'
     await this.counts.forget(key)
     return user
   }

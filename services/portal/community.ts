@@ -1,43 +1,43 @@
-import { operation, parametersOf } from '../Endpoints'
+import { parametersOf, registerReadOperation } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import type { Group } from './content/groups'
 import type Portal from './Portal'
-import { groupsOf, type Operation, organization, signedIn } from './Portal'
-import page from './page'
+import { groupsOf, type Operation, organization, requireUser } from './Portal'
+import paginate from './paginate'
 import parseQuery, { wordsOf } from './query'
 import type { User } from './Users'
 
 /** Users and groups. */
 const community: Operation = (server, portal) => {
-  operation(server, '/community/self', (request) => {
-    const user = signedIn(portal, request)
+  registerReadOperation(server, '/community/self', (request) => {
+    const user = requireUser(portal, request)
     return userRecord(portal, user, user)
   })
 
-  operation(server, '/community/users/:name', (request) => {
-    const asking = portal.users.find(portal.tokens.userOf(request))
+  registerReadOperation(server, '/community/users/:name', (request) => {
+    const requester = portal.users.find(portal.tokens.userOf(request))
     const user = portal.users.find((request.params as { name: string }).name)
     if (!user) throw new ServiceFault(404, 'User does not exist or is inaccessible.')
-    return userRecord(portal, user, asking)
+    return userRecord(portal, user, requester)
   })
 
-  operation(server, '/community/groups', (request) => {
+  registerReadOperation(server, '/community/groups', (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
     const parameters = parametersOf(request)
     const query = parseQuery(parameters.q ?? '')
     const groups = portal.groups.filter(
-      (group) => maySee(group, user) && query.matches(searchable(portal, group)),
+      (group) => canSee(group, user) && query.matches(toSearchable(portal, group)),
     )
-    return page(
+    return paginate(
       groups.map((group) => groupRecord(portal, group)),
       parameters,
     )
   })
 
-  operation(server, '/community/groups/:id', (request) => {
+  registerReadOperation(server, '/community/groups/:id', (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
     const group = portal.groups.find(({ id }) => id === (request.params as { id: string }).id)
-    if (!group || !maySee(group, user))
+    if (!group || !canSee(group, user))
       throw new ServiceFault(404, 'Group does not exist or is inaccessible.')
     return groupRecord(portal, group)
   })
@@ -46,7 +46,7 @@ const community: Operation = (server, portal) => {
 export default community
 
 /** Everyone may see who a user is, but only the users themselves see their privileges. */
-export function userRecord(portal: Portal, user: User, asking: User | undefined) {
+export function userRecord(portal: Portal, user: User, requester: User | undefined) {
   const { username, fullName, role, privileges } = user
   const [firstName, lastName] = fullName.split(' ')
   return {
@@ -63,13 +63,13 @@ export function userRecord(portal: Portal, user: User, asking: User | undefined)
     thumbnail: null,
     tags: [],
     groups: groupsOf(portal, user)
-      .filter((group) => maySee(group, asking))
+      .filter((group) => canSee(group, requester))
       .map((group) => groupRecord(portal, group)),
-    ...(user === asking && { role, roleId: role, privileges }),
+    ...(user === requester && { role, roleId: role, privileges }),
   }
 }
 
-function maySee(group: Group, user: User | undefined): boolean {
+function canSee(group: Group, user: User | undefined): boolean {
   return group.access === 'public' || !!user
 }
 
@@ -77,7 +77,7 @@ function groupRecord(portal: Portal, { members: _, ...group }: Group) {
   return { ...group, owner: ownerOf(portal, group.owner), description: group.snippet, isInvitationOnly: true }
 }
 
-function searchable(portal: Portal, group: Group) {
+function toSearchable(portal: Portal, group: Group) {
   return {
     exact: {
       id: [group.id],

@@ -1,55 +1,55 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { operation, originOf, parametersOf } from '../Endpoints'
+import { originOf, parametersOf, registerReadOperation } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import { type Item, placeholderOrigin } from './Items'
 import itemRecord from './itemRecord'
 import type Portal from './Portal'
-import { mayRead, type Operation, readableItem } from './Portal'
-import page from './page'
+import { getReadableItem, mayRead, type Operation } from './Portal'
+import paginate from './paginate'
 import StylePainter from './thumbnail/StylePainter'
 import drawThumbnail from './thumbnails'
 
-type Named = { id: string; name: string }
+type RouteParams = { id: string; name: string }
 
 /** Reading items: their description, data, and thumbnail, and the list of a user's items. */
 const content: Operation = (server, portal) => {
   const painter = new StylePainter()
   server.addHook('onClose', () => painter.close())
 
-  operation(server, '/content/items/:id', (request) => {
-    const item = readableItem(portal, request, (request.params as Named).id)
+  registerReadOperation(server, '/content/items/:id', (request) => {
+    const item = getReadableItem(portal, request, (request.params as RouteParams).id)
     portal.items.countView(item)
     return itemRecord(item, originOf(request))
   })
 
-  operation(server, '/content/items/:id/data', (request, reply) =>
-    dataOf(portal, readableItem(portal, request, (request.params as Named).id), request, reply),
+  registerReadOperation(server, '/content/items/:id/data', (request, reply) =>
+    sendData(portal, getReadableItem(portal, request, (request.params as RouteParams).id), request, reply),
   )
 
-  operation(server, '/content/items/:id/info/*', async (request, reply) => {
-    const item = readableItem(portal, request, (request.params as Named).id)
+  registerReadOperation(server, '/content/items/:id/info/*', async (request, reply) => {
+    const item = getReadableItem(portal, request, (request.params as RouteParams).id)
     if (!item.thumbnail || (request.params as Record<string, string>)['*'] !== item.thumbnail) {
       return reply.code(404).type('text/plain').send('The image doesn’t exist.')
     }
-    const picture =
-      (await portal.items.thumbnail(item.id)) ?? (await drawThumbnail(server, portal, painter, item))
+    const image =
+      (await portal.items.readThumbnail(item.id)) ?? (await drawThumbnail(server, portal, painter, item))
     return reply
       .type(/\.jpe?g$/i.test(item.thumbnail) ? 'image/jpeg' : 'image/png')
       .header('cache-control', 'max-age=60')
       .header('x-content-type-options', 'nosniff')
-      .send(picture)
+      .send(image)
   })
 
-  operation(server, '/content/users/:name', (request) => {
+  registerReadOperation(server, '/content/users/:name', (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
-    const owner = portal.users.find((request.params as Named).name)
+    const owner = portal.users.find((request.params as RouteParams).name)
     if (!owner) throw new ServiceFault(404, 'User does not exist or is inaccessible.')
     const items = portal.items.all.filter(
       (item) => item.owner === owner.username && mayRead(portal, item, user),
     )
-    const { results, ...answer } = page(items, { num: '100', ...parametersOf(request) })
+    const { results, ...rest } = paginate(items, { num: '100', ...parametersOf(request) })
     return {
-      ...answer,
+      ...rest,
       username: owner.username,
       currentFolder: null,
       folders: [],
@@ -61,12 +61,12 @@ const content: Operation = (server, portal) => {
 export default content
 
 /** Sends an item's data. The caller checks that the user may read it. */
-export async function dataOf({ items }: Portal, item: Item, request: FastifyRequest, reply: FastifyReply) {
-  const data = await items.data(item.id)
+export async function sendData({ items }: Portal, item: Item, request: FastifyRequest, reply: FastifyReply) {
+  const data = await items.readData(item.id)
   if (!data) throw new ServiceFault(404, 'The item has no data.')
-  const given = item.dataType ?? 'application/json'
+  const declaredType = item.dataType ?? 'application/json'
   // Uploaded files mustn't provide scripts or styles for pages on this origin.
-  const type = /script|css/i.test(given) ? 'text/plain' : given
+  const type = /script|css/i.test(declaredType) ? 'text/plain' : declaredType
   reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
   return isText(type) ? data.toString().replaceAll(placeholderOrigin, originOf(request)) : data
 }

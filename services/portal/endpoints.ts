@@ -4,7 +4,7 @@ import content from './content'
 import groups from './content/groups'
 import feeds from './feeds'
 import generate from './generate'
-import generateToken, { longest } from './generateToken'
+import generateToken, { maxTokenMinutes } from './generateToken'
 import registerHomePage from './homePage'
 import registerInfo from './info'
 import registerItemFile from './itemFile'
@@ -15,7 +15,7 @@ import publish from './publish'
 import SignOuts from './SignOuts'
 import search from './search'
 import self from './self'
-import registerServicePass from './servicePass'
+import registerServiceSignIn from './serviceSignIn'
 import registerStaticImages from './staticImages'
 import Tokens from './Tokens'
 import Users from './Users'
@@ -38,7 +38,7 @@ const portal: Endpoints = (server, context) => {
       await Promise.all([items.refresh(), context.catalog.refresh()])
   })
   const users = new Users(settings, context.stores.counts)
-  const signOuts = new SignOuts(context.stores.archive('sessions'), longest * 60_000)
+  const signOuts = new SignOuts(context.stores.archive('sessions'), maxTokenMinutes * 60_000)
   server.addHook('onRequest', async ({ routeOptions }) => {
     if (usesSession.test(routeOptions.url ?? '')) await signOuts.refresh()
   })
@@ -56,7 +56,7 @@ const portal: Endpoints = (server, context) => {
   registerHomePage(server, portal)
   registerItemPage(server, portal)
   registerItemFile(server, portal)
-  registerServicePass(server, portal)
+  registerServiceSignIn(server, portal)
   registerStaticImages(server)
   registerUserPage(server, portal)
 }

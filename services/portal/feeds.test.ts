@@ -8,7 +8,7 @@ import feeds from './feeds'
 import type Portal from './Portal'
 
 test('locations in a feed are found in every notation', () => {
-  const places = [
+  const notations = [
     '<georss:point>45 -122</georss:point>',
     '<geo:Point><geo:lat>45</geo:lat><geo:long>-122</geo:long></geo:Point>',
     '<georss:where><gml:Point><gml:pos>45 -122</gml:pos></gml:Point></georss:where>',
@@ -18,7 +18,9 @@ test('locations in a feed are found in every notation', () => {
     '<georss:point>somewhere</georss:point>',
     '',
   ]
-  const items = places.map((place, index) => `<item><title>${index} &amp; more</title>${place}</item>`)
+  const items = notations.map(
+    (notation, index) => `<item><title>${index} &amp; more</title>${notation}</item>`,
+  )
   const feed = `<rss xmlns:georss="a" xmlns:gml="b" xmlns:geo="c"><channel><title>News</title>${items.join('')}</channel></rss>`
   const { name, featureCollection } = toCollection(feed, false)
   const found = featureCollection.layers.map(({ featureSet }) =>
@@ -85,15 +87,15 @@ test('a location that a feed gives in two notations becomes one feature, and mar
 test.each(['<content ', '<content type="xhtml">', '<summary type="xhtml">a'])(
   'a feed that only repeats %s is refused without delay',
   (unit) => {
-    const begin = performance.now()
+    const startedAt = performance.now()
     expect(() => toCollection(`<feed>${unit.repeat(1_000_000 / unit.length)}`, false)).toThrow(
       /isn’t valid XML/,
     )
-    expect(performance.now() - begin).toBeLessThan(5000)
+    expect(performance.now() - startedAt).toBeLessThan(5000)
   },
 )
 
-test('polygons keep their holes, and texts keep their special characters', () => {
+test('polygons keep their holes, and text keeps its special characters', () => {
   const ring = (name: string, posList: string) =>
     `<gml:${name}><gml:LinearRing><gml:posList>${posList}</gml:posList></gml:LinearRing></gml:${name}>`
   const text = `<?xml version="1.0" encoding="ISO-8859-1"?><feed><entry><title>Caf\xe9 \x80 &#8217;</title>
@@ -120,46 +122,48 @@ test("anything that isn't a feed is refused", () => {
 test('feeds can be read from this server, but not from private networks or local files', async () => {
   const services = inject('services')
   // biome-ignore lint/suspicious/noExplicitAny: a response or an error
-  const ask = async (url: string): Promise<any> =>
+  const readFeed = async (url: string): Promise<any> =>
     (await fetch(`${services}/portal/sharing/rest/rss?f=json&url=${encodeURIComponent(url)}`)).json()
-  expect((await ask(`${services}/files/events.xml`)).featureCollection.layers).not.toHaveLength(0)
-  expect((await ask('http://10.0.0.1/feed')).error).toMatchObject({ code: 403 })
-  expect((await ask('file:///etc/passwd')).error).toMatchObject({ code: 400 })
+  expect((await readFeed(`${services}/files/events.xml`)).featureCollection.layers).not.toHaveLength(0)
+  expect((await readFeed('http://10.0.0.1/feed')).error).toMatchObject({ code: 403 })
+  expect((await readFeed('file:///etc/passwd')).error).toMatchObject({ code: 400 })
 })
 
 test('a feed that redirects back to this server is read only once, and reading stops when the client disconnects', async () => {
   const trustedOrigins: string[] = []
   const server = fastify({ forceCloseConnections: true })
   await feeds(server, { context: { settings: { trustedOrigins } } } as unknown as Portal)
-  const here = new URL(await server.listen({ port: 0, host: '127.0.0.1' }))
-  const asked: string[] = []
-  let left = 0
-  const elsewhere = createServer(({ url = '' }, response) => {
-    asked.push(url)
-    response.once('close', () => left++)
+  const serverUrl = new URL(await server.listen({ port: 0, host: '127.0.0.1' }))
+  const requestedUrls: string[] = []
+  let closedCount = 0
+  const otherServer = createServer(({ url = '' }, response) => {
+    requestedUrls.push(url)
+    response.once('close', () => closedCount++)
     if (url !== '/late') response.writeHead(302, { location: `http://${url.slice(1)}` }).end()
   })
-  await new Promise<void>((resolve) => elsewhere.listen(0, '127.0.0.1', resolve))
-  const there = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`
-  const addressOf = (url: string) => `/rss?url=${encodeURIComponent(url)}`
-  trustedOrigins.push(there)
+  await new Promise<void>((resolve) => otherServer.listen(0, '127.0.0.1', resolve))
+  const otherOrigin = `http://127.0.0.1:${(otherServer.address() as AddressInfo).port}`
+  const rssPathFor = (url: string) => `/rss?url=${encodeURIComponent(url)}`
+  trustedOrigins.push(otherOrigin)
   try {
     // Redirects to another name of this machine, to the name in the request, and to a trusted URL.
     for (const name of ['127.0.0.1', 'localhost', '127.0.0.1']) {
-      const back = `${there}/${name}:${here.port}/rss?url=${encodeURIComponent(there)}`
-      if (asked.length === 2) trustedOrigins.push(here.origin)
-      expect((await fetch(`http://localhost:${here.port}${addressOf(back)}`)).ok).toBe(false)
+      const redirectUrl = `${otherOrigin}/${name}:${serverUrl.port}/rss?url=${encodeURIComponent(otherOrigin)}`
+      if (requestedUrls.length === 2) trustedOrigins.push(serverUrl.origin)
+      expect((await fetch(`http://localhost:${serverUrl.port}${rssPathFor(redirectUrl)}`)).ok).toBe(false)
     }
-    expect(asked).toHaveLength(3)
-    const stopper = new AbortController()
-    const late = fetch(here.origin + addressOf(`${there}/late`), { signal: stopper.signal }).catch(() => {})
-    await vi.waitFor(() => expect(asked).toContain('/late'))
-    stopper.abort()
-    await vi.waitFor(() => expect(left).toBe(4))
-    await late
+    expect(requestedUrls).toHaveLength(3)
+    const controller = new AbortController()
+    const lateRequest = fetch(serverUrl.origin + rssPathFor(`${otherOrigin}/late`), {
+      signal: controller.signal,
+    }).catch(() => {})
+    await vi.waitFor(() => expect(requestedUrls).toContain('/late'))
+    controller.abort()
+    await vi.waitFor(() => expect(closedCount).toBe(4))
+    await lateRequest
   } finally {
-    elsewhere.closeAllConnections()
-    elsewhere.close()
+    otherServer.closeAllConnections()
+    otherServer.close()
     await server.close()
   }
 })

@@ -1,22 +1,22 @@
-import { operation, originOf, parametersOf } from '../Endpoints'
+import { originOf, parametersOf, registerReadOperation } from '../Endpoints'
 import Reader from '../printing/Reader'
 import readURL from '../readURL'
-import goneWith from '../requests/goneWith'
+import disconnectSignal from '../requests/disconnectSignal'
 import { refuseRelayed } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
 import FeedReader from './feed/FeedReader'
 import type { Operation } from './Portal'
 
 /** Milliseconds. */
-const patience = 20_000
+const timeout = 20_000
 /** Bytes. */
-const largest = 2 * 1024 * 1024
+const maxSize = 2 * 1024 * 1024
 
 /** Turns a GeoRSS feed into a feature collection, since a page can't read feeds of other servers. */
 const feeds: Operation = (server, portal) => {
   const feedReader = new FeedReader()
   server.addHook('onClose', () => feedReader.close())
-  operation(server, '/rss', async (request, reply) => {
+  registerReadOperation(server, '/rss', async (request, reply) => {
     refuseRelayed(request)
     const { url = '', outSR } = parametersOf(request)
     if (!readURL(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
@@ -24,12 +24,12 @@ const feeds: Operation = (server, portal) => {
       server,
       context: portal.context,
       origin: originOf(request),
-      signal: AbortSignal.any([AbortSignal.timeout(patience), goneWith(reply)]),
+      signal: AbortSignal.any([AbortSignal.timeout(timeout), disconnectSignal(reply)]),
       referer: request.headers.referer ?? request.headers.origin,
       remoteAddress: request.ip,
     })
     const { data, type } = await reader.read(url)
-    if (data.length > largest) throw new ServiceFault(413, 'The feed is too large.')
+    if (data.length > maxSize) throw new ServiceFault(413, 'The feed is too large.')
     reply.type('application/json; charset=utf-8')
     return feedReader.read(data, type, isMercator(outSR))
   })

@@ -1,7 +1,7 @@
 import { expect, inject, test } from 'vitest'
 import shapefile, { utm14 } from '../formats/shapefile.fixture'
 
-const address = `${inject('services')}/portal/sharing/rest/content/features/generate`
+const url = `${inject('services')}/portal/sharing/rest/content/features/generate`
 const mercator = { targetSR: { wkid: 102100 } }
 /** "Вокзал" and "Театр" in Windows-1251. */
 const names = [
@@ -15,20 +15,20 @@ const points: [number, number][] = [
 const stops = { points, names, reference: utm14, codePage: '1251' }
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 
 async function generate(
   data: Uint8Array | string,
-  publishing: object = mercator,
+  options: object = mercator,
   filetype = 'shapefile',
   name = 'stops.zip',
-): Promise<Answer> {
+): Promise<Json> {
   const form = new FormData()
   form.set('f', 'json')
   form.set('filetype', filetype)
-  form.set('publishParameters', JSON.stringify(publishing))
+  form.set('publishParameters', JSON.stringify(options))
   form.set('file', new Blob([data]), name)
-  return (await fetch(address, { method: 'POST', body: form })).json()
+  return (await fetch(url, { method: 'POST', body: form })).json()
 }
 
 test("a shapefile becomes features at the right locations, with names in the file's own encoding", async () => {
@@ -40,7 +40,7 @@ test("a shapefile becomes features at the right locations, with names in the fil
     objectIdField: 'OBJECTID',
     extent: { spatialReference: { wkid: 102100 } },
   })
-  expect(featureSet.features.map(({ attributes }: Answer) => attributes)).toEqual([
+  expect(featureSet.features.map(({ attributes }: Json) => attributes)).toEqual([
     { OBJECTID: 1, NAME: 'Вокзал' },
     { OBJECTID: 2, NAME: 'Театр' },
   ])
@@ -71,13 +71,13 @@ test.each([
   ],
 ] as const)(
   'coordinates in %s are converted like those with its EPSG code',
-  async (name, shape, at, place) => {
-    const reference = `GEOGCS["GCS_${name}",DATUM["D_${name}",${shape}]`
-    const file = shapefile({ points: [[...at]], names: [Buffer.from('here')], reference })
+  async (name, definition, position, expected) => {
+    const reference = `GEOGCS["GCS_${name}",DATUM["D_${name}",${definition}]`
+    const file = shapefile({ points: [[...position]], names: [Buffer.from('here')], reference })
     const { featureCollection } = await generate(file, { targetSR: { wkid: 4326 } })
     const [{ geometry }] = featureCollection.layers[0].featureSet.features
-    expect(geometry.x).toBeCloseTo(place[0], 5)
-    expect(geometry.y).toBeCloseTo(place[1], 5)
+    expect(geometry.x).toBeCloseTo(expected[0], 5)
+    expect(geometry.y).toBeCloseTo(expected[1], 5)
   },
 )
 
@@ -101,8 +101,8 @@ test('shapes are simplified and rounded as requested', async () => {
     geometry: { type: 'LineString', coordinates },
     properties: {},
   })
-  const pathOf = async (publishing: object) => {
-    const { featureCollection } = await generate(line, { ...mercator, ...publishing }, 'geojson', 'line.json')
+  const pathOf = async (options: object) => {
+    const { featureCollection } = await generate(line, { ...mercator, ...options }, 'geojson', 'line.json')
     return featureCollection.layers[0].featureSet.features[0].geometry.paths[0]
   }
   expect(await pathOf({})).toHaveLength(400)
@@ -141,14 +141,14 @@ test('CSV records without valid coordinates in degrees are kept without a locati
   const csv = 'Name;xcoordinate;ycoordinate\nHall;13,389;52,517\nDepot;500;91\nPark;;unknown\n'
   const { featureCollection } = await generate(csv, {}, 'csv', 'places.csv')
   const { features } = featureCollection.layers[0].featureSet
-  expect(features.map(({ attributes, geometry }: Answer) => [attributes.Name, geometry?.x])).toEqual([
+  expect(features.map(({ attributes, geometry }: Json) => [attributes.Name, geometry?.x])).toEqual([
     ['Hall', 13.389],
     ['Depot', undefined],
     ['Park', undefined],
   ])
 })
 
-const whole = shapefile(stops)
+const complete = shapefile(stops)
 
 test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
   [
@@ -166,19 +166,19 @@ test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
     shapefile({ ...stops, reference: 'PROJCS["Moon"' }),
     /unknown spatial reference/,
   ],
-  ['an incomplete zip file', whole.subarray(0, whole.length / 2), /damaged/],
+  ['an incomplete zip file', complete.subarray(0, complete.length / 2), /damaged/],
   [
     'a shapefile with more records than shapes',
     shapefile({ ...stops, points: [points[0]] }),
     /different numbers of records/,
   ],
-  ['too many features', whole, /2 features\. The maximum is 1/, { ...mercator, maxRecordCount: 1 }],
+  ['too many features', complete, /2 features\. The maximum is 1/, { ...mercator, maxRecordCount: 1 }],
   ['a text file', 'Hello', /isn't a zipped shapefile/],
   ['a table without locations', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
   ['a table with coordinates in meters', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
   ['an incomplete GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
-])('%s: the response says what is wrong', async (_, data, message, publishing, filetype) => {
-  const { error } = await generate(data, publishing, filetype)
+])('%s: the response says what is wrong', async (_, data, message, options, filetype) => {
+  const { error } = await generate(data, options, filetype)
   expect(error.message).toMatch(message)
   expect(error.code).toBeLessThan(500)
 })

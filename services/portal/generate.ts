@@ -1,19 +1,19 @@
 import type Database from '../database/Database'
-import { action, parametersOf } from '../Endpoints'
+import { parametersOf, registerWriteOperation } from '../Endpoints'
 import type { FileField, FileLayer } from '../formats/FileLayer'
 import FileReader from '../formats/FileReader'
 import type { GeoJson } from '../geometry/json'
-import { read, rowsOf } from '../geometry/Operation'
-import { type Reference, readReference } from '../geometry/references'
+import { parseGeometry, rowsOf } from '../geometry/Operation'
+import { readSpatialReference, type SpatialReference } from '../geometry/references'
 import hasMoreThan from '../hasMoreThan'
 import boundsOf from '../maps/boundsOf'
-import { pointsOf } from '../maps/placeFeatures'
-import usualRenderers from '../maps/usualRenderers'
+import defaultRenderers from '../maps/defaultRenderers'
+import { pointsOf } from '../maps/prepareFeatures'
 import ServiceFault from '../ServiceFault'
 import type { Operation } from './Portal'
 
 /** How to turn a file into features. Distances are in the units of `targetSR`. */
-interface Publishing {
+interface PublishOptions {
   name?: string
   targetSR?: object
   maxRecordCount?: number
@@ -24,15 +24,15 @@ interface Publishing {
 }
 
 const fileTypes = ['shapefile', 'csv', 'geojson']
-const mostRecords = 10_000
+const maxRecords = 10_000
 /** The limit for all coordinates of a layer together. */
-const mostNumbers = 1_000_000
+const maxNumbers = 1_000_000
 
 /** Turns a zipped shapefile, a CSV file, or a GeoJSON file into a feature collection, without storing it. */
 const generate: Operation = (server, { context: { database } }) => {
   const reader = new FileReader()
   server.addHook('onClose', () => reader.close())
-  action(server, '/content/features/generate', async (request) => {
+  registerWriteOperation(server, '/content/features/generate', async (request) => {
     const { filetype = 'shapefile', publishParameters } = parametersOf(request)
     const type = filetype.toLowerCase()
     if (!fileTypes.includes(type))
@@ -48,25 +48,27 @@ const generate: Operation = (server, { context: { database } }) => {
         400,
         `"${file.name}" isn't a ${type === 'shapefile' ? 'zipped shapefile' : `${type} file`}.`,
       )
-    const publishing = readPublishing(publishParameters)
-    const layers = (await reader.layers(file, request.headers['accept-language'])).filter(({ kind }) => kind)
+    const options = readPublishOptions(publishParameters)
+    const layers = (await reader.readLayers(file, request.headers['accept-language'])).filter(
+      ({ kind }) => kind,
+    )
     if (!layers.length)
       throw new ServiceFault(400, `"${file.name}" has no locations, or they aren't in degrees.`)
-    const most = Math.min(publishing.maxRecordCount ?? mostRecords, mostRecords)
+    const maxCount = Math.min(options.maxRecordCount ?? maxRecords, maxRecords)
     const count = layers.reduce((sum, { features }) => sum + features.length, 0)
-    if (count > most)
+    if (count > maxCount)
       throw new ServiceFault(
         413,
-        `"${file.name}" has ${count.toLocaleString('en')} features. The maximum is ${most.toLocaleString('en')}.`,
+        `"${file.name}" has ${count.toLocaleString('en')} features. The maximum is ${maxCount.toLocaleString('en')}.`,
       )
-    const reference = await readReference(
+    const reference = await readSpatialReference(
       database,
-      JSON.stringify(publishing.targetSR ?? { wkid: 4326 }),
+      JSON.stringify(options.targetSR ?? { wkid: 4326 }),
       'targetSR',
     )
-    const placed = []
-    for (const layer of layers) placed.push(await place(database, layer, reference, publishing))
-    return { featureCollection: { layers: placed } }
+    const converted = []
+    for (const layer of layers) converted.push(await convertLayer(database, layer, reference, options))
+    return { featureCollection: { layers: converted } }
   })
 }
 export default generate
@@ -75,44 +77,51 @@ function tooDetailed(name: string): ServiceFault {
   return new ServiceFault(413, `"${name}" is too detailed. Generalize its shapes first.`)
 }
 
-function readPublishing(text: string | undefined): Publishing {
-  let publishing: Publishing
+function readPublishOptions(text: string | undefined): PublishOptions {
+  let options: PublishOptions
   try {
-    publishing = JSON.parse(text || '{}') ?? {}
+    options = JSON.parse(text || '{}') ?? {}
   } catch {
     throw new ServiceFault(400, 'The parameter "publishParameters" isn’t valid JSON.')
   }
   for (const name of ['maxRecordCount', 'maxAllowableOffset', 'numberOfDigitsAfterDecimal'] as const) {
-    const value = publishing[name] ?? 0
+    const value = options[name] ?? 0
     if (!(typeof value === 'number' && value >= 0))
       throw new ServiceFault(400, `The publish parameter "${name}" must be a number of 0 or more.`)
   }
-  return publishing
+  return options
 }
 
-async function place(database: Database, layer: FileLayer, reference: Reference, publishing: Publishing) {
+async function convertLayer(
+  database: Database,
+  layer: FileLayer,
+  reference: SpatialReference,
+  options: PublishOptions,
+) {
   const kind = layer.kind!
   const shapes = layer.features.flatMap(({ geometry }) => geometry ?? [])
-  const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = publishing
-  const source = await referenceOf(database, layer)
-  const given = JSON.stringify(reference.webMercator && source.geographic ? shapes.map(offPoles) : shapes)
-  if (hasMoreThan(mostNumbers, ',', given)) throw tooDetailed(layer.name)
+  const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = options
+  const sourceReference = await referenceOf(database, layer)
+  const geometryJson = JSON.stringify(
+    reference.webMercator && sourceReference.geographic ? shapes.map(clampLatitudes) : shapes,
+  )
+  if (hasMoreThan(maxNumbers, ',', geometryJson)) throw tooDetailed(layer.name)
   const rows = await database.compute<{ geometry: string }>(
     `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
     FROM (SELECT place, ST_Transform(ST_SetSRID(g, $5::int), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
     ORDER BY place`,
     [
-      given,
+      geometryJson,
       reference.srid,
       generalize ? maxAllowableOffset : 0,
       reducePrecision ? Math.min(15, Math.round(numberOfDigitsAfterDecimal)) : 15,
-      source.srid,
+      sourceReference.srid,
     ],
   )
-  const geometries = rows.map(({ geometry }) => read(geometry, kind))
-  const placed = geometries.values()
-  const key = nameOfKey(layer.fields)
-  const fields = [{ name: key, type: 'corvaneFieldTypeOID', alias: key }, ...layer.fields]
+  const geometries = rows.map(({ geometry }) => parseGeometry(geometry, kind))
+  const remaining = geometries.values()
+  const idField = findFreeIdField(layer.fields)
+  const fields = [{ name: idField, type: 'corvaneFieldTypeOID', alias: idField }, ...layer.fields]
   const common = { geometryType: kind, spatialReference: reference.json }
   return {
     layerDefinition: {
@@ -120,24 +129,27 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
       type: 'Feature Layer',
       ...common,
       fields,
-      objectIdField: key,
-      displayField: layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name ?? key,
-      drawingInfo: { renderer: usualRenderers[kind] },
+      objectIdField: idField,
+      displayField: layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name ?? idField,
+      drawingInfo: { renderer: defaultRenderers[kind] },
       extent: { ...boundsOf(geometries.flatMap(pointsOf)), spatialReference: reference.json },
     },
     featureSet: {
       ...common,
       features: layer.features.map(({ attributes, geometry }, index) => ({
-        attributes: { [key]: index + 1, ...attributes },
-        geometry: geometry && { ...placed.next().value, spatialReference: reference.json },
+        attributes: { [idField]: index + 1, ...attributes },
+        geometry: geometry && { ...remaining.next().value, spatialReference: reference.json },
       })),
     },
   }
 }
 
-async function referenceOf(database: Database, { name, reference }: FileLayer): Promise<Reference> {
+async function referenceOf(database: Database, { name, reference }: FileLayer): Promise<SpatialReference> {
   try {
-    return await readReference(database, JSON.stringify(reference ? { wkt: reference } : { wkid: 4326 }))
+    return await readSpatialReference(
+      database,
+      JSON.stringify(reference ? { wkt: reference } : { wkid: 4326 }),
+    )
   } catch (error) {
     if (!(error instanceof ServiceFault)) throw error
     const message = `The shapefile "${name}" has an unknown spatial reference.`
@@ -146,17 +158,17 @@ async function referenceOf(database: Database, { name, reference }: FileLayer): 
 }
 
 /** The northern edge of web Mercator maps. The poles would be infinitely far away. */
-const northernmost = 85.0511287798066
+const maxLatitude = 85.0511287798066
 
-function offPoles({ type, coordinates }: GeoJson): GeoJson {
+function clampLatitudes({ type, coordinates }: GeoJson): GeoJson {
   const clamp = (part: unknown): unknown =>
     Array.isArray(part) && typeof part[0] === 'number'
-      ? [part[0], Math.max(-northernmost, Math.min(northernmost, part[1]))]
+      ? [part[0], Math.max(-maxLatitude, Math.min(maxLatitude, part[1]))]
       : (part as unknown[]).map(clamp)
   return { type, coordinates: clamp(coordinates) }
 }
 
-function nameOfKey(fields: FileField[]): string {
+function findFreeIdField(fields: FileField[]): string {
   const isTaken = (name: string) => fields.some((field) => field.name.toUpperCase() === name)
   let name = 'OBJECTID'
   for (let number = 1; isTaken(name); number++) name = `OBJECTID_${number}`

@@ -4,7 +4,7 @@ import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'
 import textsFor, { type Texts } from '../pages/textsFor'
 import type { Item } from './Items'
-import { account, opensAt, pageOf, pictureOf } from './itemParts'
+import { appUrlOf, detailsUrlOf, renderAccount, thumbnailUrlOf } from './itemParts'
 import type Portal from './Portal'
 import { mayRead } from './Portal'
 import { sessionUser } from './session'
@@ -19,8 +19,8 @@ export default function registerHomePage(server: FastifyInstance, portal: Portal
 function homePage(portal: Portal, request: FastifyRequest): string {
   const texts = textsFor(request)
   const user = sessionUser(portal, request)
-  const seen = portal.items.all.filter((item) => mayRead(portal, item, user))
-  const ofType = (type: string) => seen.filter((item) => item.type === type)
+  const visible = portal.items.all.filter((item) => mayRead(portal, item, user))
+  const ofType = (type: string) => visible.filter((item) => item.type === type)
   const isBaseMap = ({ groups }: Item) => groups.includes('basemaps')
   const maps = ofType('Web Map')
   const section = (title: string, items: Item[]) =>
@@ -29,7 +29,7 @@ function homePage(portal: Portal, request: FastifyRequest): string {
       <ul class="items">${items.map((item) => card(portal, request, item, texts))}</ul>`
   return frame(
     portalName,
-    html`${account(portal, request)}
+    html`${renderAccount(portal, request)}
     <h1>${new Intl.ListFormat(texts.language).format([texts.maps, texts.applications])}</h1>
     ${!user && html`<p>${texts.signInForMore}</p>`}
     ${section(texts.applications, ofType('Web Mapping Application'))}
@@ -47,9 +47,9 @@ function homePage(portal: Portal, request: FastifyRequest): string {
 
 function card(portal: Portal, request: FastifyRequest, item: Item, texts: Texts): Markup {
   const { title, snippet, thumbnail } = item
-  const picture = thumbnail && html`<img src="${pictureOf(portal, request, item)}" alt="" loading="lazy">`
-  return html`<li><a href="${opensAt(item)}">${picture}${title}</a>
+  const image = thumbnail && html`<img src="${thumbnailUrlOf(portal, request, item)}" alt="" loading="lazy">`
+  return html`<li><a href="${appUrlOf(item)}">${image}${title}</a>
     <p>${snippet}</p>
-    <a class="more" href="${pageOf(item)}"
+    <a class="more" href="${detailsUrlOf(item)}"
       aria-label="${texts.details}: ${title}">${texts.details}</a></li>`
 }

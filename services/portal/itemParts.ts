@@ -3,16 +3,16 @@ import { originOf } from '../Endpoints'
 import html, { type Markup } from '../pages/html'
 import textsFor from '../pages/textsFor'
 import type { Item } from './Items'
-import { ownPages } from './oauth'
+import { portalClientId } from './oauth'
 import type Portal from './Portal'
 import { sessionUser } from './session'
 
 /** The keyword of items that aren't web maps, but contain one that shows them. */
-export const asMap = 'Online Map'
+export const onlineMapKeyword = 'Online Map'
 
 /** The URL that opens an item in the application, if it can be opened. */
-export function opensAt({ id, type, typeKeywords }: Item): string | undefined {
-  if (type === 'Web Map' || (type === 'Feature Service' && typeKeywords.includes(asMap)))
+export function appUrlOf({ id, type, typeKeywords }: Item): string | undefined {
+  if (type === 'Web Map' || (type === 'Feature Service' && typeKeywords.includes(onlineMapKeyword)))
     return `/?config=configs/map.json&${new URLSearchParams({ itemid: id })}`
   // Only under the portal's URL does the application know who is signed in.
   if (type === 'Web Mapping Application') return `/portal/apps/panelview/?${new URLSearchParams({ id })}`
@@ -20,17 +20,20 @@ export function opensAt({ id, type, typeKeywords }: Item): string | undefined {
 }
 
 /** The URL for downloading an item's file, if it has one. */
-export function fileAt({ id, name, dataType }: Item): string | undefined {
+export function downloadUrlOf({ id, name, dataType }: Item): string | undefined {
   return name && dataType ? `/portal/home/file?${new URLSearchParams({ id })}` : undefined
 }
 
-/** The URL of an item's details page. */
-export function pageOf({ id }: Item): string {
+export function detailsUrlOf({ id }: Item): string {
   return `/portal/home/item.html?${new URLSearchParams({ id })}`
 }
 
 /** The URL of an item's thumbnail. Unless the item is public, it includes a token that only works on these pages. */
-export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbnail, access }: Item): string {
+export function thumbnailUrlOf(
+  portal: Portal,
+  request: FastifyRequest,
+  { id, thumbnail, access }: Item,
+): string {
   const path = `/portal/sharing/rest/content/items/${encodeURIComponent(id)}/info/${thumbnail}`
   const user = access === 'public' ? undefined : sessionUser(portal, request)
   if (!user) return path
@@ -40,7 +43,7 @@ export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbna
 }
 
 /** The signed-in user and a button to sign out, or a link to sign in. */
-export function account(portal: Portal, request: FastifyRequest): Markup {
+export function renderAccount(portal: Portal, request: FastifyRequest): Markup {
   const texts = textsFor(request)
   const user = sessionUser(portal, request)
   return user
@@ -48,11 +51,15 @@ export function account(portal: Portal, request: FastifyRequest): Markup {
         ${user.fullName} · <a href="/portal/home/user.html">${texts.myContent}</a> ·
         <input type="hidden" name="redirect_uri" value="${originOf(request) + request.url}">
         <button>${texts.signOut}</button></form>`
-    : html`<p class="account"><a href="${signInAddress(request)}">${texts.signIn}</a></p>`
+    : html`<p class="account"><a href="${signInUrlFor(request)}">${texts.signIn}</a></p>`
 }
 
 /** The URL of the sign-in page, which leads back to the current page. */
-export function signInAddress(request: FastifyRequest): string {
-  const back = { client_id: ownPages, redirect_uri: originOf(request) + request.url, response_type: 'none' }
-  return `/portal/sharing/rest/oauth2/authorize?${new URLSearchParams(back)}`
+export function signInUrlFor(request: FastifyRequest): string {
+  const parameters = {
+    client_id: portalClientId,
+    redirect_uri: originOf(request) + request.url,
+    response_type: 'none',
+  }
+  return `/portal/sharing/rest/oauth2/authorize?${new URLSearchParams(parameters)}`
 }

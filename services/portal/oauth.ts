@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { action, formOnly, originOf, parametersOf } from '../Endpoints'
+import { formOnly, originOf, parametersOf, registerWriteOperation } from '../Endpoints'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import textsFor, { english, fill } from '../pages/textsFor'
@@ -8,72 +8,87 @@ import readURL from '../readURL'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
-import { minutes } from './generateToken'
+import { parseLifetime } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
-import { dropSession, keepSession, sessionOf, sessionUser } from './session'
+import { endSession, sessionOf, sessionUser, startSession } from './session'
 import signInPage from './signInPage'
 import type { Grant } from './Tokens'
 
 const day = 24 * 60 * 60_000
 
 /** The client ID of the portal's own pages, which use the session and need no token. */
-export const ownPages = 'portal'
+export const portalClientId = 'portal'
 
 /** The application's callback page. The portal also runs the application under its own URL, to open items. */
-const callback = '/kesto/oauth-callback.html'
-const ownCallbacks = [callback, `/portal/apps/panelview${callback}`]
+const callbackPath = '/kesto/oauth-callback.html'
+const ownCallbackPaths = [callbackPath, `/portal/apps/panelview${callbackPath}`]
 
 /** Users sign in on a page of the portal, so the application never sees their password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
     const { prompt, redirect_uri: redirect = '' } = parametersOf(request)
     const isSilent = prompt === 'none'
-    const problem = problemOf(portal, request)
+    const problem = findProblem(portal, request)
     if (problem && isSilent && isCallback(portal, request, redirect)) {
       const description = english[problem].replace('${address}', () => redirect)
-      return goBack(request, reply, { error: 'invalid_request', error_description: description })
+      return redirectBack(request, reply, { error: 'invalid_request', error_description: description })
     }
-    if (problem) return explain(request, reply, problem)
+    if (problem) return showProblem(request, reply, problem)
     const session = sessionOf(portal, request)
-    if (!isSilent) return sendPage(reply, signInPage({ ...describe(request), user: session?.username }))
-    return goBack(request, reply, session ? grantOf(portal, request, session) : { error: 'login_required' })
+    if (!isSilent)
+      return sendPage(reply, signInPage({ ...readSignInRequest(request), user: session?.username }))
+    return redirectBack(
+      request,
+      reply,
+      session ? createSignInResult(portal, request, session) : { error: 'login_required' },
+    )
   })
 
   server.post('/oauth2/authorize', formOnly, async (request, reply) => {
-    const problem = problemOf(portal, request)
-    if (problem) return explain(request, reply, problem)
+    const problem = findProblem(portal, request)
+    if (problem) return showProblem(request, reply, problem)
     const { username, password, action } = parametersOf(request)
-    if (action === 'cancel') return goBack(request, reply, { error: 'access_denied' })
-    if (action === 'other') return sendPage(dropSession(reply), signInPage(describe(request)))
+    if (action === 'cancel') return redirectBack(request, reply, { error: 'access_denied' })
+    if (action === 'other') return sendPage(endSession(reply), signInPage(readSignInRequest(request)))
     const user =
       action === 'continue'
         ? sessionUser(portal, request)
-        : await portal.users.check(username, password, visitorOf(request))
+        : await portal.users.authenticate(username, password, visitorOf(request))
     if (!user || typeof user === 'string') {
-      return sendPage(reply, signInPage({ ...describe(request), username, failed: user ?? undefined }))
+      return sendPage(
+        reply,
+        signInPage({ ...readSignInRequest(request), username, errorKey: user ?? undefined }),
+      )
     }
-    return goBack(request, reply, grantOf(portal, request, keepSession(portal, reply, user)))
+    return redirectBack(
+      request,
+      reply,
+      createSignInResult(portal, request, startSession(portal, reply, user)),
+    )
   })
 
-  action(server, '/oauth2/token', async (request) => {
+  registerWriteOperation(server, '/oauth2/token', async (request) => {
     const parameters = parametersOf(request)
     const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
-      throw invalid('This "grant_type" is not supported.')
+      throw badRequest('This "grant_type" is not supported.')
     const text = kind === 'refresh_token' ? refresh : code
     const grant = portal.tokens.read(text, kind === 'refresh_token' ? 'refresh' : 'code')
-    if (!grant || grant.client !== client) throw invalid('The code or token is not valid.')
+    if (!grant || grant.client !== client) throw badRequest('The code or token is not valid.')
     if (grant.use === 'code') {
-      if (grant.redirect !== parameters.redirect_uri || !answers(grant.challenge, parameters.code_verifier)) {
-        throw invalid('The code belongs to another sign-in.')
+      if (
+        grant.redirect !== parameters.redirect_uri ||
+        !matchesChallenge(grant.challenge, parameters.code_verifier)
+      ) {
+        throw badRequest('The code belongs to another sign-in.')
       }
       const name = `code ${createHash('sha256').update(text).digest('hex')}`
       if ((await portal.context.stores.counts.add(name, grant.expires - Date.now(), 1)) > 1)
-        throw invalid('The code has already been used.')
+        throw badRequest('The code has already been used.')
     }
     return {
-      ...accessOf(portal, grant, minutes(parameters.expiration, 30)),
+      ...issueAccessToken(portal, grant, parseLifetime(parameters.expiration, 30)),
       ...(grant.use === 'code' && {
         refresh_token: portal.tokens.issue({
           use: 'refresh',
@@ -88,18 +103,19 @@ const oauth: Operation = (server, portal) => {
   })
 
   /** Ends the session and refresh tokens of one sign-in. Access tokens work until they expire. */
-  action(server, '/oauth2/signout', async (request, reply) => {
+  registerWriteOperation(server, '/oauth2/signout', async (request, reply) => {
     const { redirect_uri: redirect, token } = parametersOf(request)
     // Requests from other sites come without the cookie, so they send a token.
-    const named = portal.tokens.read(token, 'access')
+    const tokenGrant = portal.tokens.read(token, 'access')
     const session = sessionOf(portal, request)
     // If someone else has signed in with this browser since, leave their session alone.
-    const isOthers = named && session && named.username !== session.username
-    if (!isOthers) dropSession(reply)
-    for (const { signIn } of [named, isOthers ? null : session].flatMap((grant) => grant ?? []))
+    const isOtherUser = tokenGrant && session && tokenGrant.username !== session.username
+    if (!isOtherUser) endSession(reply)
+    for (const { signIn } of [tokenGrant, isOtherUser ? null : session].flatMap((grant) => grant ?? []))
       if (signIn) await portal.signOuts.add(signIn)
     if (redirect && isCallback(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
-    if (redirect && isOwnPage(request, redirect)) return sayGoodbye(request, reply, named ?? session)
+    if (redirect && isOwnPage(request, redirect))
+      return announceSignOut(request, reply, tokenGrant ?? session)
     const texts = textsFor(request)
     return sendPage(reply, messagePage(texts, texts.signedOut))
   })
@@ -107,25 +123,25 @@ const oauth: Operation = (server, portal) => {
 
 export default oauth
 
-type Problem = 'unknownApplication' | 'unknownAddress' | 'unknownWay'
+type Problem = 'unknownApplication' | 'unknownRedirectUrl' | 'unsupportedResponseType'
 
 /** Why a sign-in request must be refused instead of redirecting the user anywhere. */
-function problemOf(portal: Portal, request: FastifyRequest): Problem | null {
+function findProblem(portal: Portal, request: FastifyRequest): Problem | null {
   const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
-  const isForOwnPage = client === ownPages && type === 'none'
+  const isForOwnPage = client === portalClientId && type === 'none'
   if (!isForOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
     return 'unknownApplication'
   }
   if (!(isForOwnPage ? isOwnPage(request, redirect) : isCallback(portal, request, redirect))) {
-    return 'unknownAddress'
+    return 'unknownRedirectUrl'
   }
-  return isForOwnPage || type === 'token' || type === 'code' ? null : 'unknownWay'
+  return isForOwnPage || type === 'token' || type === 'code' ? null : 'unsupportedResponseType'
 }
 
-function explain(request: FastifyRequest, reply: FastifyReply, problem: Problem): FastifyReply {
+function showProblem(request: FastifyRequest, reply: FastifyReply, problem: Problem): FastifyReply {
   const texts = textsFor(request)
-  const { redirect_uri: address = '' } = parametersOf(request)
-  return sendPage(reply.code(400), messagePage(texts, texts.noSignIn, fill(texts[problem], address)))
+  const { redirect_uri: redirect = '' } = parametersOf(request)
+  return sendPage(reply.code(400), messagePage(texts, texts.noSignIn, fill(texts[problem], redirect)))
 }
 
 /**
@@ -136,11 +152,11 @@ function isCallback(portal: Portal, request: FastifyRequest, redirect: string): 
   const url = readURL(redirect)
   if (!url) return false
   const { origin } = url
-  const [address] = url.href.split('#')
+  const [target] = url.href.split('#')
   const { settings } = portal.context
-  if (settings.callbacks?.includes(address)) return true
-  const known = origin === originOf(request) ? ownCallbacks : [callback]
-  return isTrusted(origin, request, settings) && known.some((path) => address === origin + path)
+  if (settings.callbacks?.includes(target)) return true
+  const paths = origin === originOf(request) ? ownCallbackPaths : [callbackPath]
+  return isTrusted(origin, request, settings) && paths.some((path) => target === origin + path)
 }
 
 function isOwnPage(request: FastifyRequest, redirect: string): boolean {
@@ -148,16 +164,16 @@ function isOwnPage(request: FastifyRequest, redirect: string): boolean {
 }
 
 /** Parameters that the sign-in page passes on unchanged. */
-const passedOn =
+const forwardedParameters =
   'client_id redirect_uri response_type state expiration code_challenge code_challenge_method locale'
 
-function describe(request: FastifyRequest) {
+function readSignInRequest(request: FastifyRequest) {
   const parameters = parametersOf(request)
-  const fields = Object.fromEntries(passedOn.split(' ').map((name) => [name, parameters[name]]))
+  const fields = Object.fromEntries(forwardedParameters.split(' ').map((name) => [name, parameters[name]]))
   return { fields, host: new URL(parameters.redirect_uri).host, texts: textsFor(request) }
 }
 
-function grantOf(portal: Portal, request: FastifyRequest, session: Grant): Record<string, string> {
+function createSignInResult(portal: Portal, request: FastifyRequest, session: Grant): Record<string, string> {
   const parameters = parametersOf(request)
   if (parameters.response_type === 'none') return {}
   if (parameters.response_type === 'token') {
@@ -165,11 +181,11 @@ function grantOf(portal: Portal, request: FastifyRequest, session: Grant): Recor
     const { origin } = new URL(parameters.redirect_uri)
     // Applications that aren't web pages send no referrer.
     const referer = origin === 'null' ? undefined : origin
-    const life = minutes(parameters.expiration, 120)
-    const { access_token, expires_in } = accessOf(portal, session, life, referer)
+    const lifetime = parseLifetime(parameters.expiration, 120)
+    const { access_token, expires_in } = issueAccessToken(portal, session, lifetime, referer)
     return { access_token, expires_in: String(expires_in), username, ssl: 'false' }
   }
-  const plain = parameters.code_challenge_method !== 'S256'
+  const isPlain = parameters.code_challenge_method !== 'S256'
   return {
     code: portal.tokens.issue({
       use: 'code',
@@ -177,20 +193,20 @@ function grantOf(portal: Portal, request: FastifyRequest, session: Grant): Recor
       signIn: session.signIn,
       client: parameters.client_id,
       redirect: parameters.redirect_uri,
-      challenge: parameters.code_challenge && `${plain ? 'plain' : 'S256'} ${parameters.code_challenge}`,
+      challenge: parameters.code_challenge && `${isPlain ? 'plain' : 'S256'} ${parameters.code_challenge}`,
       expires: Date.now() + 5 * 60_000,
     }),
   }
 }
 
-function accessOf(portal: Portal, { username, signIn }: Grant, life: number, referer?: string) {
-  const expires = Date.now() + life * 60_000
+function issueAccessToken(portal: Portal, { username, signIn }: Grant, lifetime: number, referer?: string) {
+  const expires = Date.now() + lifetime * 60_000
   const token = portal.tokens.issue({ use: 'access', username, signIn, expires, referer })
-  return { access_token: token, expires_in: Math.round(life * 60), username, ssl: false }
+  return { access_token: token, expires_in: Math.round(lifetime * 60), username, ssl: false }
 }
 
 /** Redirects back to the application. Tokens go into the fragment, which browsers don't send to servers. */
-function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<string, string>) {
+function redirectBack(request: FastifyRequest, reply: FastifyReply, result: Record<string, string>) {
   const { redirect_uri: redirect, response_type: type, state } = parametersOf(request)
   const entries = Object.entries(state ? { ...result, state } : result)
   const text = entries.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')
@@ -205,10 +221,10 @@ function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<str
  * Redirects to a page of the portal. On the way, it tells the application's pages in this browser who has signed out:
  * they have their own tokens, and the portal's pages run no scripts.
  */
-function sayGoodbye(request: FastifyRequest, reply: FastifyReply, left: Grant | null) {
-  const userId = left?.username.toLowerCase()
-  const farewell = JSON.stringify({ portalUrl: `${originOf(request)}/portal`, userId, who: 'nobody' })
-  const script = `new BroadcastChannel('pfb_user').postMessage(${farewell.replaceAll('<', '\\u003c')})`
+function announceSignOut(request: FastifyRequest, reply: FastifyReply, grant: Grant | null) {
+  const userId = grant?.username.toLowerCase()
+  const message = JSON.stringify({ portalUrl: `${originOf(request)}/portal`, userId, who: 'nobody' })
+  const script = `new BroadcastChannel('pfb_user').postMessage(${message.replaceAll('<', '\\u003c')})`
   const hash = createHash('sha256').update(script).digest('base64')
   return reply
     .type('text/html; charset=utf-8')
@@ -221,12 +237,12 @@ function sayGoodbye(request: FastifyRequest, reply: FastifyReply, left: Grant | 
     .send(`<!doctype html><script>${script}</script>`)
 }
 
-function answers(challenge: string | undefined, verifier = ''): boolean {
+function matchesChallenge(challenge: string | undefined, verifier = ''): boolean {
   if (!challenge) return true
   const [method, value] = challenge.split(' ')
   return value === (method === 'S256' ? createHash('sha256').update(verifier).digest('base64url') : verifier)
 }
 
-function invalid(message: string): ServiceFault {
+function badRequest(message: string): ServiceFault {
   return new ServiceFault(400, message)
 }

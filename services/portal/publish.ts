@@ -1,29 +1,29 @@
 import type { FastifyRequest } from 'fastify'
-import { action, originOf, parametersOf } from '../Endpoints'
+import { originOf, parametersOf, registerWriteOperation } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
 import { isText } from './content'
-import { type Contents, type Item, newId, toStored, undescribed } from './Items'
+import { createItemDefaults, type Item, type ItemContents, newId, toStored } from './Items'
 import type Portal from './Portal'
-import { groupsOf, type Operation, signedIn } from './Portal'
+import { groupsOf, type Operation, requireUser } from './Portal'
 import type { User } from './Users'
 
-type Named = { id: string; name: string }
+type RouteParams = { id: string; name: string }
 
 /** Parameters that may be long: `text` is the item's data, such as a web map. */
-const large = ['text']
+const longParameters = ['text']
 
 /** Adding, changing, sharing, and deleting one's own items. */
 const publish: Operation = (server, portal) => {
-  action(
+  registerWriteOperation(
     server,
     '/content/users/:name/addItem',
     async (request) => {
-      const user = ownerAsking(portal, request)
-      need(user, 'portal:user:createItem')
+      const user = requireOwner(portal, request)
+      requirePrivilege(user, 'portal:user:createItem')
       const { title, type } = parametersOf(request)
       if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
-      const { item, data, thumbnail } = described(request, {
-        ...undescribed(),
+      const { item, data, thumbnail } = applyParameters(request, {
+        ...createItemDefaults(),
         id: newId(),
         owner: user.username,
         title: '',
@@ -37,47 +37,47 @@ const publish: Operation = (server, portal) => {
       await portal.items.put(item, data, thumbnail)
       return { success: true, id: item.id, folder: null }
     },
-    large,
+    longParameters,
   )
 
-  action(
+  registerWriteOperation(
     server,
     '/content/users/:name/items/:id/update',
     async (request) => {
-      const { id } = ownItem(portal, request)
-      await portal.items.change(id, (item) => described(request, item))
+      const { id } = getOwnItem(portal, request)
+      await portal.items.change(id, (item) => applyParameters(request, item))
       return { success: true, id }
     },
-    large,
+    longParameters,
   )
 
-  action(server, '/content/users/:name/items/:id/delete', async (request) => {
-    const { id } = ownItem(portal, request)
+  registerWriteOperation(server, '/content/users/:name/items/:id/delete', async (request) => {
+    const { id } = getOwnItem(portal, request)
     await portal.items.remove(id)
     return { success: true, itemId: id }
   })
 
-  action(server, '/content/users/:name/items/:id/share', async (request) => {
-    const { id } = ownItem(portal, request)
-    const user = signedIn(portal, request)
+  registerWriteOperation(server, '/content/users/:name/items/:id/share', async (request) => {
+    const { id } = getOwnItem(portal, request)
+    const user = requireUser(portal, request)
     const { everyone, org, groups } = parametersOf(request) as Record<string, string | undefined>
     if ([everyone, org, groups].every((value) => value === undefined))
       throw new ServiceFault(400, 'Specify who to share the item with.')
-    const wanted = groups?.split(',').filter(Boolean) ?? []
-    const shared = wanted.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
-    const all = everyone === 'true' ? 'public' : org === 'true' ? 'org' : undefined
-    if (all === 'public') need(user, 'portal:user:shareToPublic')
-    if (all === 'org') need(user, 'portal:user:shareToOrg')
-    if (shared.length) need(user, 'portal:user:shareToGroup')
+    const requestedGroups = groups?.split(',').filter(Boolean) ?? []
+    const shared = requestedGroups.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
+    const access = everyone === 'true' ? 'public' : org === 'true' ? 'org' : undefined
+    if (access === 'public') requirePrivilege(user, 'portal:user:shareToPublic')
+    if (access === 'org') requirePrivilege(user, 'portal:user:shareToOrg')
+    if (shared.length) requirePrivilege(user, 'portal:user:shareToGroup')
     await portal.items.change(id, (item) => {
       const groups = [...new Set([...item.groups, ...shared])]
-      return { item: { ...item, access: all ?? (groups.length ? 'shared' : 'private'), groups } }
+      return { item: { ...item, access: access ?? (groups.length ? 'shared' : 'private'), groups } }
     })
-    return { itemId: id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
+    return { itemId: id, notSharedWith: requestedGroups.filter((id) => !shared.includes(id)) }
   })
 
-  action(server, '/content/users/:name/items/:id/unshare', async (request) => {
-    const { id } = ownItem(portal, request)
+  registerWriteOperation(server, '/content/users/:name/items/:id/unshare', async (request) => {
+    const { id } = getOwnItem(portal, request)
     const removed = (parametersOf(request).groups ?? '').split(',')
     await portal.items.change(id, (item) => {
       const groups = item.groups.filter((id) => !removed.includes(id))
@@ -91,21 +91,21 @@ const publish: Operation = (server, portal) => {
 export default publish
 
 /** The signed-in user. Throws if the URL contains another user's name. */
-function ownerAsking(portal: Portal, request: FastifyRequest): User {
-  const user = signedIn(portal, request)
-  if (portal.users.find((request.params as Named).name) !== user) throw forbidden()
+function requireOwner(portal: Portal, request: FastifyRequest): User {
+  const user = requireUser(portal, request)
+  if (portal.users.find((request.params as RouteParams).name) !== user) throw forbidden()
   return user
 }
 
-function ownItem(portal: Portal, request: FastifyRequest): Item {
-  const user = ownerAsking(portal, request)
-  const item = portal.items.find((request.params as Named).id)
+function getOwnItem(portal: Portal, request: FastifyRequest): Item {
+  const user = requireOwner(portal, request)
+  const item = portal.items.find((request.params as RouteParams).id)
   if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')
   if (item.owner !== user.username) throw forbidden()
   return item
 }
 
-function need(user: User, privilege: string) {
+function requirePrivilege(user: User, privilege: string) {
   if (!user.privileges.includes(privilege)) throw forbidden()
 }
 
@@ -117,7 +117,7 @@ function forbidden(): ServiceFault {
 }
 
 /** Applies what the request specifies, and keeps the rest. */
-function described(request: FastifyRequest, item: Item): Contents {
+function applyParameters(request: FastifyRequest, item: Item): ItemContents {
   const parameters = parametersOf(request)
   const origin = originOf(request)
   const changed: Item = { ...item, modified: Date.now() }
@@ -149,16 +149,16 @@ function described(request: FastifyRequest, item: Item): Contents {
   }
   const thumbnail = request.uploads.find(({ field }) => field === 'thumbnail')
   if (thumbnail) {
-    const ending = endingOf(thumbnail.data)
-    if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG image.')
-    changed.thumbnail = `thumbnail/thumbnail.${ending}`
+    const extension = extensionOf(thumbnail.data)
+    if (!extension) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG image.')
+    changed.thumbnail = `thumbnail/thumbnail.${extension}`
   }
   return { item: changed, data, thumbnail: thumbnail?.data }
 }
 
 /** Detects the image type from the first bytes, because the file name can be wrong. */
-function endingOf(picture: Buffer): string | undefined {
-  const start = picture.toString('latin1', 0, 4)
+function extensionOf(image: Buffer): string | undefined {
+  const start = image.toString('latin1', 0, 4)
   return start === '\x89PNG' ? 'png' : start.startsWith('\xff\xd8\xff') ? 'jpg' : undefined
 }
 

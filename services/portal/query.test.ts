@@ -34,6 +34,6 @@ test.each([
   ['constructor:trees', false],
   ['nofield:trees', false],
   ['green-space', true],
-])('$0', (text, found) => {
+])('the search $0 finds the map: $1', (text, found) => {
   expect(parseQuery(text).matches(map)).toBe(found)
 })

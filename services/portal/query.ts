@@ -13,11 +13,11 @@ export interface Query {
 }
 
 type Test = (record: Searchable) => boolean
-type Finder = (text: string) => boolean
+type Matcher = (text: string) => boolean
 
 /** Parts that are nested more deeply are ignored, and so are terms beyond this number. */
-const deepest = 50
-const mostTerms = 1000
+const maxDepth = 50
+const maxTerms = 1000
 
 /**
  * Parses a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT, and `-`. Terms next to each other must
@@ -25,72 +25,72 @@ const mostTerms = 1000
  */
 export default function parseQuery(text: string): Query {
   const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
-  const words: Finder[] = []
+  const words: Matcher[] = []
   let position = 0
   let depth = 0
   let terms = 0
 
-  function any(): Test | null {
+  function parseAny(): Test | null {
     const tests: Test[] = []
     do {
-      const test = all()
+      const test = parseAll()
       if (test) tests.push(test)
-    } while (take(/^(OR|\|\|)$/))
+    } while (accept(/^(OR|\|\|)$/))
     return tests.length > 1 ? (record) => tests.some((test) => test(record)) : (tests[0] ?? null)
   }
 
-  function all(): Test | null {
+  function parseAll(): Test | null {
     const tests: Test[] = []
     while (position < tokens.length && !/^(OR|\|\||\))$/.test(tokens[position])) {
-      const test = one()
+      const test = parseNested()
       if (test) tests.push(test)
     }
     return tests.length ? (record) => tests.every((test) => test(record)) : null
   }
 
-  function one(): Test | null {
-    if (depth === deepest) return skip()
+  function parseNested(): Test | null {
+    if (depth === maxDepth) return skipToken()
     depth++
-    const test = negatedOrNot()
+    const test = parseFactor()
     depth--
     return test
   }
 
-  function skip(): null {
+  function skipToken(): null {
     position++
     return null
   }
 
-  function negatedOrNot(): Test | null {
-    if (take(/^(AND|&&|\+)$/)) return null
-    if (take(/^(NOT|-|!)$/)) {
+  function parseFactor(): Test | null {
+    if (accept(/^(AND|&&|\+)$/)) return null
+    if (accept(/^(NOT|-|!)$/)) {
       const count = words.length
-      const test = position < tokens.length && !/^(AND|OR|\))$/.test(tokens[position]) ? one() : null
+      const test = position < tokens.length && !/^(AND|OR|\))$/.test(tokens[position]) ? parseNested() : null
       words.length = count
       return test && ((record) => !test(record))
     }
-    if (take(/^\($/)) {
-      const test = any()
-      take(/^\)$/)
+    if (accept(/^\($/)) {
+      const test = parseAny()
+      accept(/^\)$/)
       return test
     }
-    return term(tokens[position++])
+    return parseTerm(tokens[position++])
   }
 
-  function term(token: string): Test | null {
+  function parseTerm(token: string): Test | null {
     const [, field = '', rest] = /^(?:([a-z]+):\s*)?(.*)$/is.exec(token)!
     let value = rest
     // Programs may leave a space after the colon.
     if (field && !value && position < tokens.length && !/^[()]$/.test(tokens[position]))
       value = tokens[position++]
     value = value.replaceAll('"', '').trim().toLowerCase()
-    if (!value || ++terms > mostTerms) return null
-    const hasWords = findWords(value)
+    if (!value || ++terms > maxTerms) return null
+    const hasWords = createWordMatcher(value)
     if (!field) words.push(hasWords)
-    return testOf(field.toLowerCase(), hasWords, findPattern(`\n${value}\n`))
+    return createTest(field.toLowerCase(), hasWords, createPatternMatcher(`\n${value}\n`))
   }
 
-  function take(pattern: RegExp): boolean {
+  function accept(pattern: RegExp): boolean {
     const found = position < tokens.length && pattern.test(tokens[position])
     if (found) position++
     return found
@@ -98,10 +98,10 @@ export default function parseQuery(text: string): Query {
 
   const tests: Test[] = []
   while (position < tokens.length) {
-    const test = any()
+    const test = parseAny()
     if (test) tests.push(test)
     // Skip a closing parenthesis without an opening one.
-    take(/^\)$/)
+    accept(/^\)$/)
   }
   return {
     matches: (record) => tests.every((test) => test(record)),
@@ -109,17 +109,18 @@ export default function parseQuery(text: string): Query {
   }
 }
 
-function testOf(field: string, hasWords: Finder, isWhole: Finder): Test {
+function createTest(field: string, hasWords: Matcher, matchesPattern: Matcher): Test {
   if (!field) return ({ texts }) => Object.values(texts).some((values) => values.some(hasWords))
   return ({ exact, texts }) => {
-    if (Object.hasOwn(exact, field)) return exact[field].some((text) => isWhole(`\n${text.toLowerCase()}\n`))
+    if (Object.hasOwn(exact, field))
+      return exact[field].some((text) => matchesPattern(`\n${text.toLowerCase()}\n`))
     return Object.hasOwn(texts, field) && texts[field].some(hasWords)
   }
 }
 
 /** Finds these words in a row in a text that `wordsOf` has normalized. The last one may be incomplete. */
-function findWords(words: string): Finder {
-  const hasPattern = findPattern(` ${wordsOf(words)}`)
+function createWordMatcher(words: string): Matcher {
+  const hasPattern = createPatternMatcher(` ${wordsOf(words)}`)
   return (text) => hasPattern(` ${text}`)
 }
 
@@ -132,14 +133,14 @@ export function wordsOf(text: string): string {
 }
 
 /** Finds the parts between a pattern's asterisks, in this order. */
-function findPattern(pattern: string): Finder {
+function createPatternMatcher(pattern: string): Matcher {
   // An asterisk matches any text, even an empty one.
   const parts = pattern.split(/\*+/)
   return (text) => {
-    let at = 0
+    let start = 0
     return parts.every((part) => {
-      const found = text.indexOf(part, at)
-      at = found + part.length
+      const found = text.indexOf(part, start)
+      start = found + part.length
       return found >= 0
     })
   }

@@ -1,14 +1,14 @@
-import { operation, originOf, parametersOf } from '../Endpoints'
+import { originOf, parametersOf, registerReadOperation } from '../Endpoints'
 import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import Pause from '../turns/Pause'
 import type { Item } from './Items'
 import itemRecord from './itemRecord'
 import { mayRead, type Operation, organization } from './Portal'
-import page from './page'
+import paginate from './paginate'
 import parseQuery, { type Searchable, wordsOf } from './query'
 
-const orders: Record<string, (item: Item) => string | number> = {
+const sortKeys: Record<string, (item: Item) => string | number> = {
   title: (item) => item.title.toLowerCase(),
   name: (item) => item.title.toLowerCase(),
   type: (item) => item.type.toLowerCase(),
@@ -24,7 +24,7 @@ const orders: Record<string, (item: Item) => string | number> = {
 
 /** Searches the items that the user may read. */
 const search: Operation = (server, portal) => {
-  operation(server, '/search', async (request) => {
+  registerReadOperation(server, '/search', async (request) => {
     const user = portal.users.find(portal.tokens.userOf(request))
     const parameters = parametersOf(request)
     const { sortField, sortOrder } = parameters
@@ -36,21 +36,21 @@ const search: Operation = (server, portal) => {
       // Comparing items with up to a thousand words takes time, so let other requests in between.
       if (pause.isDue) await pause.take()
       const isFound =
-        mayRead(portal, item, user) && (!area || touches(item, area)) && query.matches(searchable(item))
-      if (isFound) ranks.set(item, query.rank(searchable(item).texts.title[0]))
+        mayRead(portal, item, user) && (!area || intersects(item, area)) && query.matches(toSearchable(item))
+      if (isFound) ranks.set(item, query.rank(toSearchable(item).texts.title[0]))
     }
     const found = [...ranks.keys()]
     if (sortField) {
       const field = sortField.toLowerCase()
-      const order = Object.hasOwn(orders, field) && orders[field]
-      if (!order) throw new ServiceFault(400, `Items can't be sorted by "${sortField}".`)
-      found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
+      const sortKey = Object.hasOwn(sortKeys, field) && sortKeys[field]
+      if (!sortKey) throw new ServiceFault(400, `Items can't be sorted by "${sortField}".`)
+      found.sort((a, b) => compare(sortKey(a), sortKey(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {
       // Titles with the most search words come first, then the items with the most views.
       found.sort((a, b) => ranks.get(b)! - ranks.get(a)! || b.numViews - a.numViews)
     }
-    const answer = page(found, parameters)
-    return { ...answer, results: answer.results.map((item) => itemRecord(item, originOf(request))) }
+    const listing = paginate(found, parameters)
+    return { ...listing, results: listing.results.map((item) => itemRecord(item, originOf(request))) }
   })
 }
 
@@ -60,28 +60,28 @@ export default search
 function readArea(text: string | undefined): number[] | undefined {
   if (!text?.trim()) return
   const { xmin, ymin, xmax, ymax } = text.includes('{') ? readJson<Record<string, number>>(text, 'bbox') : {}
-  const sides = text.includes('{') ? [xmin, ymin, xmax, ymax] : text.split(',').map(Number)
-  if (sides.length === 4 && sides.every(Number.isFinite)) return sides
+  const bounds = text.includes('{') ? [xmin, ymin, xmax, ymax] : text.split(',').map(Number)
+  if (bounds.length === 4 && bounds.every(Number.isFinite)) return bounds
   throw new ServiceFault(400, 'The parameter "bbox" must contain four numbers.')
 }
 
-function touches({ extent }: Item, [west, south, east, north]: number[]): boolean {
+function intersects({ extent }: Item, [west, south, east, north]: number[]): boolean {
   if (extent.length < 2) return false
   const [[left, bottom], [right, top]] = extent
   return left <= east && right >= west && bottom <= north && top >= south
 }
 
 /** Cached for each version of an item: changed items are new objects. */
-const known = new WeakMap<Item, Searchable>()
+const cache = new WeakMap<Item, Searchable>()
 
-function searchable(item: Item): Searchable {
-  const record = known.get(item) ?? describe(item)
-  known.set(item, record)
+function toSearchable(item: Item): Searchable {
+  const record = cache.get(item) ?? describe(item)
+  cache.set(item, record)
   return record
 }
 
 /** How many characters of a description are searched. */
-const mostSearched = 10_000
+const maxDescriptionLength = 10_000
 
 function describe(item: Item): Searchable {
   return {
@@ -98,7 +98,7 @@ function describe(item: Item): Searchable {
       title: [wordsOf(item.title)],
       tags: item.tags.map(wordsOf),
       snippet: [wordsOf(item.snippet)],
-      description: [wordsOf(item.description.slice(0, mostSearched).replace(/<[^<>]*>/g, ' '))],
+      description: [wordsOf(item.description.slice(0, maxDescriptionLength).replace(/<[^<>]*>/g, ' '))],
       kind: [item.type, item.owner].map(wordsOf),
     },
   }

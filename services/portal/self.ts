@@ -1,8 +1,8 @@
 import type { FastifyRequest } from 'fastify'
 import { analysisService } from '../analysis/service'
-import { operation, originOf, parametersOf } from '../Endpoints'
+import { originOf, parametersOf, registerReadOperation } from '../Endpoints'
 import { exportTask, printingService } from '../processing/services'
-import { layerAddress, utilitiesAddress } from '../routes/addresses'
+import { layerUrl, utilitiesUrl } from '../routes/urls'
 import { userRecord } from './community'
 import baseMaps from './content/baseMaps'
 import { placeholderOrigin } from './Items'
@@ -11,8 +11,8 @@ import { type Operation, organization } from './Portal'
 
 /** Describes the portal and the signed-in user. */
 const self: Operation = (server, portal) => {
-  operation(server, '/portals/self', (request) => describe(portal, request))
-  operation(server, `/portals/${organization}`, (request) => describe(portal, request))
+  registerReadOperation(server, '/portals/self', (request) => describe(portal, request))
+  registerReadOperation(server, `/portals/${organization}`, (request) => describe(portal, request))
 }
 
 export default self
@@ -65,11 +65,11 @@ function describe(portal: Portal, request: FastifyRequest) {
           singleLineFieldName: 'SingleLine',
         },
       ],
-      route: { url: `${origin}${layerAddress}` },
+      route: { url: `${origin}${layerUrl}` },
       printTask: {
         url: `${origin}/server/rest/services/${printingService}/GPServer/${encodeURIComponent(exportTask)}`,
       },
-      routingUtilities: { url: `${origin}${utilitiesAddress}` },
+      routingUtilities: { url: `${origin}${utilitiesUrl}` },
       analysis,
       // The analysis service also calculates routes and service areas as jobs.
       asyncClosestFacility: analysis,

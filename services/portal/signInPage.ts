@@ -12,23 +12,23 @@ interface SignIn {
   user?: string
   /** The name that was entered before. */
   username?: string
-  failed?: keyof Texts
+  errorKey?: keyof Texts
 }
 
-export default function signInPage({ texts, fields, host, user, username = '', failed }: SignIn): string {
-  const hidden = Object.entries(fields)
+export default function signInPage({ texts, fields, host, user, username = '', errorKey }: SignIn): string {
+  const hiddenFields = Object.entries(fields)
     .filter(([, value]) => value != null)
     .map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)
-  const known = html`
+  const accountChoice = html`
     <p>${fill(texts.signedIn, html`<strong>${user}</strong>`)}</p>
     <button name="action" value="continue" autofocus>${texts.continue}</button>
     <button name="action" value="other" class="plain">${texts.other}</button>`
   const autofocus = html`autofocus`
-  const asked = html`
-    ${failed && html`<p class="failed" role="alert" id="failed">${texts[failed]}</p>`}
+  const credentials = html`
+    ${errorKey && html`<p class="failed" role="alert" id="failed">${texts[errorKey]}</p>`}
     <label for="username">${texts.userName}</label>
     <input id="username" name="username" autocomplete="username" autocapitalize="none" spellcheck="false" required
-      value="${username}" ${!username && autofocus} ${failed && html`aria-describedby="failed"`}>
+      value="${username}" ${!username && autofocus} ${errorKey && html`aria-describedby="failed"`}>
     <label for="password">${texts.password}</label>
     <input id="password" name="password" type="password" autocomplete="current-password" required
       ${username && autofocus}>
@@ -37,7 +37,7 @@ export default function signInPage({ texts, fields, host, user, username = '', f
     texts.signIn,
     html`<h1>${texts.signIn}</h1>
     <p class="soft">${fill(texts.goOn, html`<bdi>${host}</bdi>`)}</p>
-    <form method="post" action="authorize">${hidden}${user ? known : asked}
+    <form method="post" action="authorize">${hiddenFields}${user ? accountChoice : credentials}
       <button name="action" value="cancel" class="plain" formnovalidate>${texts.cancel}</button>
     </form>`,
     'card',

@@ -2,7 +2,7 @@ import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
 import encode from '../maps/encode'
 import type { Box } from '../maps/readMap'
-import { runUncancelled } from '../turns/requesters'
+import { runUncanceled } from '../turns/requesters'
 import { type Item, placeholderOrigin } from './Items'
 import type Portal from './Portal'
 import type StylePainter from './thumbnail/StylePainter'
@@ -19,7 +19,7 @@ interface LayerRecord {
   layers?: LayerRecord[]
 }
 
-interface Data {
+interface ItemData {
   baseMap?: { baseMapLayers?: LayerRecord[] }
   operationalLayers?: LayerRecord[]
   /** An application's web map. */
@@ -28,16 +28,16 @@ interface Data {
 
 const width = 200
 const height = 133
-const earth = 6378137
+const earthRadius = 6378137
 
 /** Basemaps look much the same from afar. Here each shows its land and water, borders, and names. */
-const coast: Item['extent'] = [
+const basemapExtent: Item['extent'] = [
   [7, 28],
   [37, 46.5],
 ]
 
 /** Cached for each version of an item: changed items are new objects. */
-const drawn = new WeakMap<Item, Promise<Buffer>>()
+const cache = new WeakMap<Item, Promise<Buffer>>()
 
 /** Draws a thumbnail for an item that has none, with the services that its map contains. */
 export default function drawThumbnail(
@@ -46,14 +46,14 @@ export default function drawThumbnail(
   painter: StylePainter,
   item: Item,
 ): Promise<Buffer> {
-  let picture = drawn.get(item)
-  if (!picture) {
+  let image = cache.get(item)
+  if (!image) {
     // Other users need the image, too, so finish it even if this one disconnects.
-    picture = runUncancelled(() => draw(server, portal, painter, item))
-    drawn.set(item, picture)
-    picture.catch(() => drawn.delete(item))
+    image = runUncanceled(() => draw(server, portal, painter, item))
+    cache.set(item, image)
+    image.catch(() => cache.delete(item))
   }
-  return picture
+  return image
 }
 
 async function draw(
@@ -66,8 +66,8 @@ async function draw(
   const context = canvas.getContext('2d')
   context.fillStyle = '#dce6ec'
   context.fillRect(0, 0, width, height)
-  const [shown, data] = await mapOf(portal, item)
-  const bounds = boundsOf(data.operationalLayers?.length || !isWorldwide(shown) ? shown.extent : coast)
+  const [map, data] = await mapOf(portal, item)
+  const bounds = boundsOf(data.operationalLayers?.length || !isWorldwide(map) ? map.extent : basemapExtent)
   for (const layer of [...(data.baseMap?.baseMapLayers ?? []), ...(data.operationalLayers ?? [])].slice(
     0,
     12,
@@ -82,17 +82,17 @@ function isWorldwide({ extent: [low, high] }: Item): boolean {
 }
 
 /** The item itself, or the web map that an application shows. */
-async function mapOf(portal: Portal, item: Item): Promise<[Item, Data]> {
-  const data = await read(portal, item)
-  const shown = data.map?.itemId ? portal.items.find(data.map.itemId) : undefined
-  return shown?.access === 'public' ? [shown, await read(portal, shown)] : [item, data]
+async function mapOf(portal: Portal, item: Item): Promise<[Item, ItemData]> {
+  const data = await readItemData(portal, item)
+  const map = data.map?.itemId ? portal.items.find(data.map.itemId) : undefined
+  return map?.access === 'public' ? [map, await readItemData(portal, map)] : [item, data]
 }
 
-async function read(portal: Portal, item: Item): Promise<Data> {
+async function readItemData(portal: Portal, item: Item): Promise<ItemData> {
   const isLayer = item.typeKeywords.includes('Analysis Ready')
   if (item.url) return { operationalLayers: [{ url: isLayer ? `${item.url}/0` : item.url }] }
   try {
-    return JSON.parse(String((await portal.items.data(item.id)) ?? '{}'))
+    return JSON.parse(String((await portal.items.readData(item.id)) ?? '{}'))
   } catch {
     return {}
   }
@@ -114,8 +114,8 @@ async function drawLayer(
   const [, service, kind, sublayer] =
     /^(.*)\/(Map|Feature|Image)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
   if (!service?.startsWith(placeholderOrigin) || service.includes('/switch/')) return
-  const address = `${service.slice(placeholderOrigin.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
-  if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, address, bounds)
+  const serviceUrl = `${service.slice(placeholderOrigin.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
+  if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, serviceUrl, bounds)
   const visible = sublayer ? [sublayer] : layer.visibleLayers
   const clauses = (sublayer ? [{ ...layer, id: sublayer }] : (layer.layers ?? []))
     .filter(({ layerDefinition }) => layerDefinition?.definitionExpression)
@@ -133,7 +133,7 @@ async function drawLayer(
     layerDefs: JSON.stringify(Object.fromEntries(clauses)),
   })
   const operation = kind === 'Image' ? 'exportImage' : 'export'
-  await drawPicture(server, context, `${address}/${operation}?${parameters}`, 0, 0, width, height)
+  await drawImage(server, context, `${serviceUrl}/${operation}?${parameters}`, 0, 0, width, height)
 }
 
 async function drawVectorTiles(
@@ -144,45 +144,45 @@ async function drawVectorTiles(
   bounds: number[],
 ) {
   const view = { box: bounds as Box, width, height, dpi: 72 }
-  const picture = await painter.draw(styleUrl, view, async (address) => {
-    const { rawPayload, statusCode } = await server.inject({ url: address.slice(placeholderOrigin.length) })
-    if (statusCode !== 200) throw new Error(`There is nothing at ${address}.`)
+  const image = await painter.draw(styleUrl, view, async (url) => {
+    const { rawPayload, statusCode } = await server.inject({ url: url.slice(placeholderOrigin.length) })
+    if (statusCode !== 200) throw new Error(`There is nothing at ${url}.`)
     return rawPayload
   })
-  context.drawImage(await loadImage(picture), 0, 0)
+  context.drawImage(await loadImage(image), 0, 0)
 }
 
 async function drawTiles(
   server: FastifyInstance,
   context: SKRSContext2D,
-  address: string,
+  serviceUrl: string,
   [left, bottom, right, top]: number[],
 ) {
-  const world = 2 * Math.PI * earth
+  const world = 2 * Math.PI * earthRadius
   const level = Math.max(0, Math.ceil(Math.log2((world * width) / (right - left) / 256)))
-  const size = world / 2 ** level
+  const tileSize = world / 2 ** level
   const scale = width / (right - left)
-  const count = 2 ** level
-  const column = (x: number) => Math.floor((x + world / 2) / size)
-  const row = (y: number) => Math.floor((world / 2 - y) / size)
-  for (let y = Math.max(0, row(top)); y <= Math.min(count - 1, row(bottom)); y++) {
+  const tilesPerSide = 2 ** level
+  const column = (x: number) => Math.floor((x + world / 2) / tileSize)
+  const row = (y: number) => Math.floor((world / 2 - y) / tileSize)
+  for (let y = Math.max(0, row(top)); y <= Math.min(tilesPerSide - 1, row(bottom)); y++) {
     for (let x = column(left); x <= column(right); x++) {
-      const url = `${address}/tile/${level}/${y}/${((x % count) + count) % count}`
-      const place = [(x * size - world / 2 - left) * scale, (top - world / 2 + y * size) * scale]
-      await drawPicture(server, context, url, place[0], place[1], size * scale, size * scale)
+      const url = `${serviceUrl}/tile/${level}/${y}/${((x % tilesPerSide) + tilesPerSide) % tilesPerSide}`
+      const position = [(x * tileSize - world / 2 - left) * scale, (top - world / 2 + y * tileSize) * scale]
+      await drawImage(server, context, url, position[0], position[1], tileSize * scale, tileSize * scale)
     }
   }
 }
 
-async function drawPicture(
+async function drawImage(
   server: FastifyInstance,
   context: SKRSContext2D,
   url: string,
-  ...place: [left: number, top: number, width: number, height: number]
+  ...box: [left: number, top: number, width: number, height: number]
 ) {
   const { rawPayload, headers } = await server.inject({ url })
   if (String(headers['content-type']).startsWith('image/')) {
-    context.drawImage(await loadImage(rawPayload), ...place)
+    context.drawImage(await loadImage(rawPayload), ...box)
   }
 }
 
@@ -195,16 +195,16 @@ function boundsOf(extent: Item['extent']): number[] {
           [-170, -55],
           [170, 75],
         ]
-  const x = (longitude: number) => (within(longitude, 360) * Math.PI * earth) / 180
+  const x = (longitude: number) => (clamp(longitude, 360) * Math.PI * earthRadius) / 180
   // The poles would be infinitely far away.
   const y = (latitude: number) =>
-    earth * Math.log(Math.tan(Math.PI / 4 + (within(latitude, 85) * Math.PI) / 360))
-  const middle = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]
-  const half = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height, 1) / 2
-  const tall = (half * height) / width
-  return [middle[0] - half, middle[1] - tall, middle[0] + half, middle[1] + tall]
+    earthRadius * Math.log(Math.tan(Math.PI / 4 + (clamp(latitude, 85) * Math.PI) / 360))
+  const center = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]
+  const halfWidth = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height, 1) / 2
+  const halfHeight = (halfWidth * height) / width
+  return [center[0] - halfWidth, center[1] - halfHeight, center[0] + halfWidth, center[1] + halfHeight]
 }
 
-function within(degrees: number, limit: number): number {
+function clamp(degrees: number, limit: number): number {
   return Math.min(limit, Math.max(-limit, degrees))
 }

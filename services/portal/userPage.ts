@@ -5,7 +5,7 @@ import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'
 import textsFor, { type Texts } from '../pages/textsFor'
 import type { Item } from './Items'
-import { account, fileAt, opensAt, pageOf, signInAddress } from './itemParts'
+import { appUrlOf, detailsUrlOf, downloadUrlOf, renderAccount, signInUrlFor } from './itemParts'
 import type Portal from './Portal'
 import { sessionUser } from './session'
 import type { User } from './Users'
@@ -16,20 +16,20 @@ export default function registerUserPage(server: FastifyInstance, portal: Portal
     const user = sessionUser(portal, request)
     if (user) return sendPage(reply, userPage(portal, request, user))
     // Don't ask users again who have just canceled signing in.
-    return reply.redirect(parametersOf(request).error ? '/portal/' : signInAddress(request))
+    return reply.redirect(parametersOf(request).error ? '/portal/' : signInUrlFor(request))
   })
 }
 
 function userPage(portal: Portal, request: FastifyRequest, user: User): string {
   const texts = textsFor(request)
-  const own = portal.items.all
+  const items = portal.items.all
     .filter(({ owner }) => owner === user.username)
     .sort((a, b) => b.modified - a.modified)
   return frame(
     texts.myContent,
-    html`${account(portal, request)}
+    html`${renderAccount(portal, request)}
     <h1>${texts.myContent}</h1>
-    <ul class="items">${own.map((item) => card(item, texts))}</ul>`,
+    <ul class="items">${items.map((item) => card(item, texts))}</ul>`,
     'sheet',
     texts.language,
   )
@@ -37,10 +37,10 @@ function userPage(portal: Portal, request: FastifyRequest, user: User): string {
 
 function card(item: Item, texts: Texts): Markup {
   const { title, type, modified } = item
-  const opens = opensAt(item)
-  const file = fileAt(item)
-  return html`<li><a href="${pageOf(item)}">${title}</a>
+  const appUrl = appUrlOf(item)
+  const downloadUrl = downloadUrlOf(item)
+  return html`<li><a href="${detailsUrlOf(item)}">${title}</a>
     <p>${type}, ${new Date(modified).toLocaleDateString(texts.language, { dateStyle: 'medium' })}</p>
-    ${file && html`<a class="more" href="${file}" aria-label="${texts.download}: ${title}">${texts.download}</a>`}
-    ${opens && html`<a class="more" href="${opens}" aria-label="${texts.open}: ${title}">${texts.open}</a>`}</li>`
+    ${downloadUrl && html`<a class="more" href="${downloadUrl}" aria-label="${texts.download}: ${title}">${texts.download}</a>`}
+    ${appUrl && html`<a class="more" href="${appUrl}" aria-label="${texts.open}: ${title}">${texts.open}</a>`}</li>`
 }

@@ -1,16 +1,16 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { numberText } from '../../rules/fields/fieldText'
 import { heatHalves } from '../maps/drawing/paintHeat'
-import { paintTexts } from '../maps/drawing/paintLayers'
+import { paintLabels } from '../maps/drawing/paintLayers'
 import ServiceFault from '../ServiceFault'
 import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
 import type { LegendGroup, LegendItem, Print, Printable } from './layers/Printable'
 import type { LegendLayer } from './legend'
-import inOrder, { isOfPage } from './legendOrder'
+import sortLegend, { isDrawnByPage } from './legendOrder'
 import { fill, type SheetTexts } from './sheetTexts'
 
-interface Prepared {
+interface PreparedLayer {
   layer: LayerJson
   printable: Printable
 }
@@ -21,7 +21,7 @@ export default class MapLayers {
   /** Layers that may lack some of their features on this map. */
   readonly incomplete: string[] = []
   #reasons: string[] = []
-  #prepared: Prepared[] = []
+  #prepared: PreparedLayer[] = []
 
   constructor(private print: Print) {}
 
@@ -29,7 +29,7 @@ export default class MapLayers {
   async read(layers: LayerJson[]): Promise<void> {
     const outcomes = await Promise.allSettled(layers.map((layer) => prepare(layer, this.print)))
     for (const [index, outcome] of outcomes.entries()) {
-      if (outcome.status === 'rejected') this.#lose(layers[index], outcome.reason)
+      if (outcome.status === 'rejected') this.#reportMissing(layers[index], outcome.reason)
       else if (outcome.value) {
         const { [index]: layer } = layers
         this.#prepared.push({ layer, printable: outcome.value })
@@ -42,72 +42,73 @@ export default class MapLayers {
 
   /** The sources of the data, without duplicates: layers of the same provider repeat them. */
   get sources(): string[] {
-    const named = this.#prepared.flatMap(({ printable }) => printable.source?.split(';') ?? [])
-    return [...new Set(named.map((source) => source.trim()).filter(Boolean))]
+    const allSources = this.#prepared.flatMap(({ printable }) => printable.source?.split(';') ?? [])
+    return [...new Set(allSources.map((source) => source.trim()).filter(Boolean))]
   }
 
   async paint(context: SKRSContext2D): Promise<void> {
-    const top = this.#prepared.findLastIndex(({ printable }) => printable.named) + 1
-    const drawnOn = this.#prepared.findIndex(({ layer }, index) => index >= top && layer.isSketch)
-    const below = drawnOn < 0 ? this.#prepared.length : drawnOn
-    await this.#paintEach(context, this.#prepared.slice(0, below))
-    const named = this.#prepared.flatMap(({ printable }) => printable.named ?? [])
-    await paintTexts(context, this.print.view, named)
-    await this.#paintEach(context, this.#prepared.slice(below))
+    const labeledEnd = this.#prepared.findLastIndex(({ printable }) => printable.labeledLayers) + 1
+    const firstSketch = this.#prepared.findIndex(({ layer }, index) => index >= labeledEnd && layer.isSketch)
+    const sketchStart = firstSketch < 0 ? this.#prepared.length : firstSketch
+    await this.#paintEach(context, this.#prepared.slice(0, sketchStart))
+    const labeledLayers = this.#prepared.flatMap(({ printable }) => printable.labeledLayers ?? [])
+    await paintLabels(context, this.print.view, labeledLayers)
+    await this.#paintEach(context, this.#prepared.slice(sketchStart))
   }
 
-  async #paintEach(context: SKRSContext2D, prepared: Prepared[]) {
+  async #paintEach(context: SKRSContext2D, prepared: PreparedLayer[]) {
     for (const { layer, printable } of prepared) {
       context.save()
       try {
         await printable.paint(context)
       } catch (error) {
         // Symbols come from the request and may be invalid.
-        this.#lose(layer, error)
+        this.#reportMissing(layer, error)
       }
       context.restore()
     }
   }
 
   /** The legends of the layers in the requested order, or else of all layers from top to bottom. */
-  async legend({ legendOptions }: LayoutOptions, words: SheetTexts): Promise<LegendLayer[]> {
-    const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
-    const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
-      const found = this.#prepared.find(({ layer }) => layer.id === id)
-      if (!found) return []
-      const { opacity } = found.printable
+  async legend({ legendOptions }: LayoutOptions, sheetTexts: SheetTexts): Promise<LegendLayer[]> {
+    const allLayers = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
+    const legends = (legendOptions?.operationalLayers ?? allLayers).map(async ({ id, subLayerIds }) => {
+      const prepared = this.#prepared.find(({ layer }) => layer.id === id)
+      if (!prepared) return []
+      const { opacity } = prepared.printable
       try {
-        const groups = (await found.printable.legend?.()) ?? []
+        const groups = (await prepared.printable.legend?.()) ?? []
         const ids = subLayerIds?.map(String)
-        const listed = groups
+        const visibleGroups = groups
           .filter(({ id }) => !ids || ids.includes(String(id)))
           .map((group) => ({
             ...group,
-            note: this.#dotValue(group, words) ?? found.layer.subject,
-            items: itemsOf(group, found.layer, words).map((item) => ({ ...item, opacity })),
+            note: this.#dotValue(group, sheetTexts) ?? prepared.layer.subject,
+            items: itemsOf(group, prepared.layer, sheetTexts).map((item) => ({ ...item, opacity })),
           }))
           .filter(({ items }) => items.length)
-        if (!listed.length) return []
-        const title = String(found.layer.title || listed[0].name)
+        if (!visibleGroups.length) return []
+        const title = String(prepared.layer.title || visibleGroups[0].name)
         // Layers that the page draws and image layers have a single group, which takes the layer's title.
-        const isOne = listed.length === 1 && (isOfPage(found.layer) || isImage(found.layer))
-        return [{ title, groups: isOne ? [{ ...listed[0], name: title }] : listed }]
+        const isSingle =
+          visibleGroups.length === 1 && (isDrawnByPage(prepared.layer) || isImage(prepared.layer))
+        return [{ title, groups: isSingle ? [{ ...visibleGroups[0], name: title }] : visibleGroups }]
       } catch {
-        this.print.warn(`The legend of "${found.layer.title || id}" is missing.`)
+        this.print.warn(`The legend of "${prepared.layer.title || id}" is missing.`)
         return []
       }
     })
     return (await Promise.all(legends)).flat()
   }
 
-  #dotValue({ items }: LegendGroup, words: SheetTexts): string | undefined {
+  #dotValue({ items }: LegendGroup, sheetTexts: SheetTexts): string | undefined {
     const { type, dotValue, legendOptions } = items[0]?.drawingInfo?.renderer ?? {}
     if (type !== 'dotDensity') return
     const value = numberText(Number(dotValue) || 1, this.print.localeOptions)
-    return fill(words.dotValue, { value, unit: String(legendOptions?.valueUnit ?? '') }).trim()
+    return fill(sheetTexts.dotValue, { value, unit: String(legendOptions?.valueUnit ?? '') }).trim()
   }
 
-  #lose(layer: LayerJson, error: unknown) {
+  #reportMissing(layer: LayerJson, error: unknown) {
     const name = nameOf(layer)
     const isFault = error instanceof ServiceFault
     if (!isFault) console.error(`The layer "${name}" can't be printed:`, error)
@@ -119,13 +120,13 @@ export default class MapLayers {
 }
 
 /** Heat maps have no classes, only a high and a low end. */
-function itemsOf(group: LegendGroup, layer: LayerJson, words: SheetTexts): LegendItem[] {
+function itemsOf(group: LegendGroup, layer: LayerJson, sheetTexts: SheetTexts): LegendItem[] {
   const { drawingInfo } = group.items[0] ?? {}
-  if (drawingInfo?.renderer?.type !== 'heatmap') return inOrder(group, layer, words.otherValues)
+  if (drawingInfo?.renderer?.type !== 'heatmap') return sortLegend(group, layer, sheetTexts.otherValues)
   const [high, low] = heatHalves(drawingInfo.renderer)
   return [
-    { label: words.high, symbol: high, drawingInfo },
-    { label: words.low, symbol: low, drawingInfo },
+    { label: sheetTexts.high, symbol: high, drawingInfo },
+    { label: sheetTexts.low, symbol: low, drawingInfo },
   ]
 }
 

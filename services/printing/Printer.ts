@@ -2,40 +2,40 @@ import faultOf from '../database/faultOf'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
-import type { Parameters } from './AnswerReader'
-import type { Answers, Order } from './answers'
+import type { Handlers, PrintRequest } from './handlers'
 import Reader from './Reader'
+import type { Parameters } from './ResponseReader'
 
-/** Draws sheets in separate threads, because that may take any time. This thread reads the layers' data. */
+/** Draws sheets in separate threads, because some take very long. This thread reads the layers' data. */
 export default class Printer extends Thread {
   constructor() {
-    super('printer', new URL('./answers.ts', import.meta.url), {
+    super('printer', new URL('./handlers.ts', import.meta.url), {
       threads: 2,
-      memory: 1000,
-      limit: 30_000,
-      patience: 5 * 60_000,
+      maxMemory: 1000,
+      taskTimeout: 30_000,
+      idleTimeout: 5 * 60_000,
     })
   }
 
-  async print(order: Omit<Order, 'origin'>, run: Run) {
+  async print(request: Omit<PrintRequest, 'origin'>, run: Run) {
     const { context, origin, signal } = run
     const { catalog, database } = context
     const reader = new Reader(run)
-    const help = {
-      query: (text: string, parameters: unknown[]) => database.query(text, parameters).catch(told),
+    const callbacks = {
+      query: (text: string, parameters: unknown[]) => database.query(text, parameters).catch(throwFault),
       compute: (text: string, parameters: unknown[], effort?: number) =>
-        database.compute(text, parameters, effort).catch(told),
-      transaction: (statements: never[]) => database.transaction(statements).catch(told),
+        database.compute(text, parameters, effort).catch(throwFault),
+      transaction: (statements: never[]) => database.transaction(statements).catch(throwFault),
       stampOf: (tables: string[]) => database.stampOf(tables),
-      service: (name: string, isHosted: boolean) => catalog.service(name, isHosted),
-      read: (address: string, parameters: Parameters) => reader.read(address, parameters),
-      say: (text: string) => run.say(text),
+      findService: (name: string, isHosted: boolean) => catalog.findService(name, isHosted),
+      read: (url: string, parameters: Parameters) => reader.read(url, parameters),
+      info: (text: string) => run.info(text),
       warn: (text: string) => run.warn(text),
     }
-    const { data, ...file } = await this.call<Awaited<ReturnType<Answers['draw']>>>(
+    const { data, ...file } = await this.call<Awaited<ReturnType<Handlers['draw']>>>(
       ['draw'],
-      [{ ...order, origin }],
-      { help, signal },
+      [{ ...request, origin }],
+      { callbacks, signal },
     ).catch((error) => {
       signal.throwIfAborted()
       if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
@@ -45,6 +45,6 @@ export default class Printer extends Thread {
   }
 }
 
-function told(error: unknown): never {
+function throwFault(error: unknown): never {
   throw faultOf(error) ?? error
 }

@@ -2,36 +2,42 @@ import type { AddressInfo } from 'node:net'
 import isSameOperation from '../../rules/moves/isSameOperation'
 import type { Run } from '../processing/Task'
 import readURL from '../readURL'
-import { relayed } from '../requests/relayed'
+import { viaHeader } from '../requests/relayed'
 import ServiceFault from '../ServiceFault'
-import AnswerReader, { type Parameters } from './AnswerReader'
-import askServer, { type Answer, addressOf, leadsHere, patience, refused } from './askServer'
+import ResponseReader, { type Parameters } from './ResponseReader'
+import requestServer, {
+  type DataResponse,
+  isThisMachine,
+  parseWebUrl,
+  statusFault,
+  timeout,
+} from './requestServer'
 
-const longestAddress = 2000
-const mostRequests = 2000
+const maxUrlLength = 2000
+const maxRequests = 2000
 /** The limit for all responses for one print together, in bytes. */
-const largestPrint = 512 * 1024 * 1024
-const mostMoves = 3
+const maxPrintSize = 512 * 1024 * 1024
+const maxRedirects = 3
 
 /** The request that the data is for. */
-type Asked = Pick<Run, 'context' | 'origin' | 'referer' | 'remoteAddress' | 'server' | 'signal'>
+type RequestContext = Pick<Run, 'context' | 'origin' | 'referer' | 'remoteAddress' | 'server' | 'signal'>
 
 /**
  * Reads what a map's layers refer to. Users mustn't reach anything through this server that only this server can reach.
  * So it only sends requests to trusted servers, public servers, and its own services without special rights.
  */
-export default class Reader extends AnswerReader {
-  #requests = 0
-  #size = 0
+export default class Reader extends ResponseReader {
+  #requestCount = 0
+  #totalSize = 0
 
-  constructor(private run: Asked) {
+  constructor(private run: RequestContext) {
     super(run.origin)
   }
 
-  async read(address: string, parameters: Parameters = {}): Promise<Answer> {
+  async read(requestedUrl: string, parameters: Parameters = {}): Promise<DataResponse> {
     this.run.signal.throwIfAborted()
-    if (++this.#requests > mostRequests) throw new ServiceFault(400, 'The map has too much data to print.')
-    const url = addressOf(address)
+    if (++this.#requestCount > maxRequests) throw new ServiceFault(400, 'The map has too much data to print.')
+    const url = parseWebUrl(requestedUrl)
     const form = new URLSearchParams()
     for (const [name, value] of Object.entries(parameters)) {
       if (value === undefined) continue
@@ -40,12 +46,12 @@ export default class Reader extends AnswerReader {
     }
     // The URLs in a map can't be trusted. Only our own parameters are posted, never those in the URL. Nothing is posted
     // if a "?" or "#" comes before the operation's name, because the request would reach another operation.
-    const isLong = form.toString().length > longestAddress && !/[?#].*\/[\w%.-]+$/s.test(address)
-    if (!isLong) append(url, form)
-    const answer = await this.#ask(url, isLong ? form : undefined)
-    this.#size += answer.data.length
-    if (this.#size > largestPrint) throw new ServiceFault(400, 'The map has too much data to print.')
-    return answer
+    const isLong = form.toString().length > maxUrlLength && !/[?#].*\/[\w%.-]+$/s.test(requestedUrl)
+    if (!isLong) appendParameters(url, form)
+    const response = await this.#request(url, isLong ? form : undefined)
+    this.#totalSize += response.data.length
+    if (this.#totalSize > maxPrintSize) throw new ServiceFault(400, 'The map has too much data to print.')
+    return response
   }
 
   /** Whether a URL leads to these services by another name of this machine. */
@@ -53,63 +59,65 @@ export default class Reader extends AnswerReader {
     const { origin, server } = this.run
     const { port } = (server.server.address() ?? {}) as Partial<AddressInfo>
     const isServed = url.protocol === 'http:' && Number(url.port || 80) === port
-    return (isServed || url.host === new URL(origin).host) && leadsHere(url)
+    return (isServed || url.host === new URL(origin).host) && isThisMachine(url)
   }
 
-  async #own(url: URL, form?: URLSearchParams): Promise<Answer | string> {
+  async #requestLocally(url: URL, form?: URLSearchParams): Promise<DataResponse | string> {
     const { origin, referer, remoteAddress, server } = this.run
-    if (form) append(url, form)
-    const asked = server.inject({
+    if (form) appendParameters(url, form)
+    const injected = server.inject({
       url: url.pathname + url.search,
       remoteAddress,
-      headers: { ...relayed, host: new URL(origin).host, ...(referer && { referer }) },
+      headers: { ...viaHeader, host: new URL(origin).host, ...(referer && { referer }) },
     })
-    const { headers, rawPayload: data, statusCode } = await within(asked, this.run.signal)
-    if (statusCode >= 400) throw refused(statusCode)
+    const { headers, rawPayload: data, statusCode } = await withTimeout(injected, this.run.signal)
+    if (statusCode >= 400) throw statusFault(statusCode)
     if (headers.location) return String(headers.location)
     return { type: String(headers['content-type']), data }
   }
 
-  async #ask(url: URL, form?: URLSearchParams): Promise<Answer> {
+  async #request(url: URL, form?: URLSearchParams): Promise<DataResponse> {
     const { context, origin, referer, signal } = this.run
-    let [next, posted] = [url, form]
-    for (let moves = 0; moves <= mostMoves; moves++) {
-      const isTrusted = context.settings.trustedOrigins.includes(next.origin)
-      const isOwn = next.origin === origin || (!isTrusted && (await this.#isAlias(next)))
-      const answer = isOwn
-        ? await this.#own(next, posted)
-        : await askServer(next, posted, { isTrusted, referer, signal })
-      if (typeof answer !== 'string') return answer
-      const moved = addressOf(readURL(answer, next)?.href ?? answer)
+    let [currentUrl, postedForm] = [url, form]
+    for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+      const isTrusted = context.settings.trustedOrigins.includes(currentUrl.origin)
+      const isLocal = currentUrl.origin === origin || (!isTrusted && (await this.#isAlias(currentUrl)))
+      const response = isLocal
+        ? await this.#requestLocally(currentUrl, postedForm)
+        : await requestServer(currentUrl, postedForm, { isTrusted, referer, signal })
+      if (typeof response !== 'string') return response
+      const redirectUrl = parseWebUrl(readURL(response, currentUrl)?.href ?? response)
       // Don't pass one server's token on to another.
-      if (moved.origin !== next.origin && !isSecured(next, moved)) {
-        moved.searchParams.delete('token')
-        posted?.delete('token')
+      if (redirectUrl.origin !== currentUrl.origin && !isHttpsUpgrade(currentUrl, redirectUrl)) {
+        redirectUrl.searchParams.delete('token')
+        postedForm?.delete('token')
       }
-      if (!isSameOperation(next, moved)) posted = undefined
-      next = moved
+      if (!isSameOperation(currentUrl, redirectUrl)) postedForm = undefined
+      currentUrl = redirectUrl
     }
     throw new ServiceFault(400, 'Its server redirected too many times.')
   }
 }
 
-function append(url: URL, form: URLSearchParams) {
+function appendParameters(url: URL, form: URLSearchParams) {
   for (const [name, value] of form) url.searchParams.append(name, value)
 }
 
 /** Whether a redirect leads from HTTP to HTTPS on the same server. */
-function isSecured(from: URL, to: URL): boolean {
+function isHttpsUpgrade(from: URL, to: URL): boolean {
   const isSafer = from.protocol === 'http:' && to.protocol === 'https:'
   return isSafer && from.hostname === to.hostname && !from.port && !to.port
 }
 
 /** Rejects if the response doesn't arrive in time, or when the request is canceled. */
-async function within<T>(answer: PromiseLike<T>, stop: AbortSignal): Promise<T> {
-  const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
+async function withTimeout<T>(response: PromiseLike<T>, cancelSignal: AbortSignal): Promise<T> {
+  const signal = AbortSignal.any([cancelSignal, AbortSignal.timeout(timeout)])
   return new Promise<T>((resolve, reject) => {
     signal.addEventListener('abort', () =>
-      reject(stop.aborted ? stop.reason : new ServiceFault(400, 'Its server isn’t responding.')),
+      reject(
+        cancelSignal.aborted ? cancelSignal.reason : new ServiceFault(400, 'Its server isn’t responding.'),
+      ),
     )
-    answer.then(resolve, reject)
+    response.then(resolve, reject)
   })
 }

@@ -1,7 +1,7 @@
 import type { LayerEntry } from '../catalog/types'
 import type { ReferenceJson } from '../geometry/references'
 import type { DrawingInfo } from '../maps/drawing/types'
-import type { FeatureJson } from '../maps/placeFeatures'
+import type { FeatureJson } from '../maps/prepareFeatures'
 import ServiceFault from '../ServiceFault'
 
 /** A map to print, in the format of web maps and print requests. Only the extent is required. */
@@ -13,7 +13,7 @@ export interface Definition {
     scale?: number
     showAttribution?: boolean
     time?: [from: number | null, to: number | null]
-    reader?: ReaderJson
+    reader?: UserJson
   }
   baseMap?: { baseMapLayers?: LayerJson[] }
   /** From bottom to top. */
@@ -22,8 +22,8 @@ export interface Definition {
   layoutOptions?: LayoutOptions
 }
 
-/** The reader's language and time zone, and what only the page knows about the map. */
-export interface ReaderJson {
+/** The user's language and time zone, and what only the page knows about the map. */
+export interface UserJson {
   language?: string
   timeZone?: string
   /** Translations of the texts on the sheet. */
@@ -120,40 +120,40 @@ export interface TileInfo {
   lods: { level: number; resolution: number; levelValue?: string }[]
 }
 
-const mostLayers = 200
+const maxLayers = 200
 
 export function readDefinition(text: string): Definition {
-  let read: Definition
+  let definition: Definition
   try {
-    read = JSON.parse(text)
+    definition = JSON.parse(text)
   } catch (error) {
-    throw wrong("isn't valid JSON", (error as Error).message)
+    throw invalidMap("isn't valid JSON", (error as Error).message)
   }
-  const { extent, scale } = read?.mapOptions ?? {}
+  const { extent, scale } = definition?.mapOptions ?? {}
   const sides = [extent?.xmin, extent?.ymin, extent?.xmax, extent?.ymax]
-  if (!sides.every(Number.isFinite)) throw wrong('has no extent in its "mapOptions"')
-  if (scale && !(scale >= 1 && scale <= 1e10)) throw wrong(`can't have the scale 1:${scale}`)
-  const layers = layersOf(read)
-  if (!layers.every((layer) => layer && typeof layer === 'object')) throw wrong('has an invalid layer')
-  if (layers.length > mostLayers) throw wrong(`has more than ${mostLayers} layers`)
-  const size = read.exportOptions?.outputSize
+  if (!sides.every(Number.isFinite)) throw invalidMap('has no extent in its "mapOptions"')
+  if (scale && !(scale >= 1 && scale <= 1e10)) throw invalidMap(`can't have the scale 1:${scale}`)
+  const layers = layersOf(definition)
+  if (!layers.every((layer) => layer && typeof layer === 'object')) throw invalidMap('has an invalid layer')
+  if (layers.length > maxLayers) throw invalidMap(`has more than ${maxLayers} layers`)
+  const size = definition.exportOptions?.outputSize
   if (size && !(Array.isArray(size) && size.length === 2 && size.every((side) => side >= 1)))
-    throw wrong('needs two numbers as the "outputSize" in its "exportOptions"')
-  return { ...read, layoutOptions: readLayoutOptions(read.layoutOptions ?? {}) }
+    throw invalidMap('needs two numbers as the "outputSize" in its "exportOptions"')
+  return { ...definition, layoutOptions: readLayoutOptions(definition.layoutOptions ?? {}) }
 }
 
 /** Any part may be missing or null. */
-function readLayoutOptions(given: LayoutOptions): LayoutOptions {
+function readLayoutOptions(options: LayoutOptions): LayoutOptions {
   const textOf = (text: unknown) => (text == null ? '' : String(text))
   const recordsIn = <T>(list: T[] | undefined) =>
     Array.isArray(list) ? list.filter((part) => part && typeof part === 'object') : undefined
   return {
-    titleText: textOf(given.titleText),
-    authorText: textOf(given.authorText),
-    copyrightText: textOf(given.copyrightText),
-    customTextElements: recordsIn(given.customTextElements),
-    scaleBarOptions: given.scaleBarOptions ?? {},
-    legendOptions: { operationalLayers: recordsIn(given.legendOptions?.operationalLayers) },
+    titleText: textOf(options.titleText),
+    authorText: textOf(options.authorText),
+    copyrightText: textOf(options.copyrightText),
+    customTextElements: recordsIn(options.customTextElements),
+    scaleBarOptions: options.scaleBarOptions ?? {},
+    legendOptions: { operationalLayers: recordsIn(options.legendOptions?.operationalLayers) },
   }
 }
 
@@ -163,6 +163,6 @@ export function layersOf({ baseMap, operationalLayers }: Definition): LayerJson[
   return layers.filter((layer) => layer?.visibility !== false)
 }
 
-function wrong(what: string, ...details: string[]): ServiceFault {
-  return new ServiceFault(400, `The map in "Web_Map_as_JSON" ${what}.`, details)
+function invalidMap(problem: string, ...details: string[]): ServiceFault {
+  return new ServiceFault(400, `The map in "Web_Map_as_JSON" ${problem}.`, details)
 }

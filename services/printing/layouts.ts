@@ -5,13 +5,13 @@ import { fileURLToPath } from 'node:url'
 /** In millimeters, from the top left corner of the sheet. */
 export type Rectangle = [left: number, top: number, width: number, height: number]
 
-interface Placed {
+interface PlacedElement {
   box: Rectangle
   /** The font size in points. Text that doesn't fit is written smaller. */
   size: number
 }
 
-export interface TextPlace extends Placed {
+export interface TextElement extends PlacedElement {
   /** Holds {title}, {author}, {copyright}, {date}, {scale} and the custom texts by their names. */
   text: string
   bold?: boolean
@@ -24,10 +24,10 @@ export interface Layout {
   name: string
   page: [width: number, height: number]
   map: Rectangle
-  legend?: Placed
-  scaleBar?: Placed
+  legend?: PlacedElement
+  scaleBar?: PlacedElement
   northArrow?: { box: Rectangle }
-  texts?: TextPlace[]
+  texts?: TextElement[]
   /** More texts that users can enter, with their defaults. */
   customTexts?: Record<string, string>
 }
@@ -35,31 +35,31 @@ export interface Layout {
 /** The layout that is only the map, in any size. */
 export const mapOnly = 'MAP_ONLY'
 
-const included = fileURLToPath(new URL('./layouts/', import.meta.url))
+const builtInFolder = fileURLToPath(new URL('./layouts/', import.meta.url))
 
 /** The layouts that come with the services, and those in the data folder's `layouts`, which take precedence. */
 export default function readLayouts(dataFolder: string): Layout[] {
   const layouts = new Map<string, Layout>()
-  for (const folder of [included, join(dataFolder, 'layouts')]) {
+  for (const folder of [builtInFolder, join(dataFolder, 'layouts')]) {
     if (!existsSync(folder)) continue
     for (const file of readdirSync(folder)
       .filter((name) => /^[^.].*\.json$/.test(name))
       .sort()) {
-      const layout = read(join(folder, file))
+      const layout = readLayout(join(folder, file))
       if (layout) layouts.set(layout.name, layout)
     }
   }
   return [...layouts.values()]
 }
 
-function read(file: string): Layout | undefined {
+function readLayout(file: string): Layout | undefined {
   try {
     const layout: Layout = JSON.parse(readFileSync(file, 'utf8'))
     const { name, page, map, legend, scaleBar, northArrow, texts = [] } = layout
     const boxes = [map, legend?.box, scaleBar?.box, northArrow?.box, ...texts.map(({ box }) => box)]
     if (typeof name !== 'string' || !name) throw new Error('it has no "name"')
-    if (!isSize(page, 2)) throw new Error('its "page" must be two lengths in millimeters')
-    if (!isSize(map, 4) || !boxes.every((box) => !box || isSize(box, 4)))
+    if (!areLengths(page, 2)) throw new Error('its "page" must be two lengths in millimeters')
+    if (!areLengths(map, 4) || !boxes.every((box) => !box || areLengths(box, 4)))
       throw new Error('each box must be four lengths in millimeters')
     return layout
   } catch (error) {
@@ -67,34 +67,37 @@ function read(file: string): Layout | undefined {
   }
 }
 
-function isSize(list: unknown, count: number): boolean {
-  const largest = 2000
+function areLengths(list: unknown, count: number): boolean {
+  const maxLength = 2000
   return (
     Array.isArray(list) &&
     list.length === count &&
-    list.every((length) => length >= 0 && length <= largest) &&
+    list.every((length) => length >= 0 && length <= maxLength) &&
     list.slice(-2).every((length) => length > 0)
   )
 }
 
 /** Mirrors a layout for languages that are read from right to left. */
-export function mirrored({ page, map, legend, scaleBar, northArrow, texts, ...layout }: Layout): Layout {
-  const across = ([left, top, width, height]: Rectangle): Rectangle => [
+export function mirrorLayout({ page, map, legend, scaleBar, northArrow, texts, ...layout }: Layout): Layout {
+  const mirrorBox = ([left, top, width, height]: Rectangle): Rectangle => [
     page[0] - left - width,
     top,
     width,
     height,
   ]
-  const turned = <T extends { box: Rectangle }>(part: T): T => ({ ...part, box: across(part.box) })
-  const sides = { left: 'right', center: 'center', right: 'left' } as const
+  const mirrorElement = <T extends { box: Rectangle }>(element: T): T => ({
+    ...element,
+    box: mirrorBox(element.box),
+  })
+  const oppositeSides = { left: 'right', center: 'center', right: 'left' } as const
   return {
     ...layout,
     page,
-    map: across(map),
-    legend: legend && turned(legend),
-    scaleBar: scaleBar && turned(scaleBar),
-    northArrow: northArrow && turned(northArrow),
-    texts: texts?.map((text) => ({ ...turned(text), align: sides[text.align ?? 'left'] })),
+    map: mirrorBox(map),
+    legend: legend && mirrorElement(legend),
+    scaleBar: scaleBar && mirrorElement(scaleBar),
+    northArrow: northArrow && mirrorElement(northArrow),
+    texts: texts?.map((text) => ({ ...mirrorElement(text), align: oppositeSides[text.align ?? 'left'] })),
   }
 }
 

@@ -16,8 +16,8 @@ function writeNote(
   const top = map.top + map.height - height
   context.fillStyle = 'rgba(255,255,255,0.82)'
   context.fillRect(left, top, width, height)
-  const place = { left: left + size / 2, top: top + size * 0.2, width: width - size, height }
-  writeLines(context, lines, place, { size, color, align: isMirrored ? 'right' : 'left' })
+  const textBox = { left: left + size / 2, top: top + size * 0.2, width: width - size, height }
+  writeLines(context, lines, textBox, { size, color, align: isMirrored ? 'right' : 'left' })
 }
 
 export function writeSources(context: SKRSContext2D, sources: string[], map: Box, isMirrored: boolean) {

@@ -2,7 +2,7 @@ import { type Canvas, createCanvas, PDFDocument, type SKRSContext2D, SvgExportFl
 import encode from '../maps/encode'
 import ServiceFault from '../ServiceFault'
 import encodePalette from './encodePalette'
-import { withFineness } from './fineness'
+import { withResolution } from './resolution'
 
 export const formats = ['PDF', 'PNG32', 'PNG8', 'JPG', 'GIF', 'SVG'] as const
 export type Format = (typeof formats)[number]
@@ -22,7 +22,7 @@ export interface Document {
   pages: Page[]
 }
 
-const types: Record<Format, string> = {
+const contentTypes: Record<Format, string> = {
   PDF: 'application/pdf',
   PNG32: 'image/png',
   PNG8: 'image/png',
@@ -30,28 +30,28 @@ const types: Record<Format, string> = {
   GIF: 'image/gif',
   SVG: 'image/svg+xml',
 }
-const mostPixels = 60_000_000
-const screen = 96
+const maxPixels = 60_000_000
+const screenDpi = 96
 
 /** Whether a format stores lines and letters as vectors. Only its images have a resolution. */
-export function isDrawing(format: Format): boolean {
+export function isVectorFormat(format: Format): boolean {
   return format === 'PDF' || format === 'SVG'
 }
 
 /** The highest possible resolution for a page, in dots per inch. */
-export function finestFor({ width, height }: { width: number; height: number }): number {
-  return Math.floor(72 * Math.sqrt(mostPixels / (width * height)))
+export function maxDpiFor({ width, height }: { width: number; height: number }): number {
+  return Math.floor(72 * Math.sqrt(maxPixels / (width * height)))
 }
 
 export function checkSize(width: number, height: number, dpi: number) {
-  if (width * height * (dpi / 72) ** 2 <= mostPixels) return
+  if (width * height * (dpi / 72) ** 2 <= maxPixels) return
   throw new ServiceFault(400, 'The map is too large to print. Use a smaller size or fewer dots per inch.')
 }
 
 /** Image formats have only one page, so the others follow below the first. */
 export default async function drawPages(document: Document, format: Format) {
-  const data = format === 'PDF' ? await drawPdf(document) : await drawPicture(document, format)
-  return { type: types[format], data }
+  const data = format === 'PDF' ? await drawPdf(document) : await drawImage(document, format)
+  return { type: contentTypes[format], data }
 }
 
 async function drawPdf({ title, author, pages }: Document): Promise<Buffer> {
@@ -63,14 +63,14 @@ async function drawPdf({ title, author, pages }: Document): Promise<Buffer> {
   return pdf.close()
 }
 
-async function drawPicture({ dpi, pages }: Document, format: Format): Promise<Buffer> {
-  const fineness = format === 'SVG' ? screen : dpi
-  const toPixels = (points: number) => Math.round((points * fineness) / 72)
+async function drawImage({ dpi, pages }: Document, format: Format): Promise<Buffer> {
+  const renderDpi = format === 'SVG' ? screenDpi : dpi
+  const toPixels = (points: number) => Math.round((points * renderDpi) / 72)
   const width = Math.max(...pages.map((page) => toPixels(page.width)))
   const height = pages.reduce((sum, page) => sum + toPixels(page.height), 0)
   checkSize(width, height, 72)
-  const drawing = format === 'SVG' && createCanvas(width, height, SvgExportFlag.ConvertTextToPaths)
-  const canvas = drawing || createCanvas(width, height)
+  const svgCanvas = format === 'SVG' && createCanvas(width, height, SvgExportFlag.ConvertTextToPaths)
+  const canvas = svgCanvas || createCanvas(width, height)
   const context = canvas.getContext('2d')
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
@@ -78,16 +78,16 @@ async function drawPicture({ dpi, pages }: Document, format: Format): Promise<Bu
   for (const page of pages) {
     context.save()
     context.translate(0, top)
-    context.scale(fineness / 72, fineness / 72)
+    context.scale(renderDpi / 72, renderDpi / 72)
     await page.paint(context)
     context.restore()
     top += toPixels(page.height)
   }
-  return drawing ? drawing.getContent() : encodeAs(canvas as Canvas, format, dpi)
+  return svgCanvas ? svgCanvas.getContent() : encodeAs(canvas as Canvas, format, dpi)
 }
 
 async function encodeAs(canvas: Canvas, format: Format, dpi: number): Promise<Buffer> {
   if (format === 'GIF') return canvas.encode('gif')
-  if (format === 'PNG8') return withFineness(await encodePalette(canvas), dpi)
-  return withFineness(await encode(canvas, format === 'JPG' ? 'image/jpeg' : 'image/png'), dpi)
+  if (format === 'PNG8') return withResolution(await encodePalette(canvas), dpi)
+  return withResolution(await encode(canvas, format === 'JPG' ? 'image/jpeg' : 'image/png'), dpi)
 }

@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import { type Reference, readReference } from '../geometry/references'
+import { readSpatialReference, type SpatialReference } from '../geometry/references'
 import { projectBox, type View, viewOf } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'
 import type { Definition } from './definition'
@@ -12,60 +12,72 @@ export interface PlacedMap {
   /** The direction of north, in degrees clockwise from up. */
   north: number
   /** Whether the scale is true for the whole sheet. On a map of half the world, it's only true at the center. */
-  isEven: boolean
+  isScaleUniform: boolean
 }
 
-interface Sheet {
+interface MapFrame {
   /** The size of the map's frame, in pixels. */
   size: [width: number, height: number]
   dpi: number
   /** Whether the scale is printed. If none was requested, it's then rounded up, which shows a little more. */
-  isRound: boolean
+  roundsScale: boolean
 }
 
 /** Determines what a frame shows: the requested scale around the extent's center, or else the whole extent. */
 export default async function placeMap(
   database: Database,
-  { extent, spatialReference, scale: asked }: Definition['mapOptions'],
-  { size: [width, height], dpi, isRound }: Sheet,
+  { extent, spatialReference, scale: requestedScale }: Definition['mapOptions'],
+  { size: [width, height], dpi, roundsScale }: MapFrame,
 ): Promise<PlacedMap> {
-  const own = spatialReference ?? extent.spatialReference
-  const [from, to] = await Promise.all(
-    [extent.spatialReference ?? own, own].map((json) =>
-      readReference(database, JSON.stringify(json ?? { wkid: 102100 }), 'spatialReference'),
+  const mapReference = spatialReference ?? extent.spatialReference
+  const [extentReference, viewReference] = await Promise.all(
+    [extent.spatialReference ?? mapReference, mapReference].map((json) =>
+      readSpatialReference(database, JSON.stringify(json ?? { wkid: 102100 }), 'spatialReference'),
     ),
   )
   const sides = [extent.xmin, extent.ymin, extent.xmax, extent.ymax] as const
-  const box = await projectBox(database, [...sides], from.srid, to.srid)
+  const box = await projectBox(database, [...sides], extentReference.srid, viewReference.srid)
   if (!box) throw new ServiceFault(400, 'The map’s extent is outside its spatial reference.')
-  const middle = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2] as const
-  const { units, north } = await groundAt(database, to, middle)
-  const dot = 0.0254 / dpi
-  const whole = (Math.max((box[2] - box[0]) / width, (box[3] - box[1]) / height) || 1e-9) / units / dot
+  const center = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2] as const
+  const { units: unitsPerMeter, north } = await measureGround(database, viewReference, center)
+  const dotSize = 0.0254 / dpi
+  const fittingScale =
+    (Math.max((box[2] - box[0]) / width, (box[3] - box[1]) / height) || 1e-9) / unitsPerMeter / dotSize
   // Web Mercator, for example, draws Oslo twice as large as the equator.
-  const stretch = units * (to.geographic ? 111_319.490793 : to.metres)
-  const scale = asked ? asked / stretch : isRound ? roundedUp(whole) : whole
-  const pixel = scale * dot * units
-  const [across, down] = [(pixel * width) / 2, (pixel * height) / 2]
+  const distortion = unitsPerMeter * (viewReference.geographic ? 111_319.490793 : viewReference.metersPerUnit)
+  const scale = requestedScale
+    ? requestedScale / distortion
+    : roundsScale
+      ? roundUp(fittingScale)
+      : fittingScale
+  const pixel = scale * dotSize * unitsPerMeter
+  const [halfWidth, halfHeight] = [(pixel * width) / 2, (pixel * height) / 2]
   const view = viewOf(
-    [middle[0] - across, middle[1] - down, middle[0] + across, middle[1] + down],
-    to,
+    [center[0] - halfWidth, center[1] - halfHeight, center[0] + halfWidth, center[1] + halfHeight],
+    viewReference,
     width,
     height,
     dpi,
   )
-  const edge = await groundAt(database, to, [middle[0], middle[1] + down])
-  return { view, scale, north, isEven: Math.abs(edge.units / units - 1) < 0.03 }
+  const edgeGround = await measureGround(database, viewReference, [center[0], center[1] + halfHeight])
+  return { view, scale, north, isScaleUniform: Math.abs(edgeGround.units / unitsPerMeter - 1) < 0.03 }
 }
 
-function roundedUp(scale: number): number {
+function roundUp(scale: number): number {
   const step = 10 ** Math.floor(Math.log10(scale) - 1) / 2
   return Math.ceil(scale / step - 1e-6) * step
 }
 
 /** How many map units are a meter on the ground at a point, and the direction of north there. */
-async function groundAt(database: Database, reference: Reference, [x, y]: readonly [number, number]) {
-  const plain = { units: reference.geographic ? 1 / 111_319.490793 : 1 / reference.metres, north: 0 }
+async function measureGround(
+  database: Database,
+  reference: SpatialReference,
+  [x, y]: readonly [number, number],
+) {
+  const fallback = {
+    units: reference.geographic ? 1 / 111_319.490793 : 1 / reference.metersPerUnit,
+    north: 0,
+  }
   const step = 0.001
   const [row] = await database
     .query<Record<'up' | 'right' | 'tall' | 'wide' | 'dx' | 'dy', number | null>>(
@@ -82,8 +94,8 @@ async function groundAt(database: Database, reference: Reference, [x, y]: readon
     )
     .catch(() => [])
   const { up, right, tall, wide, dx, dy } = row ?? {}
-  if (!(up && right && tall && wide && Number.isFinite(up * right))) return plain
+  if (!(up && right && tall && wide && Number.isFinite(up * right))) return fallback
   // Only from north to south are degrees equally far apart everywhere.
-  const units = reference.geographic ? up / tall : Math.sqrt((up * right) / (tall * wide))
-  return { units, north: (Math.atan2(dx!, dy!) * 180) / Math.PI }
+  const unitsPerMeter = reference.geographic ? up / tall : Math.sqrt((up * right) / (tall * wide))
+  return { units: unitsPerMeter, north: (Math.atan2(dx!, dy!) * 180) / Math.PI }
 }

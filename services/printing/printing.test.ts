@@ -14,14 +14,14 @@ const red = [255, 0, 0, 255]
 const blue = [0, 0, 255, 255]
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 
-async function post(address: string, parameters: Record<string, string>): Promise<Answer> {
+async function post(url: string, parameters: Record<string, string>): Promise<Json> {
   const body = new URLSearchParams({ f: 'json', ...parameters })
-  return (await fetch(address, { method: 'POST', body })).json()
+  return (await fetch(url, { method: 'POST', body })).json()
 }
 
-interface Wish {
+interface PrintOptions {
   format?: string
   layout?: string
   extent?: object
@@ -32,7 +32,7 @@ interface Wish {
 }
 
 /** By default, prints Europe as a small image. */
-function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map, options }: Wish) {
+function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map, options }: PrintOptions) {
   const definition = {
     mapOptions: {
       extent: { xmin: -1e6, ymin: 4e6, xmax: 3e6, ymax: 8e6, spatialReference: mercator, ...extent },
@@ -50,62 +50,62 @@ function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map
   })
 }
 
-async function fileOf(answer: Answer): Promise<Buffer> {
-  expect(answer).toMatchObject({ results: [{ paramName: 'Output_File', dataType: 'GPDataFile' }] })
-  const file = await fetch(answer.results[0].value.url)
+async function fileOf(response: Json): Promise<Buffer> {
+  expect(response).toMatchObject({ results: [{ paramName: 'Output_File', dataType: 'GPDataFile' }] })
+  const file = await fetch(response.results[0].value.url)
   expect(file.status).toBe(200)
   return Buffer.from(await file.arrayBuffer())
 }
 
-async function pictureOf(answer: Answer) {
-  const image = await loadImage(await fileOf(answer))
+async function loadPixels(response: Json) {
+  const image = await loadImage(await fileOf(response))
   const { width, height } = image
   const context = createCanvas(width, height).getContext('2d')
   context.drawImage(image, 0, 0)
   const { data } = context.getImageData(0, 0, width, height)
   const at = (x: number, y: number) => [...data.subarray(4 * (y * width + x), 4 * (y * width + x) + 4)]
   /** The center of all pixels with this color. */
-  const middleOf = (colour: number[]) => {
+  const centerOf = (color: number[]) => {
     let [count, x, y] = [0, 0, 0]
     for (let i = 0; i < data.length; i += 4) {
-      if (colour.some((value, channel) => data[i + channel] !== value)) continue
+      if (color.some((value, channel) => data[i + channel] !== value)) continue
       count++
       x += (i / 4) % width
       y += Math.floor(i / 4 / width)
     }
     return [x / count, y / count]
   }
-  return { width, height, at, middleOf }
+  return { width, height, at, centerOf }
 }
 
 const dot = (color: number[]) => ({ type: 'corvaneSMS', style: 'corvaneSMSCircle', color, size: 6 })
-const drawing = (features: object[], more: object = {}) => ({
+const drawing = (features: object[], properties: object = {}) => ({
   id: 'drawing',
   featureCollection: { layers: [{ layerDefinition: {}, featureSet: { features } }] },
-  ...more,
+  ...properties,
 })
 const square = (x: number, y: number, side: number) => ({ xmin: x, ymin: y, xmax: x + side, ymax: y + side })
 const area = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color })
-const countries = (drawn: object, more: object = {}) => ({
+const countries = (layerDefinition: object, properties: object = {}) => ({
   id: 'world',
   title: 'World',
   url: `${services}/World/MapServer`,
   visibleLayers: [2],
-  layers: [{ id: 2, layerDefinition: drawn }],
-  ...more,
+  layers: [{ id: 2, layerDefinition }],
+  ...properties,
 })
-const plain = (color: number[]) => ({
+const solidFill = (color: number[]) => ({
   drawingInfo: { renderer: { type: 'simple', symbol: area(color) }, showLabels: false },
 })
 
 test.each([
-  ['web Mercator in the far north', 102100, [1_180_000, 8_390_000], 25],
-  ['web Mercator at the equator', 102100, [0, 0], 25],
+  ['Web Mercator in the far north', 102100, [1_180_000, 8_390_000], 25],
+  ['Web Mercator at the equator', 102100, [0, 0], 25],
   ['a UTM zone', 32632, [600_000, 6_650_000], 25],
 ])('distances on paper match the scale: %s', async (_, wkid, [x, y], length) => {
   // The distance is 25 millimeters at 1:20,000.
   const [scale, dpi] = [20_000, 254]
-  const [longitude, latitude] = (await placeOf(x, y, wkid)) as [number, number]
+  const [longitude, latitude] = (await toDegrees(x, y, wkid)) as [number, number]
   // The page sends the scale on its screen, which is true at the equator.
   const stretch = wkid === 102100 ? 1 / Math.cos((latitude * Math.PI) / 180) : 1
   const view = {
@@ -114,23 +114,23 @@ test.each([
   }
   const options = { map: { exportOptions: { outputSize: [600, 600], dpi } } }
   for (const [axis, azimuth] of [90, 0].entries()) {
-    const ends = [length / 2, -length / 2].map((millimetres) => {
+    const ends = [length / 2, -length / 2].map((millimeters) => {
       const { lon2, lat2 } = geodesic.Geodesic.WGS84.Direct(
         latitude,
         longitude,
         azimuth,
-        (millimetres * scale) / 1000,
+        (millimeters * scale) / 1000,
       )
       return { x: lon2!, y: lat2!, spatialReference: { wkid: 4326 } }
     })
     const features = ends.map((geometry, index) => ({ geometry, symbol: dot(index ? blue : red) }))
-    const { middleOf } = await pictureOf(await print({ ...view, ...options, layers: [drawing(features)] }))
-    const measured = (Math.abs(middleOf(red)[axis] - middleOf(blue)[axis]) / dpi) * 25.4
+    const { centerOf } = await loadPixels(await print({ ...view, ...options, layers: [drawing(features)] }))
+    const measured = (Math.abs(centerOf(red)[axis] - centerOf(blue)[axis]) / dpi) * 25.4
     expect(Math.abs(measured - length)).toBeLessThan(0.2)
   }
 })
 
-async function placeOf(x: number, y: number, wkid: number): Promise<number[]> {
+async function toDegrees(x: number, y: number, wkid: number): Promise<number[]> {
   const { geometries } = await post(`${services}/Utilities/Geometry/GeometryServer/project`, {
     geometries: `${x},${y}`,
     inSR: String(wkid),
@@ -146,12 +146,12 @@ describe('printed layers', () => {
 
   test('layers have the order, filters, symbols, and opacity of the request', async () => {
     const layers = [
-      countries(plain(red)),
-      countries({ ...plain(blue), definitionExpression: "NAME = 'Spain'" }, { id: 'spain' }),
+      countries(solidFill(red)),
+      countries({ ...solidFill(blue), definitionExpression: "NAME = 'Spain'" }, { id: 'spain' }),
       drawing([{ geometry: square(0, 5.2e6, 1e6), symbol: area([0, 255, 0, 255]) }], { opacity: 0.5 }),
       drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area(red) }], { minScale: 1000 }),
     ]
-    const { at } = await pictureOf(await print({ layers }))
+    const { at } = await loadPixels(await print({ layers }))
     expect(at(...spain)).toEqual(blue)
     expect(at(...sea)).toEqual([255, 255, 255, 255])
     const [r, g, b] = at(...france)
@@ -159,25 +159,25 @@ describe('printed layers', () => {
   })
 
   test('layers of other servers are printed from their images, tiles, and features', async () => {
-    const elsewhere = `${root}/switch/late:1/server/rest/services`
-    const clause = { ...plain(red), definitionExpression: "NAME = 'France'" }
+    const otherServer = `${root}/switch/late:1/server/rest/services`
+    const clause = { ...solidFill(red), definitionExpression: "NAME = 'France'" }
     const tiled = {
       id: 'light',
-      url: `${elsewhere}/Light/MapServer`,
+      url: `${otherServer}/Light/MapServer`,
       layerType: 'OrluneTiledMapServiceLayer',
     }
-    const picture = countries(clause, { url: `${elsewhere}/World/MapServer` })
-    const features = { id: 'f', url: `${elsewhere}/World/MapServer/2`, layerDefinition: clause }
-    const ground = await pictureOf(await print({ layers: [tiled] }))
-    for (const layer of [picture, features]) {
-      const { at } = await pictureOf(await print({ layers: [tiled, layer] }))
+    const imageLayer = countries(clause, { url: `${otherServer}/World/MapServer` })
+    const features = { id: 'f', url: `${otherServer}/World/MapServer/2`, layerDefinition: clause }
+    const ground = await loadPixels(await print({ layers: [tiled] }))
+    for (const layer of [imageLayer, features]) {
+      const { at } = await loadPixels(await print({ layers: [tiled, layer] }))
       expect(at(...france)).toEqual(red)
       expect(at(...spain)).toEqual(ground.at(...spain))
     }
   })
 
   test('tiles are requested by the names of their levels', async () => {
-    const named = {
+    const namedLevels = {
       id: 'named',
       type: 'WebTiledLayer',
       templateUrl: `${services}/Light/MapServer/tile/{level}/{row}/{col}`,
@@ -187,24 +187,26 @@ describe('printed layers', () => {
       },
     }
     const light = { id: 'light', url: `${services}/Light/MapServer`, layerType: 'OrluneTiledMapServiceLayer' }
-    const elsewhere = { ...light, url: light.url.replace(root, `${root}/switch/late:1`) }
-    const [own, theirs] = [
-      await pictureOf(await print({ layers: [named] })),
-      await pictureOf(await print({ layers: [elsewhere] })),
+    const otherServer = { ...light, url: light.url.replace(root, `${root}/switch/late:1`) }
+    const [direct, relayed] = [
+      await loadPixels(await print({ layers: [namedLevels] })),
+      await loadPixels(await print({ layers: [otherServer] })),
     ]
-    for (const [x, y] of [france, spain, sea]) expect(own.at(x, y)).toEqual(theirs.at(x, y))
-    const lost = { ...named, id: 'lost', templateUrl: `${root}/nothing/{level}/{row}/{col}` }
-    const { messages } = await print({ layers: [lost, light] })
+    for (const [x, y] of [france, spain, sea]) expect(direct.at(x, y)).toEqual(relayed.at(x, y))
+    const missing = { ...namedLevels, id: 'lost', templateUrl: `${root}/nothing/{level}/{row}/{col}` }
+    const { messages } = await print({ layers: [missing, light] })
     expect(JSON.stringify(messages)).toContain('is missing from the map. Its server returned status 404.')
   })
 
   test('a layer on one side of a swipe ends where it does on the screen', async () => {
-    const { at } = await pictureOf(await print({ layers: [countries(plain(red), { clip: { xmax: 0 } })] }))
+    const { at } = await loadPixels(
+      await print({ layers: [countries(solidFill(red), { clip: { xmax: 0 } })] }),
+    )
     expect([at(...spain), at(...france)]).toEqual([red, [255, 255, 255, 255]])
   })
 
   test('small markers stay above large ones, as on the page', async () => {
-    const marks = [
+    const symbols = [
       { ...dot(red), size: 60 },
       { ...dot(blue), size: 20 },
     ]
@@ -212,7 +214,7 @@ describe('printed layers', () => {
       type: 'classBreaks',
       field: 'N',
       minValue: 0,
-      classBreakInfos: marks.map((symbol, index) => ({ classMaxValue: 2 - index, symbol })),
+      classBreakInfos: symbols.map((symbol, index) => ({ classMaxValue: 2 - index, symbol })),
     }
     const layerDefinition = {
       geometryType: 'corvaneGeometryPoint',
@@ -223,12 +225,12 @@ describe('printed layers', () => {
       id: 'marks',
       featureCollection: { layers: [{ layerDefinition, featureSet: { features } }] },
     }
-    const { at } = await pictureOf(await print({ layers: [layer] }))
+    const { at } = await loadPixels(await print({ layers: [layer] }))
     expect([at(200, 200), at(225, 200)]).toEqual([blue, red])
   })
 
   test("labels are in full color above all layers that the page draws, and don't overlap", async () => {
-    const named = (N: string, color: number[], more: object) => {
+    const labeledLayer = (N: string, color: number[], properties: object) => {
       const symbol = { type: 'corvaneTS', color, font: { size: 60, weight: 'bold' } }
       const layerDefinition = {
         geometryType: 'corvaneGeometryPolygon',
@@ -239,27 +241,33 @@ describe('printed layers', () => {
         },
       }
       const features = [{ geometry: square(-5e5, 4.5e6, 3e6), attributes: { N } }]
-      return { featureCollection: { layers: [{ layerDefinition, featureSet: { features } }] }, ...more }
+      return { featureCollection: { layers: [{ layerDefinition, featureSet: { features } }] }, ...properties }
     }
-    const lower = named('HHH', red, { id: 'lower', opacity: 0.3 })
+    const lower = labeledLayer('HHH', red, { id: 'lower', opacity: 0.3 })
     const cover = drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area([0, 255, 0, 255]) }])
-    const covered = await pictureOf(await print({ layers: [lower, cover] }))
-    expect(covered.middleOf(red)[0]).toBeCloseTo(200, -1)
-    const drawnOn = await pictureOf(await print({ layers: [lower, { ...cover, isSketch: true }] }))
-    expect(drawnOn.middleOf(red)[0]).toBeNaN()
-    const both = await pictureOf(await print({ layers: [lower, named('III', blue, { id: 'upper' })] }))
-    expect([both.middleOf(red)[0], Math.round(both.middleOf(blue)[0] / 10)]).toEqual([NaN, 20])
+    const covered = await loadPixels(await print({ layers: [lower, cover] }))
+    expect(covered.centerOf(red)[0]).toBeCloseTo(200, -1)
+    const withSketch = await loadPixels(await print({ layers: [lower, { ...cover, isSketch: true }] }))
+    expect(withSketch.centerOf(red)[0]).toBeNaN()
+    const both = await loadPixels(
+      await print({ layers: [lower, labeledLayer('III', blue, { id: 'upper' })] }),
+    )
+    expect([both.centerOf(red)[0], Math.round(both.centerOf(blue)[0] / 10)]).toEqual([NaN, 20])
   })
 
   test('vector tiles are drawn in their style, and reported as missing without one', async () => {
     const styles = `${services}/Streets/VectorTileServer/resources/styles`
-    const part = (name: string) => ({ id: name, type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` })
-    const light = await pictureOf(await print({ layers: [part('ground'), part('names')] }))
-    const dark = await pictureOf(await print({ layers: [part('ground-dark')] }))
+    const vectorLayer = (name: string) => ({
+      id: name,
+      type: 'VectorTileLayer',
+      styleUrl: `${styles}/${name}.json`,
+    })
+    const light = await loadPixels(await print({ layers: [vectorLayer('ground'), vectorLayer('names')] }))
+    const dark = await loadPixels(await print({ layers: [vectorLayer('ground-dark')] }))
     expect(light.at(...france)).toEqual([0xf7, 0xf4, 0xec, 255])
     expect(dark.at(...france)).toEqual([0x26, 0x2d, 0x36, 255])
-    const answer = await print({ layers: [part('nothing'), part('ground')] })
-    expect(JSON.stringify(answer.messages)).toContain('\\"nothing\\" is missing')
+    const response = await print({ layers: [vectorLayer('nothing'), vectorLayer('ground')] })
+    expect(JSON.stringify(response.messages)).toContain('\\"nothing\\" is missing')
   })
 
   test('a secured layer is drawn with a token, and reported as missing without one', async () => {
@@ -268,14 +276,14 @@ describe('printed layers', () => {
       ...inject('accounts').viewer,
     })
     const network = { id: 'water', title: 'Water <b>', url }
-    const others = [countries(plain(red))]
-    const open = await print({ layers: [...others, { ...network, token }] })
-    expect(open.messages).not.toContainEqual(
+    const others = [countries(solidFill(red))]
+    const withToken = await print({ layers: [...others, { ...network, token }] })
+    expect(withToken.messages).not.toContainEqual(
       expect.objectContaining({ type: 'corvaneJobMessageTypeWarning' }),
     )
-    const closed = await print({ layers: [...others, network] })
-    expect(closed.results).toHaveLength(1)
-    expect(closed.messages).toContainEqual({
+    const withoutToken = await print({ layers: [...others, network] })
+    expect(withoutToken.results).toHaveLength(1)
+    expect(withoutToken.messages).toContainEqual({
       type: 'corvaneJobMessageTypeWarning',
       description: 'The layer "Water <b>" is missing from the map. Token Required',
     })
@@ -283,16 +291,19 @@ describe('printed layers', () => {
 })
 
 test("a layer that can't be drawn is reported, and the rest is printed", async () => {
-  const nonsense = drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol: { ...dot(red), color: 5 } }])
-  const answer = await print({ layers: [nonsense, countries(plain(blue))], map: { layoutOptions: null } })
-  expect(answer.messages.at(-1).description).toContain('"drawing" is missing')
-  expect((await pictureOf(answer)).at(150, 245)).toEqual(blue)
+  const invalid = drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol: { ...dot(red), color: 5 } }])
+  const response = await print({
+    layers: [invalid, countries(solidFill(blue))],
+    map: { layoutOptions: null },
+  })
+  expect(response.messages.at(-1).description).toContain('"drawing" is missing')
+  expect((await loadPixels(response)).at(150, 245)).toEqual(blue)
   // The map has a note about it, too, unless it's printed without text.
-  const layers = [nonsense, countries(plain(blue))]
+  const layers = [invalid, countries(solidFill(blue))]
   const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
   for (const showAttribution of [true, false]) {
-    const { middleOf } = await pictureOf(await print({ layers, map, options: { showAttribution } }))
-    expect(middleOf([160, 28, 28, 255])[1] > 350).toBe(showAttribution)
+    const { centerOf } = await loadPixels(await print({ layers, map, options: { showAttribution } }))
+    expect(centerOf([160, 28, 28, 255])[1] > 350).toBe(showAttribution)
   }
 })
 
@@ -307,12 +318,12 @@ test.each([
 ])('nothing is read from %s', async (url) => {
   const { error } = await print({ layers: [{ id: 'inner', url }] })
   expect(error).toMatchObject({ code: 400, message: 'None of the layers on the map could be read.' })
-  expect(error.details[0]).toMatch(/private network|isn’t a web address|nothing here/)
+  expect(error.details[0]).toMatch(/private network|isn’t a web URL|nothing here/)
 })
 
 test('a PDF has the size of its paper, vectors instead of pixels, and searchable text', async () => {
   const map = { layoutOptions: { titleText: 'Ärger & <Fjord>', legendOptions: { operationalLayers: [] } } }
-  const layers = [{ id: 'light', url: `${services}/Light/MapServer` }, countries(plain(blue))]
+  const layers = [{ id: 'light', url: `${services}/Light/MapServer` }, countries(solidFill(blue))]
   const pdf = (await fileOf(await print({ format: 'PDF', layout: 'A3 Landscape', layers, map }))).toString(
     'latin1',
   )
@@ -331,10 +342,10 @@ test.each([
   ['GIF', '47494638', 'image/gif'],
   ['SVG', Buffer.from('<?xml').toString('hex'), 'image/svg+xml'],
 ])('%s shows the same map in the requested size', async (format, beginning, type) => {
-  const answer = await print({ format, layers: [countries(plain(red))] })
-  expect((await fetch(answer.results[0].value.url)).headers.get('content-type')).toBe(type)
-  expect((await fileOf(answer)).toString('hex').startsWith(beginning)).toBe(true)
-  const { width, height, at } = await pictureOf(answer)
+  const response = await print({ format, layers: [countries(solidFill(red))] })
+  expect((await fetch(response.results[0].value.url)).headers.get('content-type')).toBe(type)
+  expect((await fileOf(response)).toString('hex').startsWith(beginning)).toBe(true)
+  const { width, height, at } = await loadPixels(response)
   expect([width, height]).toEqual([400, 400])
   const [r, g, b] = at(150, 245)
   expect([r > 245, g < 12, b < 12]).toEqual([true, true, true])
@@ -342,13 +353,13 @@ test.each([
 
 test('the legend shows transparent layers in the same colors as the map', async () => {
   const sea = { xmin: -16e6, ymin: 1e6, xmax: -15.9e6, ymax: 1.1e6 }
-  const layers = [countries(plain(red), { opacity: 0.4 })]
-  const { middleOf } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers }))
-  expect(middleOf([255, 153, 153, 255])[0]).toBeGreaterThan(800)
+  const layers = [countries(solidFill(red), { opacity: 0.4 })]
+  const { centerOf } = await loadPixels(await print({ layout: 'A4 Landscape', extent: sea, layers }))
+  expect(centerOf([255, 153, 153, 255])[0]).toBeGreaterThan(800)
   const renderer = { type: 'dotDensity', dotSize: 8, fields: [{ name: 'TOWN_POPULATION', color: red }] }
   const dots = [countries({ drawingInfo: { renderer } })]
-  const sheet = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers: dots }))
-  expect(sheet.middleOf(red)[0]).toBeGreaterThan(800)
+  const sheet = await loadPixels(await print({ layout: 'A4 Landscape', extent: sea, layers: dots }))
+  expect(sheet.centerOf(red)[0]).toBeGreaterThan(800)
 })
 
 test('the legend explains classes and colors, as on the screen', async () => {
@@ -357,17 +368,17 @@ test('the legend explains classes and colors, as on the screen', async () => {
   const borders = { id: 'world', title: 'World', url: `${services}/World/MapServer`, visibleLayers: [1] }
   const heat = { ...cities, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } }
   /** Counts the lines of the legend: between two lines, no pixel is dark. */
-  const linesOf = async (layer: object) => {
-    const { at } = await pictureOf(await print({ layout: 'A4 Landscape', extent: sea, layers: [layer] }))
+  const countLines = async (layer: object) => {
+    const { at } = await loadPixels(await print({ layout: 'A4 Landscape', extent: sea, layers: [layer] }))
     const rows = Array.from({ length: 300 }, (_, row) => row + 85)
     const isDark = (y: number) =>
       Array.from({ length: 200 }, (_, x) => at(x + 850, y)[1]).some((g) => g < 190)
     return rows.filter((y) => isDark(y) && !isDark(y - 1) && !isDark(y - 2)).length
   }
-  const plainly = await linesOf(cities)
-  expect(await linesOf({ ...cities, subject: 'Population' })).toBe(plainly + 1)
-  expect([await linesOf(borders), await linesOf({ ...borders, title: 'Borders' })]).toEqual([2, 1])
-  expect(await linesOf(heat)).toBe(3)
+  const baseCount = await countLines(cities)
+  expect(await countLines({ ...cities, subject: 'Population' })).toBe(baseCount + 1)
+  expect([await countLines(borders), await countLines({ ...borders, title: 'Borders' })]).toEqual([2, 1])
+  expect(await countLines(heat)).toBe(3)
 })
 
 test("a legend that doesn't fit beside the map continues below it and is complete", async () => {
@@ -382,12 +393,12 @@ test("a legend that doesn't fit beside the map continues below it and is complet
   })
   const sheet = async (count: number) => {
     const layers = [countries({ drawingInfo: { renderer: classes(count) } })]
-    return pictureOf(await print({ layout: 'A4 Portrait', layers }))
+    return loadPixels(await print({ layout: 'A4 Portrait', layers }))
   }
   const [short, long] = [await sheet(5), await sheet(200)]
   expect([short.width, short.height]).toEqual([794, 1123])
   expect(long.width).toBe(794)
-  expect(long.middleOf(red)[1]).toBeGreaterThan(1123)
+  expect(long.centerOf(red)[1]).toBeGreaterThan(1123)
 })
 
 test.each([
@@ -408,52 +419,52 @@ test('a very large sheet can be printed, with a lower resolution for its images'
 test('all features of other servers are printed, no matter how few each response contains', async () => {
   const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
   const others = `${root}/switch/late:1/server/rest/services`
-  const printed = async (layer: string) => {
+  const printLayer = async (layer: string) => {
     const url = `${others}/${layer}`
     return (await fileOf(await print({ extent, layers: [{ id: 'heritage', url }] }))).toString('base64')
   }
-  const kinds = [
+  const layerPaths = [
     ...[0, 1, 3, 4].map((id) => `Heritage/FeatureServer/${id}`),
     ...[0, 1, 2, 3, 4].map((id) => `Registers/FeatureServer/${id}`),
   ]
-  expect(new Set(await Promise.all(kinds.map(printed))).size).toBe(1)
+  expect(new Set(await Promise.all(layerPaths.map(printLayer))).size).toBe(1)
 })
 
-test('the sheet names a layer that is incomplete because its server limits the number of features', async () => {
+test('the sheet reports a layer as incomplete if its server limits the number of features', async () => {
   const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/5`
   const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
   const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
   const layers = [{ id: 'trees', title: 'Trees', url }]
-  const answer = await print({ extent, layers, map, options: { showAttribution: true } })
-  expect((await pictureOf(answer)).middleOf([160, 28, 28, 255])[1]).toBeGreaterThan(350)
-  expect(JSON.stringify(answer)).toContain('Only 250 features of the layer')
+  const response = await print({ extent, layers, map, options: { showAttribution: true } })
+  expect((await loadPixels(response)).centerOf([160, 28, 28, 255])[1]).toBeGreaterThan(350)
+  expect(JSON.stringify(response)).toContain('Only 250 features of the layer')
 })
 
-describe('a layer that the page has only in part', () => {
+describe('a layer that the page has only partly loaded', () => {
   const corner = { xmin: -1e6, ymin: 4e6, xmax: 0, ymax: 5e6 }
   const sent = drawing([{ geometry: { x: -9e5, y: 4.1e6 }, symbol: dot(red) }], { covered: corner })
   const options = { showAttribution: true }
-  const note = [160, 28, 28, 255]
+  const noteColor = [160, 28, 28, 255]
 
   test('is read completely from its service', async () => {
-    const service = { url: `${services}/World/FeatureServer/2`, layerDefinition: plain(blue) }
-    const { at, middleOf } = await pictureOf(await print({ layers: [{ ...sent, service }], options }))
+    const service = { url: `${services}/World/FeatureServer/2`, layerDefinition: solidFill(blue) }
+    const { at, centerOf } = await loadPixels(await print({ layers: [{ ...sent, service }], options }))
     expect(at(150, 245)).toEqual(blue)
-    expect(middleOf(note)).toEqual([Number.NaN, Number.NaN])
+    expect(centerOf(noteColor)).toEqual([Number.NaN, Number.NaN])
   })
 
   test('is marked as incomplete if it has no service or the service fails', async () => {
     for (const service of [undefined, { url: `${services}/Nothing/FeatureServer/2` }]) {
       const layers = [{ ...sent, service }]
       const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
-      const { middleOf } = await pictureOf(await print({ layers, options, map }))
-      expect(middleOf(note)[1]).toBeGreaterThan(350)
+      const { centerOf } = await loadPixels(await print({ layers, options, map }))
+      expect(centerOf(noteColor)[1]).toBeGreaterThan(350)
       const extent = { ...corner }
-      const whole = await pictureOf(await print({ layers, options, extent, map }))
-      expect(whole.middleOf(note)).toEqual([Number.NaN, Number.NaN])
-      const lacking = [{ ...sent, service, isIncomplete: true }]
-      const part = await pictureOf(await print({ layers: lacking, options, extent, map }))
-      expect(part.middleOf(note)[1]).toBeGreaterThan(350)
+      const complete = await loadPixels(await print({ layers, options, extent, map }))
+      expect(complete.centerOf(noteColor)).toEqual([Number.NaN, Number.NaN])
+      const incomplete = [{ ...sent, service, isIncomplete: true }]
+      const partial = await loadPixels(await print({ layers: incomplete, options, extent, map }))
+      expect(partial.centerOf(noteColor)[1]).toBeGreaterThan(350)
     }
   })
 
@@ -469,7 +480,7 @@ describe('a layer that the page has only in part', () => {
         drawingInfo: { renderer: { type: 'heatmap', blurRadius: 10, colors }, showLabels: false },
       },
     }
-    const heat = await pictureOf(await print({ layers: [{ ...sent, service: towns }] }))
+    const heat = await loadPixels(await print({ layers: [{ ...sent, service: towns }] }))
     const [paris, brest] = [heat.at(124, 174), heat.at(55, 180)]
     expect([paris[0] > 200, brest[0] < 100, heat.at(350, 50)[1]]).toEqual([true, true, 255])
     const renderer = {
@@ -485,15 +496,15 @@ describe('a layer that the page has only in part', () => {
         drawingInfo: { renderer, showLabels: false },
       },
     }
-    const dots = await pictureOf(await print({ layers: [{ ...sent, service: people }] }))
+    const dots = await loadPixels(await print({ layers: [{ ...sent, service: people }] }))
     expect(dots.at(20, 200)).toEqual([255, 255, 255, 255])
-    expect(Math.hypot(dots.middleOf(red)[0] - 65, dots.middleOf(red)[1] - 325)).toBeLessThan(40)
+    expect(Math.hypot(dots.centerOf(red)[0] - 65, dots.centerOf(red)[1] - 325)).toBeLessThan(40)
   })
 })
 
 test("a WMS that doesn't support the map's coordinate system is reprojected, and has a legend", async () => {
   const extent = { xmin: 3e6, ymin: 1.5e6, xmax: 5e6, ymax: 3.5e6, spatialReference: { wkid: 3035 } }
-  const look = { extent, options: { spatialReference: { wkid: 3035 } } }
+  const view = { extent, options: { spatialReference: { wkid: 3035 } } }
   const wms = `${root}/server/services/World/MapServer/WMSServer`
   const legend = `${wms}?REQUEST=GetLegendGraphic&LAYER=2&FORMAT=image/png&VERSION=1.3.0`
   const layer = {
@@ -507,71 +518,72 @@ test("a WMS that doesn't support the map's coordinate system is reprojected, and
     legends: [{ name: '2', url: legend }],
   }
   const service = { id: 'world', url: `${services}/World/MapServer`, visibleLayers: [2] }
-  const [bent, drawn] = [
-    await pictureOf(await print({ ...look, layers: [layer] })),
-    await pictureOf(await print({ ...look, layers: [service] })),
+  const [reprojected, direct] = [
+    await loadPixels(await print({ ...view, layers: [layer] })),
+    await loadPixels(await print({ ...view, layers: [service] })),
   ]
   // Except for labels, which each service places where it has room.
   let different = 0
   for (let x = 0; x < 400; x += 4)
     for (let y = 0; y < 400; y += 4)
-      if (bent.at(x, y).some((value, channel) => Math.abs(value - drawn.at(x, y)[channel]) > 60)) different++
+      if (reprojected.at(x, y).some((value, channel) => Math.abs(value - direct.at(x, y)[channel]) > 60))
+        different++
   expect(different).toBeLessThan(600)
-  const sheet = { ...look, layout: 'A4 Landscape' }
-  const legendless = await pictureOf(await print({ ...sheet, layers: [{ ...layer, legends: [] }] }))
-  const complete = await pictureOf(await print({ ...sheet, layers: [layer] }))
-  const inkOf = ({ at }: typeof complete) =>
+  const sheet = { ...view, layout: 'A4 Landscape' }
+  const legendless = await loadPixels(await print({ ...sheet, layers: [{ ...layer, legends: [] }] }))
+  const complete = await loadPixels(await print({ ...sheet, layers: [layer] }))
+  const countDark = ({ at }: typeof complete) =>
     Array.from({ length: 200 * 100 }, (_, i) => at(850 + (i % 200), 88 + Math.floor(i / 200))).filter(
       ([value]) => value < 200,
     ).length
-  expect(inkOf(complete)).toBeGreaterThan(inkOf(legendless) + 20)
+  expect(countDark(complete)).toBeGreaterThan(countDark(legendless) + 20)
 })
 
 test('the text and symbols of a WMS have the same size at a higher resolution', async () => {
   const url = `${root}/server/services/World/MapServer/WMSServer`
   const layers = [{ id: 'wms', type: 'WMS', url, version: '1.3.0', visibleLayers: ['0'] }]
-  const inkAt = async (fineness: number) => {
-    const map = { exportOptions: { outputSize: [400 * fineness, 400 * fineness], dpi: 96 * fineness } }
-    const { at } = await pictureOf(await print({ layers, map }))
-    const places = Array.from({ length: 200 * 200 }, (_, i) => [2 * (i % 200), 2 * Math.floor(i / 200)])
-    return places.filter(([x, y]) => at(x * fineness, y * fineness)[1] < 200).length
+  const countDarkAt = async (resolution: number) => {
+    const map = { exportOptions: { outputSize: [400 * resolution, 400 * resolution], dpi: 96 * resolution } }
+    const { at } = await loadPixels(await print({ layers, map }))
+    const positions = Array.from({ length: 200 * 200 }, (_, i) => [2 * (i % 200), 2 * Math.floor(i / 200)])
+    return positions.filter(([x, y]) => at(x * resolution, y * resolution)[1] < 200).length
   }
-  const [screen, paper] = [await inkAt(1), await inkAt(3)]
+  const [screen, paper] = [await countDarkAt(1), await countDarkAt(3)]
   expect(Math.abs(paper / screen - 1)).toBeLessThan(0.2)
 })
 
 test("the portal's own print tool works, too", async () => {
   const definition = {
     mapOptions: { extent: square(0, 5e6, 1e6) },
-    operationalLayers: [countries(plain(red))],
+    operationalLayers: [countries(solidFill(red))],
   }
-  const answer = await post(`${root}/portal/sharing/tools/newPrint/execute`, {
+  const response = await post(`${root}/portal/sharing/tools/newPrint/execute`, {
     Format: 'PNG32',
     Layout_Template: 'MAP_ONLY',
     Web_Map_as_JSON: JSON.stringify(definition),
   })
-  expect((await fileOf(answer)).subarray(1, 4).toString()).toBe('PNG')
+  expect((await fileOf(response)).subarray(1, 4).toString()).toBe('PNG')
 })
 
 test('a transparent layer is just as transparent in an SVG file', async () => {
   const layers = [drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area(red) }], { opacity: 0.5 })]
-  const [, green] = (await pictureOf(await print({ format: 'SVG', layers }))).at(200, 200)
+  const [, green] = (await loadPixels(await print({ format: 'SVG', layers }))).at(200, 200)
   expect(Math.abs(green - 128)).toBeLessThan(3)
 })
 
-test('the first letter determines the direction of a text, unless the symbol specifies it', async () => {
-  const weightOf = async (text: string, rightToLeft = false) => {
+test('the first letter determines the direction of text, unless the symbol specifies it', async () => {
+  const centerOfText = async (text: string, rightToLeft = false) => {
     const symbol = { type: 'corvaneTS', text, color: red, font: { size: 40 }, rightToLeft }
     const layers = [drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol }])]
-    return (await pictureOf(await print({ layers }))).middleOf(red)[0]
+    return (await loadPixels(await print({ layers }))).centerOf(red)[0]
   }
-  const atRight = await weightOf('WWWW ا', true)
-  expect(await weightOf('WWWW ا')).toBeLessThan(atRight - 5)
-  expect(await weightOf('ا WWWW')).toBeLessThan(atRight - 5)
+  const atRight = await centerOfText('WWWW ا', true)
+  expect(await centerOfText('WWWW ا')).toBeLessThan(atRight - 5)
+  expect(await centerOfText('ا WWWW')).toBeLessThan(atRight - 5)
 })
 
 test('sheets for right-to-left languages are mirrored', async () => {
-  const only = (title: string, color: number[], place: object) => ({
+  const singleFeature = (title: string, color: number[], geometry: object) => ({
     id: title,
     title,
     featureCollection: {
@@ -581,23 +593,26 @@ test('sheets for right-to-left languages are mirrored', async () => {
             geometryType: 'corvaneGeometryPolygon',
             drawingInfo: { renderer: { type: 'simple', symbol: area(color) } },
           },
-          featureSet: { features: [{ geometry: place, attributes: {} }] },
+          featureSet: { features: [{ geometry, attributes: {} }] },
         },
       ],
     },
   })
   // The first layer fills the map. The second one only appears in the legend.
-  const layers = [only('Here', red, square(-1e7, -1e7, 3e7)), only('Elsewhere', blue, square(-1.9e7, 0, 10))]
-  const middles = async (language: string) => {
+  const layers = [
+    singleFeature('Here', red, square(-1e7, -1e7, 3e7)),
+    singleFeature('Elsewhere', blue, square(-1.9e7, 0, 10)),
+  ]
+  const centers = async (language: string) => {
     const options = { reader: { language } }
-    const sheet = await pictureOf(await print({ layout: 'A4 Landscape', layers, options }))
-    return [red, blue].map((colour) => sheet.middleOf(colour)[0] / sheet.width)
+    const sheet = await loadPixels(await print({ layout: 'A4 Landscape', layers, options }))
+    return [red, blue].map((color) => sheet.centerOf(color)[0] / sheet.width)
   }
-  const [[map, symbol], [mapThere, symbolThere]] = await Promise.all([middles('en'), middles('ar')])
+  const [[map, symbol], [mirroredMap, mirroredSymbol]] = await Promise.all([centers('en'), centers('ar')])
   expect(map).toBeLessThan(0.45)
   expect(symbol).toBeGreaterThan(0.7)
-  expect(mapThere).toBeCloseTo(1 - map, 1)
-  expect(symbolThere).toBeCloseTo(1 - symbol, 1)
+  expect(mirroredMap).toBeCloseTo(1 - map, 1)
+  expect(mirroredSymbol).toBeCloseTo(1 - symbol, 1)
 })
 
 test('a sheet that is too large is refused', async () => {
@@ -609,12 +624,12 @@ test('the portal lists the print service, and the service lists its layouts and 
   const { helperServices } = await post(`${root}/portal/sharing/rest/portals/self`, {})
   const { executionType, parameters } = await post(helperServices.printTask.url, {})
   expect(executionType).toBe('corvaneExecutionTypeSynchronous')
-  const { choiceList } = parameters.find(({ name }: Answer) => name === 'Layout_Template')
+  const { choiceList } = parameters.find(({ name }: Json) => name === 'Layout_Template')
   expect(choiceList).toEqual(expect.arrayContaining(['A4 Portrait', 'A3 Landscape', 'MAP_ONLY']))
   for (const name of ['Get Layout Templates Info Task', 'Get Layout Templates Info']) {
     const { results } = await post(`${tools}/${encodeURIComponent(name)}/execute`, {})
     expect(results[0].paramName).toBe('Output_JSON')
-    const names = results[0].value.map(({ layoutTemplate }: Answer) => layoutTemplate)
+    const names = results[0].value.map(({ layoutTemplate }: Json) => layoutTemplate)
     expect([...names, 'MAP_ONLY']).toEqual(choiceList)
     expect(results[0].value[0].layoutOptions).toMatchObject({ hasTitleText: true, hasLegend: true })
   }
@@ -623,13 +638,13 @@ test('the portal lists the print service, and the service lists its layouts and 
 test("administrators can add layouts as files, and an invalid file doesn't affect the others", () => {
   const folder = mkdtempSync(join(tmpdir(), 'layouts-'))
   mkdirSync(join(folder, 'layouts'))
-  const own = { name: 'Postcard', page: [148, 105], map: [5, 5, 138, 95] }
-  writeFileSync(join(folder, 'layouts', 'postcard.json'), JSON.stringify(own))
+  const layout = { name: 'Postcard', page: [148, 105], map: [5, 5, 138, 95] }
+  writeFileSync(join(folder, 'layouts', 'postcard.json'), JSON.stringify(layout))
   writeFileSync(join(folder, 'layouts', 'broken.json'), '{"name": "Broken", "page": [0, 5], "map": 7}')
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const names = readLayouts(folder).map(({ name }) => name)
   expect(names).toEqual([...readLayouts('nowhere').map(({ name }) => name), 'Postcard'])
-  expect(complaint.mock.lastCall![0]).toContain('broken.json')
-  complaint.mockRestore()
+  expect(consoleError.mock.lastCall![0]).toContain('broken.json')
+  consoleError.mockRestore()
   rmSync(folder, { recursive: true })
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type AnswerReader from './AnswerReader'
+import type ResponseReader from './ResponseReader'
 import readAll from './readAll'
 
 test("records have the field names of the layer's description, and date texts become timestamps", async () => {
@@ -13,7 +13,7 @@ test("records have the field names of the layer's description, and date texts be
     { name: 'name', type: 'corvaneFieldTypeString' },
     { name: 'planted', type: 'corvaneFieldTypeDate' },
   ]
-  const found = await readAll(reader as unknown as AnswerReader, '/trees/0', {}, { fields }, 10)
+  const result = await readAll(reader as unknown as ResponseReader, '/trees/0', {}, { fields }, 10)
   const attributes = { name: 'Oak', planted: Date.UTC(1974, 6, 27, 10) }
-  expect(found).toEqual({ features: [{ attributes }], isWhole: true })
+  expect(result).toEqual({ features: [{ attributes }], isComplete: true })
 })

@@ -1,43 +1,43 @@
 import fieldNameMatcher from '../../rules/fields/fieldNameMatcher'
+import convertValues from '../../rules/records/convertValues'
 import type { RecordJson } from '../../rules/records/keys'
-import readRecords, { type Described } from '../../rules/records/readRecords'
-import renamed from '../../rules/records/renamed'
-import valuesByType from '../../rules/records/valuesByType'
-import type { Answer, Question } from '../../rules/records/ways'
+import readRecords, { type LayerInfo } from '../../rules/records/readRecords'
+import renameFields from '../../rules/records/renameFields'
+import type { Query, QueryResponse } from '../../rules/records/strategies'
 import ServiceFault from '../ServiceFault'
-import type AnswerReader from './AnswerReader'
-import type { Parameters } from './AnswerReader'
+import type ResponseReader from './ResponseReader'
+import type { Parameters } from './ResponseReader'
 
 /** How many requests run at the same time. */
-const together = 4
+const concurrency = 4
 
-interface Description extends Described {
+interface Description extends LayerInfo {
   fields?: { name: string; type: string }[] | null
 }
 
 /**
- * Reads all records of another server's layer, with the field names of its description. The result isn't whole if the
- * server holds some back, or if there are more than `most`.
+ * Reads all records of another server's layer, with the field names of its description. The result isn't complete if the
+ * server holds some back, or if there are more than `maxFeatures`.
  */
 export default async function readAll<Feature extends RecordJson>(
-  reader: AnswerReader,
+  reader: ResponseReader,
   url: string,
-  question: Question,
+  query: Query,
   description: Description,
-  most: number,
-): Promise<{ features: Feature[]; isWhole: boolean }> {
+  maxFeatures: number,
+): Promise<{ features: Feature[]; isComplete: boolean }> {
   const { fields } = description
   const rename = fieldNameMatcher((fields ?? []).map(({ name }) => name))
-  const ask = async (asked: Question) => {
-    const answer = await reader.json<Answer>(`${url}/query`, asked as Parameters)
-    if (answer.features === undefined && !asked.returnIdsOnly && !asked.returnCountOnly)
+  const requestPage = async (parameters: Query) => {
+    const response = await reader.json<QueryResponse>(`${url}/query`, parameters as Parameters)
+    if (response.features === undefined && !parameters.returnIdsOnly && !parameters.returnCountOnly)
       throw new ServiceFault(400, 'Its server returned an unexpected response.')
-    return renamed(answer, rename)
+    return renameFields(response, rename)
   }
-  const pages = readRecords(ask, question, () => description, { together })
+  const pages = readRecords(requestPage, query, () => description, { concurrency })
   const features: Feature[] = []
   let page = await pages.next()
-  for (; !page.done && features.length <= most; page = await pages.next())
-    for (const feature of valuesByType(page.value.features ?? [], fields)) features.push(feature as Feature)
-  return { features, isWhole: page.done === true && page.value }
+  for (; !page.done && features.length <= maxFeatures; page = await pages.next())
+    for (const feature of convertValues(page.value.features ?? [], fields)) features.push(feature as Feature)
+  return { features, isComplete: page.done === true && page.value }
 }

@@ -1,7 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { type LocaleOptions, numberFormat } from '../../rules/texts/formats'
 import isRightToLeft from '../../rules/texts/isRightToLeft'
-import metresOf from '../../rules/units/metresOf'
+import metersOf from '../../rules/units/metersOf'
 import type { LayoutOptions } from './definition'
 import { fill, type SheetTexts } from './sheetTexts'
 import { type Box, lineHeight, widthOf, writeLines } from './typeset'
@@ -16,10 +16,10 @@ const units = {
 } as const
 type UnitName = keyof typeof units
 
-interface Scale {
+interface ScaleOptions {
   scale: number
-  isEven: boolean
-  words: SheetTexts
+  isScaleUniform: boolean
+  sheetTexts: SheetTexts
   localeOptions: LocaleOptions
 }
 
@@ -28,71 +28,71 @@ export default function drawScaleBar(
   context: SKRSContext2D,
   { left, top, width }: Box,
   size: number,
-  { scale, isEven, words, localeOptions }: Scale,
+  { scale, isScaleUniform, sheetTexts, localeOptions }: ScaleOptions,
   { metricUnit, nonMetricUnit }: NonNullable<LayoutOptions['scaleBarOptions']>,
 ) {
   const { language } = localeOptions
   const align = isRightToLeft(language) ? 'right' : 'left'
-  const text = fill(isEven ? words.scale : words.scaleInMiddle, {
+  const text = fill(isScaleUniform ? sheetTexts.scale : sheetTexts.scaleInMiddle, {
     scale: `1:${numberFormat({ useGrouping: true }, localeOptions).format(Math.round(scale))}`,
   })
   writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true, align })
-  const metres = (width * 0.0254 * scale) / 72
-  const middle = top + size * (2 * lineHeight + 1.1)
+  const meters = (width * 0.0254 * scale) / 72
+  const barLine = top + size * (2 * lineHeight + 1.1)
   const thickness = size * 0.34
-  const metric = unitFor(metricUnit, metres, ['corvaneKilometers', 'corvaneMeters'])
-  const other = unitFor(nonMetricUnit, metres, ['corvaneMiles', 'corvaneFeet'])
+  const metric = unitFor(metricUnit, meters, ['corvaneKilometers', 'corvaneMeters'])
+  const nonMetric = unitFor(nonMetricUnit, meters, ['corvaneMiles', 'corvaneFeet'])
   for (const [unit, isAbove] of [
     [metric, true],
-    [other, false],
+    [nonMetric, false],
   ] as const) {
     const labelSize = size * 0.88
-    const textOf = (value: number, unit?: string) =>
+    const formatValue = (value: number, unit?: string) =>
       value.toLocaleString(language, {
         maximumSignificantDigits: 6,
         useGrouping: true,
         ...(unit && { style: 'unit', unit, unitDisplay: 'short' }),
       })
-    const room = width - widthOf(textOf(0.001, unit.name), { size: labelSize }) / 2
-    const longest = ((room / width) * metres) / unit.metres
-    const step = roundStep(longest)
-    const count = Math.floor(longest / step + 1e-9)
-    const length = (step * unit.metres * width) / metres
-    const barTop = isAbove ? middle - thickness : middle
+    const maxBarWidth = width - widthOf(formatValue(0.001, unit.name), { size: labelSize }) / 2
+    const maxDistance = ((maxBarWidth / width) * meters) / unit.meters
+    const step = roundStep(maxDistance)
+    const count = Math.floor(maxDistance / step + 1e-9)
+    const length = (step * unit.meters * width) / meters
+    const barTop = isAbove ? barLine - thickness : barLine
     context.lineWidth = 0.5
     context.strokeStyle = context.fillStyle = ink
     for (let part = 0; part < count; part++) {
       if (part % 2 === (isAbove ? 0 : 1)) context.fillRect(left + part * length, barTop, length, thickness)
       context.strokeRect(left + part * length, barTop, length, thickness)
     }
-    const texts = [0, count / 2, count].map((part) => ({ part, value: step * part }))
+    const labels = [0, count / 2, count].map((part) => ({ part, value: step * part }))
     const labelTop = isAbove ? barTop - labelSize * 1.25 : barTop + thickness + labelSize * 0.12
-    for (const { part, value } of texts) {
+    for (const { part, value } of labels) {
       if (!Number.isInteger(part)) continue
-      const number = textOf(value)
-      const label = part === count ? textOf(value, unit.name) : number
+      const number = formatValue(value)
+      const label = part === count ? formatValue(value, unit.name) : number
       // Center the number at the end of its part. The unit follows it in reading direction.
-      const wide = widthOf(number, { size: labelSize })
-      const x = part ? left + part * length - wide / 2 : left
-      const place = { left: x, top: labelTop, width: wide, height: 0 }
-      writeLines(context, [label], place, { size: labelSize, align })
+      const numberWidth = widthOf(number, { size: labelSize })
+      const x = part ? left + part * length - numberWidth / 2 : left
+      const labelBox = { left: x, top: labelTop, width: numberWidth, height: 0 }
+      writeLines(context, [label], labelBox, { size: labelSize, align })
     }
   }
 }
 
 /** The smaller unit if the larger one would only have fractions. */
-function unitFor(name: string | undefined, metres: number, [large, small]: [UnitName, UnitName]) {
-  const usual = metres < metresOf(large)! ? small : large
-  const unit = name && Object.hasOwn(units, name) ? (name as UnitName) : usual
-  return { metres: metresOf(unit)!, name: units[unit] }
+function unitFor(name: string | undefined, meters: number, [large, small]: [UnitName, UnitName]) {
+  const defaultUnit = meters < metersOf(large)! ? small : large
+  const unit = name && Object.hasOwn(units, name) ? (name as UnitName) : defaultUnit
+  return { meters: metersOf(unit)!, name: units[unit] }
 }
 
 /** The round step that covers most of a length when it's repeated two to five times. */
-function roundStep(longest: number): number {
-  const power = 10 ** Math.floor(Math.log10(longest))
+function roundStep(maxLength: number): number {
+  const power = 10 ** Math.floor(Math.log10(maxLength))
   const steps = [0.2, 0.5, 1, 2]
     .map((step) => step * power)
-    .filter((step) => longest / step >= 2 && longest / step < 6)
-  const reach = (step: number) => Math.floor(longest / step) * step
-  return steps.reduce((best, step) => (reach(step) >= reach(best) ? step : best))
+    .filter((step) => maxLength / step >= 2 && maxLength / step < 6)
+  const coveredLength = (step: number) => Math.floor(maxLength / step) * step
+  return steps.reduce((best, step) => (coveredLength(step) >= coveredLength(best) ? step : best))
 }

@@ -12,14 +12,14 @@ const english = {
 }
 export type SheetTexts = typeof english
 
-const longest = 200
+const maxLength = 200
 
-export function readTexts(given: Partial<Record<string, unknown>> | null | undefined): SheetTexts {
-  const own = Object.entries(given ?? {}).filter(
+export function readTexts(pageTexts: Partial<Record<string, unknown>> | null | undefined): SheetTexts {
+  const valid = Object.entries(pageTexts ?? {}).filter(
     ([name, text]) =>
-      Object.hasOwn(english, name) && typeof text === 'string' && text && text.length <= longest,
+      Object.hasOwn(english, name) && typeof text === 'string' && text && text.length <= maxLength,
   )
-  return { ...english, ...Object.fromEntries(own) }
+  return { ...english, ...Object.fromEntries(valid) }
 }
 
 /** Replaces placeholders such as "${scale}" in a text. */

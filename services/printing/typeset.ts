@@ -6,7 +6,7 @@ import { type Font, fontText } from '../maps/drawing/fonts'
 export const lineHeight = 1.22
 
 /** Points per millimeter. */
-export const millimetre = 72 / 25.4
+export const millimeter = 72 / 25.4
 
 export type Box = { left: number; top: number; width: number; height: number }
 
@@ -24,20 +24,20 @@ export function widthOf(text: string, font: Font): number {
 }
 
 /** Longer texts are cut off, because they don't fit on any sheet. */
-const longestText = 3000
+const maxTextLength = 3000
 
 /** Wraps a text between words, or within words that are longer than a line. */
 export function wrap(text: string, font: Font, width: number): string[] {
   return text
-    .slice(0, longestText)
+    .slice(0, maxTextLength)
     .split('\n')
     .flatMap((paragraph) => {
       const lines: string[] = []
       let line = ''
       for (const word of paragraph.trim().split(/\s+/)) {
-        const longer = line ? `${line} ${word}` : word
-        if (widthOf(longer, font) <= width) {
-          line = longer
+        const extended = line ? `${line} ${word}` : word
+        if (widthOf(extended, font) <= width) {
+          line = extended
           continue
         }
         if (line) lines.push(line)
@@ -58,7 +58,7 @@ export function wrap(text: string, font: Font, width: number): string[] {
 }
 
 /** Writes a text into a box, with a smaller font if it doesn't fit. */
-export function write(context: SKRSContext2D, text: string, box: Box, style: Style) {
+export function writeText(context: SKRSContext2D, text: string, box: Box, style: Style) {
   if (!text.trim()) return
   let size = style.size
   let lines = wrap(text, style, box.width)

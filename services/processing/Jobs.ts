@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import faultOf from '../database/faultOf'
-import { isNotWritable, notWritable } from '../FolderNotWritable'
-import writeAnswer from '../requests/writeAnswer'
+import { isNotWritable, notWritableMessage } from '../FolderNotWritable'
+import writeJson from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import heaviestFirst from '../stores/heaviestFirst'
 import type TableStore from '../stores/TableStore'
@@ -13,12 +13,12 @@ export interface Message {
 }
 
 /** The maximum length of a message. Names in it can be as long as a request. */
-const longestMessage = 1000
+const maxMessageLength = 1000
 
-export function messageOf(type: 'Informative' | 'Warning' | 'Error', text: string): Message {
+export function createMessage(type: 'Informative' | 'Warning' | 'Error', text: string): Message {
   // A substring would keep the whole text in memory.
   const description =
-    text.length > longestMessage ? structuredClone(`${text.slice(0, longestMessage)}…`) : text
+    text.length > maxMessageLength ? structuredClone(`${text.slice(0, maxMessageLength)}…`) : text
   return { type: `corvaneJobMessageType${type}`, description }
 }
 
@@ -39,18 +39,18 @@ export interface Job {
 }
 
 /** A job that this process runs. */
-export interface OwnJob extends Job {
+export interface LocalJob extends Job {
   /** The length of its results in characters. */
   size: number
   /** Who submitted the job. */
   visitor?: string
-  stopper: AbortController
+  controller: AbortController
 }
 
-type Work = (job: OwnJob, begin: () => void) => Promise<Results>
+type RunTask = (job: LocalJob, begin: () => void) => Promise<Results>
 
 /** What other processes can read about a job. `data` contains its results. */
-export type Notice = Omit<Job, 'results'> & { data: Buffer }
+export type JobRecord = Omit<Job, 'results'> & { data: Buffer }
 
 export interface Limits {
   /** The maximum number of stored jobs, including running ones. */
@@ -67,27 +67,27 @@ export interface Limits {
  * In milliseconds: how soon a job reports news to other processes, how often it reports that it's still running, and
  * how long they wait for such a report.
  */
-const [interval, sign, patience] = [300, 5000, 30_000]
+const [reportInterval, heartbeatInterval, heartbeatTimeout] = [300, 5000, 30_000]
 
 /** Submitted jobs. Finished ones are deleted when they are old or there's no more room; running ones stay. */
 export default class Jobs {
-  #jobs = new Map<string, OwnJob>()
+  #jobs = new Map<string, LocalJob>()
   #reports = new Set<Promise<void>>()
   #isClosing = false
 
-  /** Processes share their jobs on the board. A single process doesn't need one. */
+  /** Processes share their jobs in `sharedJobs`. A single process doesn't need it. */
   constructor(
     private limits: Limits,
-    private board?: TableStore<Notice>,
+    private sharedJobs?: TableStore<JobRecord>,
   ) {}
 
-  /** `work` reports when it begins. Until then, the job waits for its turn. */
-  async submit(task: string, work: Work, visitor?: string): Promise<OwnJob> {
-    this.#forget()
+  /** `runTask` reports when it begins. Until then, the job waits for its turn. */
+  async submit(task: string, runTask: RunTask, visitor?: string): Promise<LocalJob> {
+    this.#deleteOldJobs()
     if (this.#jobs.size >= this.limits.jobs)
       throw new ServiceFault(503, 'Too many jobs are running. Try again in a while.')
     const id = randomBytes(16).toString('hex')
-    const job: OwnJob = {
+    const job: LocalJob = {
       id,
       task,
       state: 'Submitted',
@@ -95,21 +95,23 @@ export default class Jobs {
       size: 0,
       ended: 0,
       visitor,
-      stopper: new AbortController(),
+      controller: new AbortController(),
     }
-    await this.board?.put({ [id]: noticeOf(job) })
+    await this.sharedJobs?.put({ [id]: toRecord(job) })
     this.#jobs.set(id, job)
-    const end = this.#follow(job, work)
-    if (this.board) {
-      const report = this.#report(job, end, this.board).finally(() => this.#reports.delete(report))
+    const completion = this.#run(job, runTask)
+    if (this.sharedJobs) {
+      const report = this.#shareProgress(job, completion, this.sharedJobs).finally(() =>
+        this.#reports.delete(report),
+      )
       this.#reports.add(report)
     }
     return job
   }
 
   async find(id: string, task?: string): Promise<Job> {
-    this.#forget()
-    const job = this.board ? await read(this.board, id) : this.#jobs.get(id)
+    this.#deleteOldJobs()
+    const job = this.sharedJobs ? await readJob(this.sharedJobs, id) : this.#jobs.get(id)
     if (!job || (task !== undefined && job.task !== task))
       throw new ServiceFault(404, 'There is no such job.')
     return job
@@ -118,11 +120,11 @@ export default class Jobs {
   /** Cancels a job, and returns it in its current state. It may end right after that. */
   async cancel(job: Job): Promise<Job> {
     if (job.ended) return job
-    const cancelled: Job = { ...job, state: 'Cancelling' }
-    const own = this.#jobs.get(job.id)
-    if (own) this.#stop(own)
-    await this.board?.put({ [`${job.id}/cancel`]: noticeOf(cancelled) })
-    return cancelled
+    const canceled: Job = { ...job, state: 'Cancelling' }
+    const localJob = this.#jobs.get(job.id)
+    if (localJob) this.#stop(localJob)
+    await this.sharedJobs?.put({ [`${job.id}/cancel`]: toRecord(canceled) })
+    return canceled
   }
 
   /** Nothing may keep running after the services have closed. */
@@ -132,44 +134,48 @@ export default class Jobs {
     await Promise.all(this.#reports)
   }
 
-  #stop(job: OwnJob) {
+  #stop(job: LocalJob) {
     if (job.ended) return
     job.state = 'Cancelling'
-    job.stopper.abort(new ServiceFault(400, 'The job was canceled.'))
+    job.controller.abort(new ServiceFault(400, 'The job was canceled.'))
   }
 
   /** Continues until other processes know how the job has ended, even if the database is unavailable for a while. */
-  async #report(job: OwnJob, end: Promise<void>, board: TableStore<Notice>) {
-    let told = { news: '', at: 0 }
+  async #shareProgress(job: LocalJob, completion: Promise<void>, sharedJobs: TableStore<JobRecord>) {
+    let lastReport = { status: '', at: 0 }
     for (;;) {
-      const isEnd = !!job.ended
+      const hasEnded = !!job.ended
       try {
-        if (!isEnd && (await board.get(`${job.id}/cancel`))) this.#stop(job)
-        const news = `${job.state} ${job.messages.length}`
-        if (isEnd || news !== told.news || performance.now() - told.at > sign) {
-          await board.put({ [job.id]: noticeOf(job) })
-          told = { news, at: performance.now() }
+        if (!hasEnded && (await sharedJobs.get(`${job.id}/cancel`))) this.#stop(job)
+        const status = `${job.state} ${job.messages.length}`
+        if (
+          hasEnded ||
+          status !== lastReport.status ||
+          performance.now() - lastReport.at > heartbeatInterval
+        ) {
+          await sharedJobs.put({ [job.id]: toRecord(job) })
+          lastReport = { status, at: performance.now() }
         }
-        if (isEnd) break
+        if (hasEnded) break
       } catch (error) {
         if (this.#isClosing) return
-        if (isEnd) console.error(`The result of the job ${job.task} can't be reported yet:`, error)
+        if (hasEnded) console.error(`The result of the job ${job.task} can't be reported yet:`, error)
       }
-      const pause = wait(isEnd ? sign : interval, undefined, { ref: false })
-      await (isEnd ? pause : Promise.race([pause, end]))
+      const delay = wait(hasEnded ? heartbeatInterval : reportInterval, undefined, { ref: false })
+      await (hasEnded ? delay : Promise.race([delay, completion]))
     }
     this.#jobs.delete(job.id)
   }
 
-  async #follow(job: OwnJob, work: Work) {
-    const { signal } = job.stopper
+  async #run(job: LocalJob, runTask: RunTask) {
+    const { signal } = job.controller
     let timer: NodeJS.Timeout | undefined
     const begin = () => {
       if (job.state !== 'Submitted') return
       job.state = 'Executing'
       timer = setTimeout(() => {
         job.state = 'TimedOut'
-        job.stopper.abort(new ServiceFault(504, 'The job took too long.'))
+        job.controller.abort(new ServiceFault(504, 'The job took too long.'))
       }, this.limits.time)
     }
     const stopped = new Promise<never>((_, reject) => {
@@ -178,8 +184,8 @@ export default class Jobs {
     try {
       // Don't wait for tasks that don't stop by themselves.
       const finish = async () => {
-        const results = await work(job, begin)
-        return { results, size: (await writeAnswer(results)).length }
+        const results = await runTask(job, begin)
+        return { results, size: (await writeJson(results)).length }
       }
       Object.assign(job, await Promise.race([finish(), stopped]), { state: 'Succeeded' })
     } catch (error) {
@@ -187,47 +193,47 @@ export default class Jobs {
       if (!fault) console.error(`The job ${job.task} failed:`, error)
       const texts = fault
         ? [fault.message, ...fault.details]
-        : [isNotWritable(error) ? notWritable : 'The task failed.']
-      job.messages.push(messageOf('Error', texts.join(' ')))
+        : [isNotWritable(error) ? notWritableMessage : 'The task failed.']
+      job.messages.push(createMessage('Error', texts.join(' ')))
       if (!signal.aborted) job.state = 'Failed'
       else if (job.state === 'Cancelling') job.state = 'Cancelled'
     } finally {
       clearTimeout(timer)
       job.ended = Date.now()
       // Remaining listeners would keep the task's input in memory.
-      job.stopper.abort()
-      this.#forget()
+      job.controller.abort()
+      this.#deleteOldJobs()
     }
   }
 
-  #forget() {
-    const { age, size: most, jobs } = this.limits
-    const ended = [...this.#jobs.values()].filter((job) => job.ended).sort((a, b) => a.ended - b.ended)
+  #deleteOldJobs() {
+    const { age, size: maxSize, jobs } = this.limits
+    const endedJobs = [...this.#jobs.values()].filter((job) => job.ended).sort((a, b) => a.ended - b.ended)
     const isOld = (job: Job) => Date.now() - job.ended > age
-    for (const { id } of ended.filter(isOld)) this.#jobs.delete(id)
+    for (const { id } of endedJobs.filter(isOld)) this.#jobs.delete(id)
     // Jobs without results take up room, too.
-    const kept = ended
+    const recentJobs = endedJobs
       .filter((job) => !isOld(job))
-      .map(({ id, size, visitor }) => ({ id, size: Math.max(size, most / jobs), visitor }))
-    let size = kept.reduce((sum, job) => sum + job.size, 0)
-    for (const job of heaviestFirst(kept)) {
-      if (size <= most && this.#jobs.size < jobs) return
+      .map(({ id, size, visitor }) => ({ id, size: Math.max(size, maxSize / jobs), visitor }))
+    let size = recentJobs.reduce((sum, job) => sum + job.size, 0)
+    for (const job of heaviestFirst(recentJobs)) {
+      if (size <= maxSize && this.#jobs.size < jobs) return
       this.#jobs.delete(job.id)
       size -= job.size
     }
   }
 }
 
-function noticeOf({ id, task, state, messages, ended, results }: Job): Notice {
+function toRecord({ id, task, state, messages, ended, results }: Job): JobRecord {
   return { id, task, state, messages, ended, data: Buffer.from(results ? JSON.stringify(results) : '') }
 }
 
-async function read(board: TableStore<Notice>, id: string): Promise<Job | undefined> {
-  const [notice, cancelled] = await Promise.all([board.get(id), board.get(`${id}/cancel`)])
-  if (!notice) return
-  const { data, age, ...job } = notice
+async function readJob(sharedJobs: TableStore<JobRecord>, id: string): Promise<Job | undefined> {
+  const [record, canceled] = await Promise.all([sharedJobs.get(id), sharedJobs.get(`${id}/cancel`)])
+  if (!record) return
+  const { data, age, ...job } = record
   if (job.ended) return { ...job, results: data.length ? JSON.parse(String(data)) : undefined }
-  if (age < patience) return cancelled ? { ...job, state: 'Cancelling' } : job
-  const last = messageOf('Error', 'The process that ran this job has stopped. Submit the job again.')
-  return { ...job, state: 'Failed', ended: Date.now(), messages: [...job.messages, last] }
+  if (age < heartbeatTimeout) return canceled ? { ...job, state: 'Cancelling' } : job
+  const failure = createMessage('Error', 'The process that ran this job has stopped. Submit the job again.')
+  return { ...job, state: 'Failed', ended: Date.now(), messages: [...job.messages, failure] }
 }

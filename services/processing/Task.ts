@@ -5,8 +5,8 @@ import type { FileFeature, FileField, FileLayer } from '../formats/FileLayer'
 import type GeoRaster from '../formats/GeoRaster'
 import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
-import type { FeatureJson } from '../maps/placeFeatures'
-import type { Order } from '../printing/answers'
+import type { FeatureJson } from '../maps/prepareFeatures'
+import type { PrintRequest } from '../printing/handlers'
 import type Printer from '../printing/Printer'
 
 /** A file, by its URL or by the ID of its upload. */
@@ -25,7 +25,7 @@ export interface FeatureSet {
 }
 
 /** The data types of inputs and outputs, by their names in requests. */
-interface Kinds {
+interface DataTypes {
   GPString: string
   GPBoolean: boolean
   GPDouble: number
@@ -39,13 +39,13 @@ interface Kinds {
   GPRecordSet: FeatureSet
 }
 
-export type SingleType = keyof Kinds
+export type SingleType = keyof DataTypes
 export type DataType = SingleType | `GPMultiValue:${SingleType}`
 
 type ValueOf<T extends DataType> = T extends `GPMultiValue:${infer E extends SingleType}`
-  ? Kinds[E][]
+  ? DataTypes[E][]
   : T extends SingleType
-    ? Kinds[T]
+    ? DataTypes[T]
     : never
 
 export interface Parameter {
@@ -72,7 +72,7 @@ export interface Input extends Parameter {
 export type Inputs = Record<string, Input>
 type Outputs = Record<string, Parameter>
 
-export type Given<I extends Inputs> = {
+export type InputValues<I extends Inputs> = {
   [Name in keyof I]: ValueOf<I[Name]['dataType']> | (I[Name] extends { optional: true } ? undefined : never)
 }
 /** Text can also be returned as the record that it represents. Undefined results are omitted from the response. */
@@ -103,21 +103,21 @@ export interface Run {
   /** Aborted when the task should stop, because nobody is waiting for it anymore. */
   signal: AbortSignal
   /** Adds a message about the progress. */
-  say(text: string): void
+  info(text: string): void
   /** Adds a warning about something that differs from the request. */
   warn(text: string): void
   /** Draws a map for printing. */
-  print(order: Omit<Order, 'origin'>): ReturnType<Printer['print']>
+  print(request: Omit<PrintRequest, 'origin'>): ReturnType<Printer['print']>
   /** Stores a file for a while and returns its URL. */
-  keep(file: { name: string; type: string; data: Buffer }): Promise<string>
+  storeFile(file: { name: string; type: string; data: Buffer }): Promise<string>
   /** Loads the file that a value refers to. */
-  open(file: FileValue): Promise<{ name: string; data: Buffer }>
+  openFile(file: FileValue): Promise<{ name: string; data: Buffer }>
   /** Reads the records of a table, a GeoJSON file, or a zipped shapefile. */
-  layers(file: FileValue): Promise<FileLayer[]>
-  /** Like `layers`, but for records that were sent without a file. */
-  records(name: string, features: FileFeature[]): Promise<FileLayer[]>
+  readLayers(file: FileValue): Promise<FileLayer[]>
+  /** Like `readLayers`, but for records that were sent without a file. */
+  convertRecords(name: string, features: FileFeature[]): Promise<FileLayer[]>
   /** Reads the first band of a GeoTIFF. */
-  raster(file: FileValue): Promise<GeoRaster>
+  readRaster(file: FileValue): Promise<GeoRaster>
 }
 
 export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
@@ -126,10 +126,10 @@ export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
   inputs: I
   outputs: O
   /** Whether it responds quickly and changes nothing, so that GET requests are allowed. */
-  isQuestion?: true
+  allowsGet?: true
   /** The privileges that users need to run the task. Without any, everyone can run it. */
   privileges?: string[]
-  run(values: Given<I>, run: Run): Results<O> | Promise<Results<O>>
+  run(values: InputValues<I>, run: Run): Results<O> | Promise<Results<O>>
 }
 
 /** A geoprocessing service: several tasks under one URL. */
@@ -138,9 +138,9 @@ export interface TaskService {
   name: string
   description: string
   /** Whether clients should submit jobs instead of waiting for the response. Both work. */
-  byJobs?: true
+  runsAsJobs?: true
   /** Whether its tasks are queued where their work is done, separately from those of other services. */
-  hasOwnTurns?: true
+  hasOwnQueue?: true
   /** Whether clients should show a job's results as a map image instead of drawing them. */
   hasMap?: true
   /** The version to report, if it differs from that of the other services. Uploads need version 10.1 or later. */

@@ -3,8 +3,8 @@ import { currentVersion } from '../layers/describe'
 import { choicesOf } from './readValues'
 import type { Input, Parameter, Task, TaskService } from './Task'
 
-function executionType({ byJobs }: TaskService): string {
-  return `corvaneExecutionType${byJobs ? 'Asynchronous' : 'Synchronous'}`
+function executionType({ runsAsJobs }: TaskService): string {
+  return `corvaneExecutionType${runsAsJobs ? 'Asynchronous' : 'Synchronous'}`
 }
 
 export function describeService(service: TaskService) {
@@ -19,20 +19,20 @@ export function describeService(service: TaskService) {
 }
 
 /** Files are uploaded in a separate request, for services with tasks that read any. */
-export function takesUploads({ tasks, version = currentVersion }: TaskService): boolean {
+export function acceptsUploads({ tasks, version = currentVersion }: TaskService): boolean {
   const inputs = Object.values(tasks).flatMap((task) => Object.values(task.inputs))
   return version >= 10.1 && inputs.some(({ dataType }) => /GP(DataFile|RasterDataLayer)$/.test(dataType))
 }
 
-/** `address` is the URL of the task, whose page also serves as its help. */
-export function describeTask(service: TaskService, name: string, context: Context, address: string) {
+/** `url` is the URL of the task, whose page also serves as its help. */
+export function describeTask(service: TaskService, name: string, context: Context, url: string) {
   const { label, description, inputs, outputs }: Task = service.tasks[name]
   return {
     name,
     displayName: label,
     description,
     category: '',
-    helpUrl: `${address}?f=html`,
+    helpUrl: `${url}?f=html`,
     executionType: executionType(service),
     parameters: [
       ...Object.entries(inputs).map(([name, input]) => describeInput(name, input, context)),
@@ -65,10 +65,10 @@ function describeParameter(name: string, { label, dataType, description = '', ca
 /** An empty set that describes the features or records of a parameter. */
 function emptySet({ dataType, geometryType, fields = [] }: Parameter, context: Context) {
   if (dataType !== 'GPFeatureRecordSetLayer' && dataType !== 'GPRecordSet') return null
-  const places = geometryType && { geometryType, spatialReference: { wkid: 102100, latestWkid: 3857 } }
+  const geometryInfo = geometryType && { geometryType, spatialReference: { wkid: 102100, latestWkid: 3857 } }
   return {
     displayFieldName: '',
-    ...places,
+    ...geometryInfo,
     features: [],
     fields: typeof fields === 'function' ? fields(context) : fields,
   }

@@ -7,19 +7,19 @@ const root = inject('services')
 const services = `${root}/server/rest/services`
 const buildings = `${services}/Planning/Nearby/GPServer/FindBuildings`
 const printing = `${services}/Planning/Printing/GPServer/Export%20Web%20Map`
-const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
-const Places = JSON.stringify({ features: [{ geometry: place }] })
+const point = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+const Places = JSON.stringify({ features: [{ geometry: point }] })
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 
-async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {
+async function post(url: string, parameters: Record<string, string> = {}): Promise<Json> {
   const body = new URLSearchParams({ f: 'json', ...parameters })
-  return (await fetch(address, { method: 'POST', body })).json()
+  return (await fetch(url, { method: 'POST', body })).json()
 }
 
 /** Waits until a job has ended. */
-async function endOf(task: string, { jobId }: Answer): Promise<Answer> {
+async function waitForJob(task: string, { jobId }: Json): Promise<Json> {
   for (;;) {
     const job = await post(`${task}/jobs/${jobId}`)
     if (!/Submitted|Executing|Cancelling/.test(job.jobStatus)) return job
@@ -33,7 +33,7 @@ test('a job reports its progress, and has the same results as a direct request',
     jobId: expect.any(String),
     jobStatus: expect.stringMatching(/^corvaneJob/),
   })
-  const job = await endOf(buildings, submitted)
+  const job = await waitForJob(buildings, submitted)
   expect(job.jobStatus).toBe('corvaneJobSucceeded')
   expect(job.messages[0].description).toBe('Searching within 200 m of the locations.')
   const { results } = await post(`${buildings}/execute`, { Places })
@@ -46,56 +46,54 @@ test('a job reports its progress, and has the same results as a direct request',
 })
 
 test('a result can be shown as an image, and all results of a job as a map service', async () => {
-  const { jobId } = await endOf(buildings, await post(`${buildings}/submitJob`, { Places }))
+  const { jobId } = await waitForJob(buildings, await post(`${buildings}/submitJob`, { Places }))
   const service = `${services}/Planning/Nearby/MapServer/jobs/${jobId}`
   const { layers, fullExtent } = await post(service)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Buildings', 'Search area'])
+  expect(layers.map(({ name }: Json) => name)).toEqual(['Buildings', 'Search area'])
   const { xmin, ymin, xmax, ymax } = fullExtent
   const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
   const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)
   expect(value.mapImage).toMatchObject({ width: 200, height: 200, href: expect.stringMatching(/png$/) })
-  // Clients that only want to zoom to a result request just its extent.
-  const whole = await post(`${buildings}/jobs/${jobId}/results/Reach`, { imageSR: '102100' })
-  const { extent } = whole.value.mapImage
-  expect((extent.xmin + extent.xmax) / 2).toBeCloseTo(place.x * 111_319.490793, 0)
+  // To zoom to a result, clients request only its extent.
+  const fullView = await post(`${buildings}/jobs/${jobId}/results/Reach`, { imageSR: '102100' })
+  const { extent } = fullView.value.mapImage
+  expect((extent.xmin + extent.xmax) / 2).toBeCloseTo(point.x * 111_319.490793, 0)
   const image = { ...view, f: 'image', bbox: JSON.stringify(fullExtent) }
-  for (const address of [
-    `${buildings}/jobs/${jobId}/results/Reach`,
-    `${service}/export`,
-    value.mapImage.href,
-  ]) {
-    const picture = await fetch(`${address}?${new URLSearchParams(image)}`)
-    expect(picture.headers.get('content-type')).toBe('image/png')
+  for (const url of [`${buildings}/jobs/${jobId}/results/Reach`, `${service}/export`, value.mapImage.href]) {
+    const response = await fetch(`${url}?${new URLSearchParams(image)}`)
+    expect(response.headers.get('content-type')).toBe('image/png')
   }
 })
 
 test('a task describes the features that it accepts and returns', async () => {
   const { parameters } = await post(buildings)
-  const kinds = parameters.map(({ defaultValue }: Answer) => defaultValue?.geometryType)
+  const kinds = parameters.map(({ defaultValue }: Json) => defaultValue?.geometryType)
   expect(kinds).toEqual([
     ...['corvaneGeometryPoint', undefined, 'corvaneGeometryPolygon', 'corvaneGeometryPolygon', undefined],
   ])
   const { results } = await post(`${buildings}/execute`, { Places })
-  for (const [index, at] of [2, 3].entries()) {
-    const named = ({ fields }: Answer) => fields.map(({ name }: Answer) => name)
-    expect(named(parameters[at].defaultValue)).toEqual(named(results[index].value))
+  for (const [index, parameterIndex] of [2, 3].entries()) {
+    const fieldNames = ({ fields }: Json) => fields.map(({ name }: Json) => name)
+    expect(fieldNames(parameters[parameterIndex].defaultValue)).toEqual(fieldNames(results[index].value))
   }
 })
 
-const map = (what: string) =>
+const map = (switchName: string) =>
   JSON.stringify({
     mapOptions: { extent: { xmin: -1e6, ymin: 4e6, xmax: 3e6, ymax: 8e6 } },
-    operationalLayers: [{ id: 'world', url: `${root}/switch/${what}/server/rest/services/World/MapServer` }],
+    operationalLayers: [
+      { id: 'world', url: `${root}/switch/${switchName}/server/rest/services/World/MapServer` },
+    ],
   })
 
 test('a running job can be canceled, and a failed one says why', async () => {
   const endless = await post(`${printing}/submitJob`, { Web_Map_as_JSON: map('never') })
   expect(endless.jobStatus).toMatch(/Submitted|Executing/)
-  const cancelled = await post(`${printing}/jobs/${endless.jobId}/cancel`)
-  expect(cancelled).toMatchObject({ jobId: endless.jobId, jobStatus: 'corvaneJobCancelling' })
-  expect((await endOf(printing, endless)).jobStatus).toBe('corvaneJobCancelled')
+  const canceled = await post(`${printing}/jobs/${endless.jobId}/cancel`)
+  expect(canceled).toMatchObject({ jobId: endless.jobId, jobStatus: 'corvaneJobCancelling' })
+  expect((await waitForJob(printing, endless)).jobStatus).toBe('corvaneJobCancelled')
 
-  const failed = await endOf(
+  const failed = await waitForJob(
     printing,
     await post(`${printing}/submitJob`, { Web_Map_as_JSON: map('status:503') }),
   )
@@ -149,8 +147,8 @@ test('old jobs are deleted first, running ones stay, and anything beyond the lim
     begin()
     return new Promise(() => {})
   })
-  const waiting = await full.submit('not yet begun', () => new Promise(() => {}))
+  const queued = await full.submit('not yet begun', () => new Promise(() => {}))
   await expect(full.submit('another', async () => ({}))).rejects.toThrow(/Too many/)
   await wait(40)
-  expect([slow.state, waiting.state]).toEqual(['TimedOut', 'Submitted'])
+  expect([slow.state, queued.state]).toEqual(['TimedOut', 'Submitted'])
 })

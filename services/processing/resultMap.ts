@@ -3,16 +3,16 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import { type Context, originOf } from '../Endpoints'
 import type FileReader from '../formats/FileReader'
 import type GeoRaster from '../formats/GeoRaster'
-import { readReference } from '../geometry/references'
+import { readSpatialReference } from '../geometry/references'
 import { currentVersion } from '../layers/describe'
 import boundsOf from '../maps/boundsOf'
+import defaultRenderers from '../maps/defaultRenderers'
 import type { DrawingInfo } from '../maps/drawing/types'
 import encode from '../maps/encode'
 import type Outputs from '../maps/Outputs'
 import paintMap from '../maps/paintMap'
-import placeFeatures, { type FeatureLayer, pointsOf } from '../maps/placeFeatures'
+import prepareFeatures, { type FeatureLayer, pointsOf } from '../maps/prepareFeatures'
 import { readView } from '../maps/readMap'
-import usualRenderers from '../maps/usualRenderers'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 import type { Results } from './Jobs'
@@ -35,20 +35,20 @@ export interface Files {
 export async function layersIn(
   { outputs }: Task,
   results: Results,
-  { outputs: files, reader }: Files,
-  only?: string,
+  { outputs: storedFiles, reader }: Files,
+  outputName?: string,
 ): Promise<ResultLayer[]> {
   const layers: ResultLayer[] = []
   for (const [name, { dataType, label, renderer }] of Object.entries(outputs)) {
-    if (!results[name] || (only && name !== only)) continue
+    if (!results[name] || (outputName && name !== outputName)) continue
     if (dataType === 'GPFeatureRecordSetLayer') {
       const { features, geometryType = '', spatialReference } = results[name] as FeatureSet
-      const drawingInfo: DrawingInfo = { renderer: renderer ?? usualRenderers[geometryType] }
+      const drawingInfo: DrawingInfo = { renderer: renderer ?? defaultRenderers[geometryType] }
       layers.push({ name: label, geometryType, drawingInfo, features, spatialReference })
     } else if (dataType === 'GPRasterDataLayer') {
-      const file = await files.find((results[name] as FileValue).url ?? '')
+      const file = await storedFiles.find((results[name] as FileValue).url ?? '')
       if (!file) throw new ServiceFault(404, 'This result is no longer available.')
-      const raster = await reader.raster({ name: label, data: file.data })
+      const raster = await reader.readRaster({ name: label, data: file.data })
       layers.push({ name: label, features: [], spatialReference: { wkid: raster.wkid }, raster })
     }
   }
@@ -56,7 +56,7 @@ export async function layersIn(
 }
 
 /** Draws results like a map service: responds with the image itself, or with a record that contains its URL. */
-export async function sendPicture(
+export async function sendImage(
   { database }: Context,
   { outputs, reader }: Files,
   layers: ResultLayer[],
@@ -65,10 +65,10 @@ export async function sendPicture(
   if (!layers.length) throw new ServiceFault(400, 'This result has nothing to show on a map.')
   const view = await readView(
     database,
-    parameters.bbox ? withPlainBox(parameters) : { ...parameters, ...wholeOf(layers, parameters) },
+    parameters.bbox ? withParsedBox(parameters) : { ...parameters, ...fullView(layers, parameters) },
     102100,
   )
-  const { layers: placed, read } = await placeFeatures(database, layers, view)
+  const { layers: prepared, read } = await prepareFeatures(database, layers, view)
   const canvas = createCanvas(view.width, view.height)
   const context = canvas.getContext('2d')
   if (parameters.transparent?.toLowerCase() === 'false') {
@@ -77,13 +77,13 @@ export async function sendPicture(
   }
   for (const { raster } of layers) {
     if (!raster) continue
-    const sheet = createCanvas(view.width, view.height)
-    const pixels = sheet.getContext('2d').createImageData(view.width, view.height)
-    pixels.data.set(await reader.paint(raster, view))
-    sheet.getContext('2d').putImageData(pixels, 0, 0)
-    context.drawImage(sheet, 0, 0)
+    const rasterCanvas = createCanvas(view.width, view.height)
+    const pixels = rasterCanvas.getContext('2d').createImageData(view.width, view.height)
+    pixels.data.set(await reader.paintRaster(raster, view))
+    rasterCanvas.getContext('2d').putImageData(pixels, 0, 0)
+    context.drawImage(rasterCanvas, 0, 0)
   }
-  await paintMap(context, { view, layers: placed }, read)
+  await paintMap(context, { view, layers: prepared }, read)
   const data = await encode(canvas)
   if (parameters.f === 'image') return reply.type('image/png').send(data)
   const [xmin, ymin, xmax, ymax] = view.box
@@ -97,13 +97,13 @@ export async function sendPicture(
 }
 
 /** A view of all results, for clients that don't specify one. A single point gets some surroundings, too. */
-function wholeOf(layers: ResultLayer[], { size }: Parameters): Parameters {
+function fullView(layers: ResultLayer[], { size }: Parameters): Parameters {
   const { spatialReference = { wkid: 102100 } } = layers[0]
   const { xmin, ymin, xmax, ymax } = boundsOf(layers.flatMap(cornersOf))
   const isInDegrees = Math.max(Math.abs(xmin), Math.abs(xmax)) <= 360
-  const longest = Math.max(xmax - xmin, ymax - ymin)
-  const margin = longest / 20 || (isInDegrees ? 0.001 : 100)
-  const pixelsOf = (length: number) => Math.ceil((400 * (length + 2 * margin)) / (longest + 2 * margin))
+  const longestSide = Math.max(xmax - xmin, ymax - ymin)
+  const margin = longestSide / 20 || (isInDegrees ? 0.001 : 100)
+  const pixelsOf = (length: number) => Math.ceil((400 * (length + 2 * margin)) / (longestSide + 2 * margin))
   return {
     // Fit the image to the results, so that clients that zoom to its extent see nothing else.
     size: size || `${pixelsOf(xmax - xmin)},${pixelsOf(ymax - ymin)}`,
@@ -114,12 +114,12 @@ function wholeOf(layers: ResultLayer[], { size }: Parameters): Parameters {
 
 function cornersOf({ features, raster }: ResultLayer): number[][] {
   if (!raster) return features.flatMap(({ geometry }) => (geometry ? pointsOf(geometry) : []))
-  const { corner, cell, width, height } = raster
-  return [corner, [corner[0] + cell[0] * width, corner[1] - cell[1] * height]]
+  const { corner, cellSize, width, height } = raster
+  return [corner, [corner[0] + cellSize[0] * width, corner[1] - cellSize[1] * height]]
 }
 
 /** For single results, the box can also be an extent in JSON. */
-function withPlainBox(parameters: Parameters): Parameters {
+function withParsedBox(parameters: Parameters): Parameters {
   if (!parameters.bbox?.trim().startsWith('{')) return parameters
   try {
     const { xmin, ymin, xmax, ymax, spatialReference } = JSON.parse(parameters.bbox)
@@ -133,7 +133,7 @@ function withPlainBox(parameters: Parameters): Parameters {
 /** Describes the map service with the results of a job. */
 export async function describeMap({ database }: Context, layers: ResultLayer[]) {
   const { spatialReference = { wkid: 102100 } } = layers[0] ?? {}
-  const { json, geographic } = await readReference(database, JSON.stringify(spatialReference))
+  const { json, geographic } = await readSpatialReference(database, JSON.stringify(spatialReference))
   const extent = { ...boundsOf(layers.flatMap(cornersOf)), spatialReference: json }
   return {
     currentVersion,

@@ -1,5 +1,5 @@
 import analysis from '../analysis/service'
-import { utilitiesService } from '../routes/addresses'
+import { utilitiesService } from '../routes/urls'
 import type { TaskService } from './Task'
 import checkSpacing from './tasks/checkSpacing'
 import drawProfile from './tasks/drawProfile'
@@ -32,13 +32,13 @@ const services: TaskService[] = [
   {
     name: 'Planning/Printing',
     description: 'Prints large maps as jobs.',
-    byJobs: true,
+    runsAsJobs: true,
     tasks: { 'Export Web Map': exportWebMap, 'Get Layout Templates Info': getLayoutTemplates },
   },
   {
     name: 'Planning/Nearby',
     description: 'Finds what is near locations in the sample town.',
-    byJobs: true,
+    runsAsJobs: true,
     hasMap: true,
     tasks: { FindBuildings: findNearbyBuildings },
   },
@@ -50,7 +50,7 @@ const services: TaskService[] = [
   {
     name: 'Planning/Reports',
     description: 'Longer analyses of tables and areas of the sample town, run as jobs.',
-    byJobs: true,
+    runsAsJobs: true,
     tasks: {
       JoinTable: joinTable,
       SummarizeNearby: summarizeNearby,
@@ -61,7 +61,7 @@ const services: TaskService[] = [
   {
     name: 'Planning/Density',
     description: 'Creates density rasters from points and publishes the results as maps.',
-    byJobs: true,
+    runsAsJobs: true,
     hasMap: true,
     tasks: { MapDensity: mapDensity },
   },

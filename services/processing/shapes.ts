@@ -2,67 +2,71 @@ import { quote } from '../database/columns'
 import type { default as Database, Row } from '../database/Database'
 import type { FileField } from '../formats/FileLayer'
 import { type GeometryJson, type Kind, toGeoJson } from '../geometry/json'
-import { asParameter, makeValid, read, rowsOf } from '../geometry/Operation'
-import { type Reference, readReference } from '../geometry/references'
+import { asParameter, makeValid, parseGeometry, rowsOf } from '../geometry/Operation'
+import { readSpatialReference, type SpatialReference } from '../geometry/references'
 import inSlices from '../layers/inSlices'
-import type { FeatureJson } from '../maps/placeFeatures'
-import { checkAnswer } from '../requests/writeAnswer'
+import type { FeatureJson } from '../maps/prepareFeatures'
+import { checkResponseSize } from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import type { FeatureSet, Run } from './Task'
 
 /** Used as an SRID, it marks shapes that are already valid and in the coordinate system of the tables. */
-const ready = 0
+const preparedSrid = 0
 
 /**
- * A subquery for rows of `place` and `shape`, in the coordinate system of the tables. `shapesIn` returns its
+ * A subquery for rows of `index` and `shape`, in the coordinate system of the tables. `shapeParameters` returns its
  * parameters. The shapes are computed once, not again for each record that they are compared with.
  */
 export const shapes = `(WITH made AS MATERIALIZED (
-  SELECT place, CASE WHEN $2::int = ${ready} THEN ST_SetSRID(g, 3857)
+  SELECT place AS index, CASE WHEN $2::int = ${preparedSrid} THEN ST_SetSRID(g, 3857)
     ELSE ${makeValid('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
   SELECT * FROM made)`
 
 /** The features that have a location. A line with one point or an area with two has none. */
-export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
+export function locatedFeatures({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
   return features.filter((feature): feature is FeatureJson & { geometry: GeometryJson } =>
     Boolean(feature.geometry && (toGeoJson(feature.geometry).coordinates as unknown[]).length),
   )
 }
 
-/** The parameters for `shapes`. `place` counts the features that have a location, starting at 0. */
-export async function shapesIn(database: Database, set: FeatureSet, what: string): Promise<[string, number]> {
-  const geometries = placedIn(set).map(({ geometry }) => geometry)
-  if (!geometries.length) throw new ServiceFault(400, `"${what}" is empty. Draw or select something.`)
-  const { srid } = await readReference(database, systemOf(set), what)
-  const given = asParameter(geometries)
+/** The parameters for `shapes`. `index` counts the features that have a location, starting at 0. */
+export async function shapeParameters(
+  database: Database,
+  set: FeatureSet,
+  name: string,
+): Promise<[string, number]> {
+  const geometries = locatedFeatures(set).map(({ geometry }) => geometry)
+  if (!geometries.length) throw new ServiceFault(400, `"${name}" is empty. Draw or select something.`)
+  const { srid } = await readSpatialReference(database, systemOf(set), name)
+  const json = asParameter(geometries)
   // Repairing shapes can take long. `compute` doesn't delay other queries.
   const [{ list }] = await database.compute<{ list: string }>(
-    `SELECT json_agg(ST_AsGeoJSON(shape, 15, 0)::json ORDER BY place)::text AS list FROM ${shapes} AS shapes`,
-    [given, srid],
+    `SELECT json_agg(ST_AsGeoJSON(shape, 15, 0)::json ORDER BY index)::text AS list FROM ${shapes} AS shapes`,
+    [json, srid],
   )
-  return [list, ready]
+  return [list, preparedSrid]
 }
 
 /** The IDs of the records in a table that intersect the set's shapes, or are within a distance of them. */
 export async function idsWithin(
   { context: { database }, signal }: Run,
   table: string,
-  [set, what]: [set: FeatureSet, what: string],
-  metres?: number,
+  [set, name]: [set: FeatureSet, name: string],
+  meters?: number,
 ): Promise<number[]> {
-  const given = await shapesIn(database, set, what)
+  const parameters = await shapeParameters(database, set, name)
   const condition =
-    metres === undefined
+    meters === undefined
       ? 'ST_Intersects(places.shape, things.shape)'
       : 'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(things.shape, 4326)::geography, $5::float8)'
   // Calculating distances takes longer.
-  const comparisons = given[0].length / (metres === undefined ? 640 : 8)
+  const comparisons = parameters[0].length / (meters === undefined ? 640 : 8)
   const rows = await inSlices(database, table, comparisons, (first, last) => {
     signal.throwIfAborted()
     return database.query<{ id: number }>(
       `SELECT DISTINCT "OBJECTID" AS id FROM ${quote(table)} AS things JOIN ${shapes} AS places ON ${condition}
         WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
-      [...given, first, last, ...(metres === undefined ? [] : [metres])],
+      [...parameters, first, last, ...(meters === undefined ? [] : [meters])],
     )
   })
   return rows.map(({ id }) => id)
@@ -75,20 +79,25 @@ export function systemOf(set: FeatureSet): string {
 }
 
 /** The requested coordinate system for the results. */
-export function wantedReference({ context, outSR }: Run): Promise<Reference> {
-  return readReference(context.database, outSR?.trim() || '102100', 'env:outSR')
+export function outputReference({ context, outSR }: Run): Promise<SpatialReference> {
+  return readSpatialReference(context.database, outSR?.trim() || '102100', 'env:outSR')
 }
 
 /** Converts rows to features. `shape` is the geometry in GeoJSON, and the other columns are the attributes. */
-export function featuresFrom(rows: Row[], kind: Kind, { json }: Reference, fields: FileField[]): FeatureSet {
+export function featuresFrom(
+  rows: Row[],
+  kind: Kind,
+  { json }: SpatialReference,
+  fields: FileField[],
+): FeatureSet {
   // Many rows can contain the same large shape.
-  checkAnswer(rows.reduce((sum, { shape }) => sum + ((shape as string | null)?.length ?? 0), 0))
+  checkResponseSize(rows.reduce((sum, { shape }) => sum + ((shape as string | null)?.length ?? 0), 0))
   return {
     geometryType: kind,
     spatialReference: json,
     fields,
     features: rows.map(({ shape, ...attributes }) => ({
-      geometry: read(shape as string | null, kind),
+      geometry: parseGeometry(shape as string | null, kind),
       attributes: attributes as Record<string, string | number | null>,
     })),
   }

@@ -1,13 +1,13 @@
 import type { Page } from '../Endpoints'
-import { addressOf, linkTo, pathTo } from '../pages/addresses'
 import frame from '../pages/frame'
 import html from '../pages/html'
 import list from '../pages/list'
+import { breadcrumbs, linkTo, urlOf } from '../pages/urls'
 import type { describeTask } from './describe'
 
 type Description = ReturnType<typeof describeTask>
 
-const kinds: Record<string, string> = {
+const typeLabels: Record<string, string> = {
   GPString: 'Text',
   GPBoolean: 'Yes or no',
   GPDouble: 'Number',
@@ -26,26 +26,26 @@ const taskPage: Page = ({ displayName, description, parameters }: Description, r
   const outputs = parameters.filter(({ direction }) => direction.endsWith('Output'))
   const rows = inputs.map((input) => {
     const choices = 'choiceList' in input && input.choiceList?.join(', ')
-    const several = input.dataType.startsWith('GPMultiValue:')
+    const isMultiple = input.dataType.startsWith('GPMultiValue:')
     return html`<tr><td>${input.displayName}</td>
-      <td>${kindOf(input.dataType)}${input.parameterType.endsWith('Required') && ', required'}</td>
-      <td>${input.description}${choices && ` ${several ? 'Any' : 'One'} of: ${choices}.`}</td></tr>`
+      <td>${typeLabelOf(input.dataType)}${input.parameterType.endsWith('Required') && ', required'}</td>
+      <td>${input.description}${choices && ` ${isMultiple ? 'Any' : 'One'} of: ${choices}.`}</td></tr>`
   })
   return frame(
     displayName,
-    html`${pathTo(request)}
+    html`${breadcrumbs(request)}
     <h1>${displayName}</h1>
     <p>${description}</p>
     <h2>Input</h2>
     <div class="table" tabindex="0" role="region" aria-label="Input"><table>
     <thead><tr><th>Name</th><th>Type</th><th>Description</th></tr></thead><tbody>${rows}</tbody></table></div>
     <h2>Output</h2>
-    ${list(outputs.map(({ displayName, dataType }) => [displayName, kindOf(dataType)]))}
+    ${list(outputs.map(({ displayName, dataType }) => [displayName, typeLabelOf(dataType)]))}
     <h2>About</h2>
     ${list([
       [
         'For developers',
-        html`<a href="${linkTo(request, addressOf(request), { f: 'json' })}">Description as JSON</a>`,
+        html`<a href="${linkTo(request, urlOf(request), { f: 'json' })}">Description as JSON</a>`,
       ],
     ])}`,
     'sheet',
@@ -53,7 +53,7 @@ const taskPage: Page = ({ displayName, description, parameters }: Description, r
 }
 export default taskPage
 
-function kindOf(dataType: string): string {
+function typeLabelOf(dataType: string): string {
   const [, element] = /^GPMultiValue:(\w+)$/.exec(dataType) ?? []
-  return element ? `${kinds[element]}, one or more` : kinds[dataType]
+  return element ? `${typeLabels[element]}, one or more` : typeLabels[dataType]
 }

@@ -8,39 +8,39 @@ const [analysis, reports, density] = ['Analysis', 'Reports', 'Density'].map(
 const degrees = { wkid: 4326 }
 const features = (...geometries: object[]) =>
   JSON.stringify({ features: geometries.map((geometry) => ({ geometry })), spatialReference: degrees })
-const centre = { x: -96.7026, y: 40.8136 }
+const center = { x: -96.7026, y: 40.8136 }
 /** 500 m in degrees, to the east and to the north. */
 const [dx, dy] = [0.00593, 0.0045]
 const Area = features({
   rings: [
     [
-      [centre.x - dx, centre.y - dy],
-      [centre.x - dx, centre.y + dy],
-      [centre.x + dx, centre.y + dy],
-      [centre.x + dx, centre.y - dy],
-      [centre.x - dx, centre.y - dy],
+      [center.x - dx, center.y - dy],
+      [center.x - dx, center.y + dy],
+      [center.x + dx, center.y + dy],
+      [center.x + dx, center.y - dy],
+      [center.x - dx, center.y - dy],
     ],
   ],
 })
 
 // biome-ignore lint/suspicious/noExplicitAny: responses have many shapes, and the tests check their contents
-type Answer = any
+type Json = any
 
-async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {
+async function post(url: string, parameters: Record<string, string> = {}): Promise<Json> {
   const body = new URLSearchParams({ f: 'json', ...parameters })
-  return (await fetch(address, { method: 'POST', body })).json()
+  return (await fetch(url, { method: 'POST', body })).json()
 }
 
 /** Returns the results by name. */
-async function execute(task: string, parameters: Record<string, string>): Promise<Answer> {
+async function execute(task: string, parameters: Record<string, string>): Promise<Json> {
   const { results, error } = await post(`${task}/execute`, parameters)
   if (error) throw new Error(error.message)
-  return Object.fromEntries(results.map(({ paramName, value }: Answer) => [paramName, value]))
+  return Object.fromEntries(results.map(({ paramName, value }: Json) => [paramName, value]))
 }
 
-const rowsOf = (set: Answer) => set.features.map(({ attributes }: Answer) => attributes)
+const rowsOf = (set: Json) => set.features.map(({ attributes }: Json) => attributes)
 
-async function upload(data: Uint8Array | string, name: string): Promise<Answer> {
+async function upload(data: Uint8Array | string, name: string): Promise<Json> {
   const form = new FormData()
   form.set('file', new Blob([data]), name)
   form.set('f', 'json')
@@ -57,37 +57,37 @@ test('an area with many corners contains the same features as a simple one', asy
     ...steps.map((part) => [right - part * (right - left), bottom]),
     [left, bottom],
   ]
-  const [plain, detailed] = await Promise.all(
+  const [simple, detailed] = await Promise.all(
     [Area, features({ rings: [ring] })].map((Area) =>
       execute(`${analysis}/SummarizeNearby`, { Area, Kinds: '["Parcels"]' }),
     ),
   )
-  const [[{ NUMBER }]] = [plain, detailed].map(({ Summary }) => rowsOf(Summary))
+  const [[{ NUMBER }]] = [simple, detailed].map(({ Summary }) => rowsOf(Summary))
   expect(NUMBER).toBeGreaterThan(100)
   expect(rowsOf(detailed.Summary)[0].NUMBER).toBe(NUMBER)
 })
 
 test('features in an area are counted and measured, and a distance extends the area', async () => {
   const Kinds = '["Streets", "Parcels"]'
-  const bare = await execute(`${analysis}/SummarizeNearby`, {
+  const withoutDistance = await execute(`${analysis}/SummarizeNearby`, {
     Area,
     Kinds,
     Distance: '{"units": "corvaneMeters"}',
   })
-  const [streets, parcels] = rowsOf(bare.Summary)
-  expect(rowsOf(bare.Reach)[0].HECTARES).toBeCloseTo(100, -1)
+  const [streets, parcels] = rowsOf(withoutDistance.Summary)
+  expect(rowsOf(withoutDistance.Reach)[0].HECTARES).toBeCloseTo(100, -1)
   // There is a street every 120 m in both directions, with parcels between them.
   expect(streets).toMatchObject({ KIND: 'Streets', UNIT: 'km' })
   expect(streets.AMOUNT).toBeGreaterThan(14)
   expect(streets.AMOUNT).toBeLessThan(19)
   expect(parcels.AMOUNT).toBeGreaterThan(60)
   expect(parcels.AMOUNT).toBeLessThan(75)
-  const around = await execute(`${analysis}/SummarizeNearby`, {
+  const withDistance = await execute(`${analysis}/SummarizeNearby`, {
     Area,
     Kinds,
     Distance: '{"distance": 0.5, "units": "corvaneKilometers"}',
   })
-  expect(rowsOf(around.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
+  expect(rowsOf(withDistance.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
 })
 
 test('adjacent areas, such as all districts, are searched as a single one', async () => {
@@ -102,37 +102,38 @@ test('adjacent areas, such as all districts, are searched as a single one', asyn
 
 test('the nearest features of each type have their distances, in the requested coordinate system', async () => {
   const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
-    Places: features(centre),
+    Places: features(center),
     Kinds: '["Trees", "Street lamps"]',
     Number: '3',
     'env:outSR': '4326',
   })
   expect(rowsOf(Distances)).toHaveLength(6)
-  const metres = rowsOf(Distances).map(({ METRES }: Answer) => METRES)
-  expect(metres).toEqual(metres.toSorted((a: number, b: number) => a - b))
+  const meters = rowsOf(Distances).map(({ METRES }: Json) => METRES)
+  expect(meters).toEqual(meters.toSorted((a: number, b: number) => a - b))
   const [{ geometry }] = Nearest.features
-  const ground = Math.hypot((geometry.x - centre.x) * Math.cos(0.7123), geometry.y - centre.y) * 111_200
-  expect(ground).toBeCloseTo(metres[0], -1)
-  expect(Ways.features[0].geometry.paths[0][0]).toEqual([expect.closeTo(centre.x), expect.closeTo(centre.y)])
+  const groundDistance =
+    Math.hypot((geometry.x - center.x) * Math.cos(0.7123), geometry.y - center.y) * 111_200
+  expect(groundDistance).toBeCloseTo(meters[0], -1)
+  expect(Ways.features[0].geometry.paths[0][0]).toEqual([expect.closeTo(center.x), expect.closeTo(center.y)])
 })
 
 test('point density is available as a GeoTIFF and on a map, and a profile can follow a line through it', async () => {
-  const submitted = await post(`${density}/MapDensity/submitJob`, { Points: features(centre) })
+  const submitted = await post(`${density}/MapDensity/submitJob`, { Points: features(center) })
   const job = `${density}/MapDensity/jobs/${submitted.jobId}`
   await expect.poll(async () => (await post(job)).jobStatus).toBe('corvaneJobSucceeded')
   const { value } = await post(`${job}/results/Density`, { returnType: 'data' })
-  const { value: seen } = await post(`${job}/results/Density`, { imageSR: '102100' })
-  const { xmin, xmax } = seen.mapImage.extent
+  const { value: image } = await post(`${job}/results/Density`, { imageSR: '102100' })
+  const { xmin, xmax } = image.mapImage.extent
   expect(xmax - xmin).toBeGreaterThan(500 / Math.cos(0.7123))
   expect(xmax - xmin).toBeLessThan(1000 / Math.cos(0.7123))
   const { layers } = await post(`${services}/Planning/Density/MapServer/jobs/${submitted.jobId}`)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Location with the highest density', 'Density'])
+  expect(layers.map(({ name }: Json) => name)).toEqual(['Location with the highest density', 'Density'])
 
   const Line = features({
     paths: [
       [
-        [centre.x - 0.004, centre.y],
-        [centre.x + 0.004, centre.y],
+        [center.x - 0.004, center.y],
+        [center.x + 0.004, center.y],
       ],
     ],
   })
@@ -143,7 +144,7 @@ test('point density is available as a GeoTIFF and on a map, and a profile can fo
     Steps: '41',
   })
   expect(Length).toEqual({ distance: expect.closeTo(675, -1), units: 'corvaneMeters' })
-  const heights = rowsOf(Profile).map(({ VALUE }: Answer) => VALUE ?? 0)
+  const heights = rowsOf(Profile).map(({ VALUE }: Json) => VALUE ?? 0)
   expect(heights.indexOf(Math.max(...heights))).toBeGreaterThan(18)
   expect(heights.indexOf(Math.max(...heights))).toBeLessThan(22)
   // The densities around a point add up to 1. They form a hill that is three times as high as a cylinder with the same
@@ -151,12 +152,12 @@ test('point density is available as a GeoTIFF and on a map, and a profile can fo
   expect(Highest).toBeCloseTo(3 / (Math.PI * 0.25 ** 2), 0)
 
   const { itemID } = (await upload('no raster', 'heights.tif')).item
-  const broken = post(`${analysis}/DrawProfile/execute`, { Line, Surface: JSON.stringify({ itemID }) })
-  expect(await broken).toMatchObject({ error: { code: 400, message: '"heights.tif" isn\'t a GeoTIFF.' } })
+  const failed = post(`${analysis}/DrawProfile/execute`, { Line, Surface: JSON.stringify({ itemID }) })
+  expect(await failed).toMatchObject({ error: { code: 400, message: '"heights.tif" isn\'t a GeoTIFF.' } })
 })
 
 test('a profile follows its line around corners and through all of its parts', async () => {
-  const [{ x, y }, east, north] = [centre, dx, dy]
+  const [{ x, y }, east, north] = [center, dx, dy]
   const paths = [
     [
       [x, y],
@@ -168,23 +169,23 @@ test('a profile follows its line around corners and through all of its parts', a
       [x - 2 * east, y],
     ],
   ]
-  const asked = { Line: features({ paths }), Steps: '4' }
-  const { Profile, Points, Length } = await execute(`${analysis}/DrawProfile`, asked)
-  const metres = rowsOf(Profile).map(({ METRES }: Answer) => METRES)
+  const parameters = { Line: features({ paths }), Steps: '4' }
+  const { Profile, Points, Length } = await execute(`${analysis}/DrawProfile`, parameters)
+  const meters = rowsOf(Profile).map(({ METRES }: Json) => METRES)
   expect(Length.distance / 3).toBeCloseTo(500, -1)
-  expect(metres).toEqual([0, 1, 2, 3].map((part) => expect.closeTo((part * Length.distance) / 3, -1)))
+  expect(meters).toEqual([0, 1, 2, 3].map((part) => expect.closeTo((part * Length.distance) / 3, -1)))
   expect(Points.features).toHaveLength(4)
 })
 
 test('two buildings that are too close together are found from either of them', async () => {
   const { Gaps } = await execute(`${reports}/CheckSpacing`, { Area })
-  const pair = Gaps.features.find(({ attributes }: Answer) => attributes.FIRST !== attributes.SECOND)
+  const pair = Gaps.features.find(({ attributes }: Json) => attributes.FIRST !== attributes.SECOND)
   const layer = `${services}/Planning/LandAndBuildings/MapServer/1/query`
   const counts = [pair.attributes.FIRST, pair.attributes.SECOND].map(async (address: string) => {
     const where = `ADDRESS = '${address}'`
     const { features: found } = await post(layer, { where, outSR: '4326', returnGeometry: 'true' })
-    const { Gaps: own } = await execute(`${reports}/CheckSpacing`, { Area: features(found[0].geometry) })
-    const names = own.features.map(({ attributes }: Answer) => [attributes.FIRST, attributes.SECOND].sort())
+    const { Gaps: gaps } = await execute(`${reports}/CheckSpacing`, { Area: features(found[0].geometry) })
+    const names = gaps.features.map(({ attributes }: Json) => [attributes.FIRST, attributes.SECOND].sort())
     return names.filter(
       ([a, b]: string[]) => `${[a, b]}` === `${Object.values(pair.attributes).slice(0, 2).sort()}`,
     ).length
@@ -253,12 +254,12 @@ test('uploads that are too large, empty, cut off, or expired are refused with a 
   const large = await upload(new Uint8Array(maxUploadFileSize * 1024 * 1024 + 1), 'large.csv')
   expect(large).toMatchObject({ error: { code: 413, message: /too large/ } })
   expect(await upload('', 'empty.csv')).toMatchObject({ error: { code: 400 } })
-  const cut = await fetch(`${reports}/uploads/upload`, {
+  const truncated = await fetch(`${reports}/uploads/upload`, {
     method: 'POST',
     headers: { 'content-type': 'multipart/form-data; boundary=end' },
     body: '--end\r\nContent-Disposition: form-data; name="file"; filename="a.csv"\r\n\r\nName\nDep',
   })
-  expect(await cut.json()).toMatchObject({ error: { code: 400 } })
+  expect(await truncated.json()).toMatchObject({ error: { code: 400 } })
   const Table = '{"itemID": "gone"}'
   expect(await post(`${reports}/JoinTable/execute`, { Table })).toMatchObject({
     error: { message: 'The uploaded file is no longer available. Upload it again.' },
@@ -277,9 +278,9 @@ test('a long job reports its progress, and canceling it makes room for others im
     .toMatch(/^Checked \d+ of \d{3,} blocks/)
   for (const { jobId } of jobs) await post(`${task}/jobs/${jobId}/cancel`)
   // Only two jobs run at the same time.
-  const begin = Date.now()
-  const { Count } = await execute(task, { Area: features(centre) })
-  expect(Date.now() - begin).toBeLessThan(5000)
+  const startedAt = Date.now()
+  const { Count } = await execute(task, { Area: features(center) })
+  expect(Date.now() - startedAt).toBeLessThan(5000)
   expect(Count).toBeGreaterThanOrEqual(0)
   // The job may run in another process, which is notified later.
   await expect
@@ -292,7 +293,7 @@ test('a job that fails midway keeps its messages and says why', async () => {
   const { jobId } = await post(`${task}/submitJob`, { Area })
   await expect.poll(async () => (await post(`${task}/jobs/${jobId}`)).jobStatus).toBe('corvaneJobFailed')
   const { messages } = await post(`${task}/jobs/${jobId}`)
-  expect(messages.map(({ type }: Answer) => type.replace('corvaneJobMessageType', ''))).toEqual([
+  expect(messages.map(({ type }: Json) => type.replace('corvaneJobMessageType', ''))).toEqual([
     'Informative',
     'Error',
   ])
@@ -312,7 +313,7 @@ test('a task with many types of conditions finds the cities that match all of th
     Descending: 'false',
     With_Table: 'true',
   })
-  const names = rowsOf(List).map(({ NAME }: Answer) => NAME)
+  const names = rowsOf(List).map(({ NAME }: Json) => NAME)
   expect(names).toContain('Hamburg')
   expect(names).not.toContain('Berlin')
   expect(names).toEqual(names.toSorted())
@@ -322,7 +323,7 @@ test('a task with many types of conditions finds the cities that match all of th
 test('each task describes itself, and has a help page', async () => {
   const { parameters, helpUrl, executionType } = await post(`${reports}/JoinTable`)
   expect(executionType).toBe('corvaneExecutionTypeAsynchronous')
-  const byName = Object.fromEntries(parameters.map((parameter: Answer) => [parameter.name, parameter]))
+  const byName = Object.fromEntries(parameters.map((parameter: Json) => [parameter.name, parameter]))
   expect(byName.Area).toMatchObject({
     displayName: 'Limit to this area',
     category: 'Places',

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { action, operation, parametersOf, type UploadedFile } from '../Endpoints'
+import { parametersOf, registerReadOperation, registerWriteOperation, type UploadedFile } from '../Endpoints'
 import { newId } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
 import type Store from '../stores/Store'
@@ -9,23 +9,23 @@ import visitorOf from '../visitorOf'
 
 const megabyte = 1024 * 1024
 /** The maximum size of a file, in megabytes. */
-const largest = 32
+const maxMegabytes = 32
 
 export type Uploads = Store<UploadedFile & StoredFile>
 
 export function createUploads(stores: Stores): Uploads {
-  return stores.shelf('uploads', { size: 256 * megabyte, age: 6 * 3_600_000 })
+  return stores.temporaryStore('uploads', { size: 256 * megabyte, age: 6 * 3_600_000 })
 }
 
 /** Accepts files for the tasks of a service. */
-export function registerUploads(server: FastifyInstance, address: string, uploads: Uploads) {
-  operation(server, `${address}/uploads/info`, () => ({ maxUploadFileSize: largest }))
-  action(server, `${address}/uploads/upload`, async (request) => {
+export function registerUploads(server: FastifyInstance, url: string, uploads: Uploads) {
+  registerReadOperation(server, `${url}/uploads/info`, () => ({ maxUploadFileSize: maxMegabytes }))
+  registerWriteOperation(server, `${url}/uploads/upload`, async (request) => {
     const file = request.uploads.find(({ field }) => field === 'file')
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
     if (!file.data.length) throw new ServiceFault(400, `"${file.name}" is empty.`)
-    if (file.data.length > largest * megabyte)
-      throw new ServiceFault(413, `"${file.name}" is too large. Files can have up to ${largest} MB.`)
+    if (file.data.length > maxMegabytes * megabyte)
+      throw new ServiceFault(413, `"${file.name}" is too large. Files can have up to ${maxMegabytes} MB.`)
     const { description = '' } = parametersOf(request)
     const itemID = newId()
     await uploads.put({ [itemID]: { ...file, visitor: visitorOf(request) } })

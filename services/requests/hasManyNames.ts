@@ -1,16 +1,16 @@
 import hasMoreThan from '../hasMoreThan'
 
-const most = 100_000
+const maxNames = 100_000
 
 /** Whether JSON text has too many different names: a new name takes twenty times as long to parse as a repeated one. */
 export default function hasManyNames(json: string): boolean {
-  if (!hasMoreThan(most, ':', json)) return false
+  if (!hasMoreThan(maxNames, ':', json)) return false
   const names = new Set<string>()
   let end: number
   for (let start = json.indexOf('"'); start >= 0; start = json.indexOf('"', end + 1)) {
     end = endOf(json, start)
     if (end < 0) return false
-    if (isName(json, end) && names.add(json.slice(start, end)).size > most) return true
+    if (isName(json, end) && names.add(json.slice(start, end)).size > maxNames) return true
   }
   return false
 }

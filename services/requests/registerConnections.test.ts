@@ -5,17 +5,18 @@ import fastify from 'fastify'
 import { expect, test } from 'vitest'
 import registerConnections from './registerConnections'
 
-test('a proxy can send many requests ahead over one connection, but not without limit', async () => {
+test('a proxy can pipeline many requests over one connection, but not without limit', async () => {
   const server = fastify()
   registerConnections(server)
   server.get('/', async () => 'found')
   await server.listen({ port: 0, host: '127.0.0.1' })
   const { port } = server.server.address() as AddressInfo
-  const ask = (count: number, more = '') => `GET / HTTP/1.1\r\nHost: a\r\n${more}\r\n`.repeat(count)
+  const requestText = (count: number, headers = '') =>
+    `GET / HTTP/1.1\r\nHost: a\r\n${headers}\r\n`.repeat(count)
 
   const proxy = connect(port, '127.0.0.1')
-  for (let times = 0; times < 5; times++) {
-    proxy.write(ask(60))
+  for (let round = 0; round < 5; round++) {
+    proxy.write(requestText(60))
     for (let found = 0; found < 60; ) {
       const [data] = (await once(proxy, 'data')) as [Buffer]
       found += String(data).split('found').length - 1
@@ -24,7 +25,7 @@ test('a proxy can send many requests ahead over one connection, but not without 
   proxy.end()
 
   const flood = connect(port, '127.0.0.1')
-  flood.write(ask(5000))
+  flood.write(requestText(5000))
   expect((await text(flood).catch(() => '')).split('found').length).toBeLessThan(1000)
   await server.close()
 })

@@ -3,9 +3,9 @@ import type { FastifyInstance } from 'fastify'
 import visitorOf from '../visitorOf'
 
 /** Each connection needs memory and one of the process's file descriptors. */
-const mostConnections = 5000
+const maxConnections = 5000
 /** How many requests can be sent over one connection before the first response. Browsers wait for each response. */
-const mostAhead = 100
+const maxPipelined = 100
 
 /** Keeps visitors from taking all connections or flooding one. Closing the services ends all connections. */
 export default function registerConnections(server: FastifyInstance) {
@@ -13,29 +13,29 @@ export default function registerConnections(server: FastifyInstance) {
   let count = 0
   server.server.on('connection', (socket: Socket) => {
     const visitor = visitorOf({ ip: socket.remoteAddress ?? '' })
-    const own = visitors.get(visitor) ?? new Set()
-    visitors.set(visitor, own.add(socket))
+    const sockets = visitors.get(visitor) ?? new Set()
+    visitors.set(visitor, sockets.add(socket))
     count++
     socket.once('close', () => {
-      if (own.delete(socket)) count--
-      if (!own.size) visitors.delete(visitor)
+      if (sockets.delete(socket)) count--
+      if (!sockets.size) visitors.delete(visitor)
     })
-    if (count <= mostConnections) return
+    if (count <= maxConnections) return
     // Close the oldest connection of the visitor who has the most.
-    const most = [...visitors.values()].reduce((a, b) => (b.size > a.size ? b : a))
-    const [oldest] = most
-    most.delete(oldest)
+    const largest = [...visitors.values()].reduce((a, b) => (b.size > a.size ? b : a))
+    const [oldest] = largest
+    largest.delete(oldest)
     count--
     oldest.destroy()
   })
 
-  const unanswered = new WeakMap<Socket, number>()
+  const pendingRequests = new WeakMap<Socket, number>()
   server.addHook('onRequest', (request, reply, done) => {
     const { socket } = request.raw
-    const add = (change: number) => unanswered.set(socket, (unanswered.get(socket) ?? 0) + change)
+    const add = (change: number) => pendingRequests.set(socket, (pendingRequests.get(socket) ?? 0) + change)
     add(1)
     reply.raw.once('close', () => add(-1))
-    if (unanswered.get(socket)! <= mostAhead) return done()
+    if (pendingRequests.get(socket)! <= maxPipelined) return done()
     reply.hijack()
     socket.destroy()
   })
@@ -43,7 +43,7 @@ export default function registerConnections(server: FastifyInstance) {
   server.addHook('preClose', async () => {
     // Give current responses a moment to finish. The server itself loses track of WebSockets, but waits for them.
     setTimeout(() => {
-      for (const own of visitors.values()) for (const socket of own) socket.destroy()
+      for (const sockets of visitors.values()) for (const socket of sockets) socket.destroy()
     }, 3000).unref()
   })
 }

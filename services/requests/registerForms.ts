@@ -6,13 +6,13 @@ import parametersOf from '../parametersOf'
 import ServiceFault from '../ServiceFault'
 import hasManyNames from './hasManyNames'
 import readPairs from './readPairs'
-import { checkSize, largestRequest } from './sizes'
+import { checkParameterLength, maxRequestSize } from './sizes'
 import type Traffic from './Traffic'
 
-const mostParameters = 1000
+const maxParameters = 1000
 
 /** The limit for values, words, and lists in a request. Processing more would hold up everyone else. */
-const mostPieces = 1_500_000
+const maxValues = 1_500_000
 
 type Form = Record<string, string>
 
@@ -20,22 +20,22 @@ type Form = Record<string, string>
 export default async function registerForms(server: FastifyInstance, traffic: Traffic) {
   await server.register(multipart, {
     limits: {
-      fieldSize: largestRequest,
-      fileSize: largestRequest + 1,
-      fields: mostParameters,
-      parts: mostParameters,
+      fieldSize: maxRequestSize,
+      fileSize: maxRequestSize + 1,
+      fields: maxParameters,
+      parts: maxParameters,
     },
   })
   const parseJson = server.getDefaultJsonParser('error', 'error')
   const readers: Record<string, (request: FastifyRequest, stream: Readable) => Promise<Form>> = {
     'multipart/form-data': readParts,
     async 'application/x-www-form-urlencoded'(request, stream) {
-      const check = (name: string, letters: number) => checkSize(name, letters, request)
-      return Object.fromEntries(await readPairs(await bytesOf(stream), mostParameters, check))
+      const check = (name: string, minLength: number) => checkParameterLength(name, minLength, request)
+      return Object.fromEntries(await readPairs(await readBytes(stream), maxParameters, check))
     },
     async 'application/json'(request, stream) {
-      const json = (await bytesOf(stream)).toString()
-      checkPieces(json)
+      const json = (await readBytes(stream)).toString()
+      checkValueCount(json)
       return new Promise((resolve, reject) => {
         parseJson(request, json, (error, body) => (error ? reject(error) : resolve(textsOf(body))))
       })
@@ -50,17 +50,17 @@ export default async function registerForms(server: FastifyInstance, traffic: Tr
     request.uploads = []
     const stream = request.isMultipart() ? request.raw : request.body
     if (stream instanceof Readable) {
-      const read = () => readers[request.mediaType!](request, stream).catch(refuseForm)
-      request.body = await traffic.take(request, reply, stream, read)
+      const read = () => readers[request.mediaType!](request, stream).catch(rejectForm)
+      request.body = await traffic.readBody(request, reply, stream, read)
     }
     for (const [name, value] of Object.entries(parametersOf(request))) {
-      checkSize(name, value.length, request)
-      checkPieces(value)
+      checkParameterLength(name, value.length, request)
+      checkValueCount(value)
     }
   })
 }
 
-async function bytesOf(stream: Readable): Promise<Buffer> {
+async function readBytes(stream: Readable): Promise<Buffer> {
   const chunks: Buffer[] = []
   for await (const chunk of stream) chunks.push(chunk)
   return Buffer.concat(chunks)
@@ -85,7 +85,7 @@ async function readParts(request: FastifyRequest): Promise<Form> {
 }
 
 /** Forms can be cut off or contain anything. */
-function refuseForm(error: FastifyError): never {
+function rejectForm(error: FastifyError): never {
   if (error instanceof ServiceFault || error.statusCode) throw error
   throw new ServiceFault(400, 'The form can’t be read.', [error.message])
 }
@@ -93,7 +93,7 @@ function refuseForm(error: FastifyError): never {
 /** JSON can contain numbers, lists, and records where a form contains their text. */
 function textsOf(body: unknown): Form {
   const members = Object.entries(Object(body))
-  if (members.length > mostParameters) throw new ServiceFault(400, 'The form has too many fields.')
+  if (members.length > maxParameters) throw new ServiceFault(400, 'The form has too many fields.')
   return Object.fromEntries(members.map(([name, value]) => [name, asText(value)]))
 }
 
@@ -101,7 +101,7 @@ function asText(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
 }
 
-function checkPieces(text: string) {
-  if (hasMoreThan(mostPieces, ', ;[{', text) || hasManyNames(text))
+function checkValueCount(text: string) {
+  if (hasMoreThan(maxValues, ', ;[{', text) || hasManyNames(text))
     throw new ServiceFault(413, 'The request contains too much data.')
 }

@@ -1,25 +1,25 @@
 import { statuses } from '../database/reportTable'
 import type { Context, Endpoints } from '../Endpoints'
 import applyEdits from '../features/applyEdits'
-import { admitEditor } from '../features/rights'
+import { requireEditor } from '../features/rights'
 import { type ServiceCall, serviceAction, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
-import { countedNames } from './fields'
-import moveOn from './moveOn'
+import { countableNames } from './fields'
 import readFilters from './readFilters'
 import { clauseOf, countReports, listReports } from './readReports'
+import updateStatus from './updateStatus'
 import { writeFeatureAsResult, writeResult } from './writeReport'
 
 /** The extension of map services that stores and counts reports about errors in the data, and updates their status. */
 const review: Endpoints = (server, context) => {
   const { database } = context
-  const registering =
+  const createRegister =
     (register: typeof serviceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
       register(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
         if (!call.service.review) throw new ServiceFault(404, 'This service doesn’t accept reports.')
         return handler(call)
       })
-  const [operation, action] = [registering(serviceOperation), registering(serviceAction)]
+  const [operation, action] = [createRegister(serviceOperation), createRegister(serviceAction)]
   const filtersOf = ({ service, parameters }: ServiceCall) =>
     readFilters(database, service, parameters.filtersArray)
 
@@ -29,10 +29,12 @@ const review: Endpoints = (server, context) => {
       descriptionString: name,
     })),
   }))
-  operation('/Utilities/getReviewerSessions', async () => ({ sessionAttributes: await sessions(context) }))
+  operation('/Utilities/getReviewerSessions', async () => ({
+    sessionAttributes: await querySessions(context),
+  }))
   action('/Utilities/createReviewerSession', (call) => openSession(context, call))
 
-  operation('/Dashboard', () => ({ reviewerResultsBy: countedNames.map((name) => ({ name })) }))
+  operation('/Dashboard', () => ({ reviewerResultsBy: countableNames.map((name) => ({ name })) }))
   for (const path of ['', '/filter'])
     operation(`/Dashboard/reviewerResultsBy/:field${path}`, async (call) => {
       const { field } = call.request.params as { field: string }
@@ -47,11 +49,11 @@ const review: Endpoints = (server, context) => {
   }))
   action('/ReviewerResults/writeResult', (call) => writeResult(context, call))
   action('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
-  action('/ReviewerResults/updateLifecycleStatus', (call) => moveOn(context, call))
+  action('/ReviewerResults/updateLifecycleStatus', (call) => updateStatus(context, call))
 }
 export default review
 
-function sessions({ database }: Context, id?: number) {
+function querySessions({ database }: Context, id?: number) {
   return database.query(
     `SELECT "OBJECTID" AS "sessionId", sessionname AS "sessionName", coalesce(username, '') AS "userName",
       coalesce(versionname, '') AS "versionName"
@@ -61,7 +63,7 @@ function sessions({ database }: Context, id?: number) {
 }
 
 async function openSession(context: Context, call: ServiceCall) {
-  admitEditor(context, call)
+  requireEditor(context, call)
   const { service, user, parameters } = call
   const layer = service.layers.find(({ table }) => table === 'review_sessions')!
   const attributes = { sessionname: parameters.sessionName || null, username: user, opened: Date.now() }
@@ -72,6 +74,6 @@ async function openSession(context: Context, call: ServiceCall) {
   })
   const [{ objectId, error }] = addResults
   if (error) throw new ServiceFault(error.code, error.message, error.details)
-  const [sessionAttributes] = await sessions(context, objectId!)
+  const [sessionAttributes] = await querySessions(context, objectId!)
   return { sessionAttributes }
 }

@@ -3,7 +3,7 @@ import type { Field } from '../database/Table'
 import ServiceFault from '../ServiceFault'
 
 /** The names by which reports can be counted, and the layers' fields with the values. */
-const counted: Record<string, string> = {
+const countableFields: Record<string, string> = {
   severity: 'severity',
   lifecyclestatus: 'lifecyclestatus',
   featureobjectclass: 'origintable',
@@ -13,10 +13,10 @@ const counted: Record<string, string> = {
   reviewstatus: 'reviewstatus',
 }
 
-export const countedNames = Object.keys(counted)
+export const countableNames = Object.keys(countableFields)
 
 /** Stands for a missing value in responses. */
-export const missing = '<Null>'
+export const missingValue = '<Null>'
 
 /** The layers with the reports. All have the same fields. */
 export function reportLayers({ layers }: ServiceEntry): LayerEntry[] {
@@ -24,18 +24,20 @@ export function reportLayers({ layers }: ServiceEntry): LayerEntry[] {
 }
 
 /** The dashboard's spelling of a field name in a request. */
-export function countedName(name: string): string {
-  const known = countedNames.find((candidate) => candidate === name.toLowerCase())
-  if (!known) throw new ServiceFault(400, 'Reports can’t be counted by this field.', [name])
-  return known
+export function readCountableName(name: string): string {
+  const match = countableNames.find((candidate) => candidate === name.toLowerCase())
+  if (!match) throw new ServiceFault(400, 'Reports can’t be counted by this field.', [name])
+  return match
 }
 
 /** The layers' field for a name in a request. */
 export function reportField(service: ServiceEntry, name: unknown): Field {
-  const wanted = String(name).toLowerCase()
+  const requestedName = String(name).toLowerCase()
   const [{ fields = [] }] = reportLayers(service)
-  const own = Object.hasOwn(counted, wanted) ? counted[wanted] : wanted
-  const field = fields.find((candidate) => candidate.name === own)
+  const column = Object.hasOwn(countableFields, requestedName)
+    ? countableFields[requestedName]
+    : requestedName
+  const field = fields.find((candidate) => candidate.name === column)
   if (!field) throw new ServiceFault(400, 'Reports don’t have this field.', [String(name)])
   return field
 }

@@ -1,12 +1,12 @@
 import type { ServiceEntry } from '../catalog/types'
 import type Database from '../database/Database'
 import type { GeometryJson } from '../geometry/json'
-import { readReference } from '../geometry/references'
+import { readSpatialReference } from '../geometry/references'
 import type Area from '../layers/Area'
 import { readArea } from '../layers/Area'
 import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import { missing, reportField } from './fields'
+import { missingValue, reportField } from './fields'
 
 /** The reports that a request is about. */
 export interface Filters {
@@ -23,7 +23,7 @@ interface Entry {
   fieldValue?: unknown
 }
 
-type Place = GeometryJson & { spatialReference?: object }
+type FilterGeometry = GeometryJson & { spatialReference?: object }
 
 /** Reads `filtersArray`: lists of conditions of several types, which must all match. */
 export default async function readFilters(
@@ -40,29 +40,33 @@ export default async function readFilters(
   for (const filter of listOf(filtersArray)) {
     const { singleAttributeFilter, listAttributeFilter, rangeAttributeFilter, spatialFilter } = filter
     for (const { fieldName, fieldValue } of listOf(singleAttributeFilter))
-      clauses.push(among(service, fieldName, [fieldValue]))
+      clauses.push(valueCondition(service, fieldName, [fieldValue]))
     for (const { fieldName, fieldValue } of listOf(listAttributeFilter))
-      clauses.push(among(service, fieldName, listOf(fieldValue as unknown[])))
+      clauses.push(valueCondition(service, fieldName, listOf(fieldValue as unknown[])))
     for (const { fieldName, fieldValue } of listOf(rangeAttributeFilter)) {
       const { minFieldValue, maxFieldValue } = (fieldValue ?? {}) as Record<string, unknown>
       clauses.push(
         `${reportField(service, fieldName).name} BETWEEN ${literal(minFieldValue)} AND ${literal(maxFieldValue)}`,
       )
     }
-    for (const place of listOf(spatialFilter as Place[])) {
-      const reference = await readReference(database, JSON.stringify(place.spatialReference), 'filtersArray')
-      areas.push(await readArea(database, place, reference, 0))
+    for (const geometry of listOf(spatialFilter as FilterGeometry[])) {
+      const reference = await readSpatialReference(
+        database,
+        JSON.stringify(geometry.spatialReference),
+        'filtersArray',
+      )
+      areas.push(await readArea(database, geometry, reference, 0))
     }
-    applied.push(asApplied(filter))
+    applied.push(describeFilter(filter))
   }
   return { clause: clauses.join(' AND '), areas, applied }
 }
 
-function among(service: ServiceEntry, fieldName: unknown, values: unknown[]): string {
+function valueCondition(service: ServiceEntry, fieldName: unknown, values: unknown[]): string {
   const { name } = reportField(service, fieldName)
-  const known = values.filter((value) => value != null && value !== missing)
-  const tests = known.length ? [`${name} IN (${known.map(literal).join(', ')})`] : []
-  if (known.length < values.length) tests.push(`${name} IS NULL`)
+  const present = values.filter((value) => value != null && value !== missingValue)
+  const tests = present.length ? [`${name} IN (${present.map(literal).join(', ')})`] : []
+  if (present.length < values.length) tests.push(`${name} IS NULL`)
   return `(${tests.join(' OR ')})`
 }
 
@@ -72,7 +76,7 @@ function literal(value: unknown): string {
 }
 
 /** The ends of a range have different names in responses than in requests. */
-function asApplied({ rangeAttributeFilter, ...filter }: Record<string, Entry[] | undefined>): object {
+function describeFilter({ rangeAttributeFilter, ...filter }: Record<string, Entry[] | undefined>): object {
   if (!rangeAttributeFilter) return filter
   return {
     ...filter,

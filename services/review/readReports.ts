@@ -6,7 +6,7 @@ import conditionOf from '../layers/conditionOf'
 import { describeField } from '../layers/describe'
 import { attributesText } from '../layers/fieldText'
 import Values from '../layers/Values'
-import { countedName, missing, reportField, reportLayers } from './fields'
+import { missingValue, readCountableName, reportField, reportLayers } from './fields'
 import type { Filters } from './readFilters'
 
 /** Counts the reports that match a filter by the values of a field. */
@@ -16,9 +16,9 @@ export async function countReports(
   name: string,
   filters: Filters,
 ) {
-  const fieldName = countedName(name)
+  const fieldName = readCountableName(name)
   const column = quote(reportField(service, fieldName).name)
-  const rows = await readEach<{ value: string | number | null; count: number }>(
+  const rows = await queryReports<{ value: string | number | null; count: number }>(
     database,
     service,
     filters,
@@ -26,7 +26,7 @@ export async function countReports(
     (reports) =>
       `SELECT value, count(*)::int AS count FROM (${reports}) AS reports GROUP BY value ORDER BY value`,
   )
-  const dashboardResults = rows.map(({ value, count }) => ({ fieldValue: value ?? missing, count }))
+  const dashboardResults = rows.map(({ value, count }) => ({ fieldValue: value ?? missingValue, count }))
   return { fieldName, dashboardResults, filters: filters.applied }
 }
 
@@ -34,31 +34,31 @@ export async function countReports(
 export async function clauseOf(database: Database, service: ServiceEntry, filters: Filters): Promise<string> {
   if (!filters.areas.length) return filters.clause
   // A clause can't contain areas, so it lists the reports that are there now.
-  const rows = await readEach<{ id: number }>(database, service, filters, () => 'recordid AS id')
+  const rows = await queryReports<{ id: number }>(database, service, filters, () => 'recordid AS id')
   return rows.length ? `recordid IN (${rows.map(({ id }) => id).join(',')})` : '1 = 0'
 }
 
-const most = 2000
+const maxReports = 2000
 
 export async function listReports(database: Database, service: ServiceEntry, filters: Filters) {
   const [{ fields = [] }] = reportLayers(service)
-  const rows = await readEach<{ attributes: string }>(
+  const rows = await queryReports<{ attributes: string }>(
     database,
     service,
     filters,
     () => `recordid, ${attributesText(fields)} AS attributes`,
-    (reports) => `SELECT attributes FROM (${reports}) AS reports ORDER BY recordid LIMIT ${most + 1}`,
+    (reports) => `SELECT attributes FROM (${reports}) AS reports ORDER BY recordid LIMIT ${maxReports + 1}`,
   )
   return {
     fieldAliases: Object.fromEntries(fields.map(({ name, alias }) => [name, alias])),
     fields: fields.map(describeField),
-    features: rows.slice(0, most).map(({ attributes }) => ({ attributes: JSON.parse(attributes) })),
-    exceededTransferLimit: rows.length > most,
+    features: rows.slice(0, maxReports).map(({ attributes }) => ({ attributes: JSON.parse(attributes) })),
+    exceededTransferLimit: rows.length > maxReports,
   }
 }
 
 /** Reads the matching reports of all layers in one statement. `finish` can process the combined rows. */
-export function readEach<T extends Row>(
+export function queryReports<T extends Row>(
   database: Database,
   service: ServiceEntry,
   { clause, areas }: Filters,
@@ -70,9 +70,9 @@ export function readEach<T extends Row>(
   // The condition can be long, and is the same for all layers.
   const condition = conditionOf(layers[0], { where: [clause] }, values)
   const parts = layers.map((layer) => {
-    const places = areas.map((area) => conditionOf(layer, { area }, values))
-    const place = places.length ? ` AND (${places.join(' OR ')})` : ''
-    return `SELECT ${columnsOf(layer)} FROM ${quote(layer.table!)} WHERE ${condition}${place}`
+    const areaConditions = areas.map((area) => conditionOf(layer, { area }, values))
+    const areaCondition = areaConditions.length ? ` AND (${areaConditions.join(' OR ')})` : ''
+    return `SELECT ${columnsOf(layer)} FROM ${quote(layer.table!)} WHERE ${condition}${areaCondition}`
   })
   return database.query<T>(finish(parts.join(' UNION ALL ')), values.list)
 }

@@ -5,19 +5,19 @@ const service = `${server}/DataReview/MapServer`
 const extension = `${service}/exts/Vettra`
 
 // biome-ignore lint/suspicious/noExplicitAny: the tests check the contents themselves
-type Answer = Record<string, any>
+type Json = Record<string, any>
 
-async function post(url: string, parameters: Record<string, unknown> = {}): Promise<Answer> {
+async function post(url: string, parameters: Record<string, unknown> = {}): Promise<Json> {
   const entries = Object.entries(parameters).map(([name, value]): [string, string] => [
     name,
     typeof value === 'string' ? value : JSON.stringify(value),
   ])
-  const answer = await fetch(url, { method: 'POST', body: new URLSearchParams(entries) })
-  return answer.json() as Promise<Answer>
+  const response = await fetch(url, { method: 'POST', body: new URLSearchParams(entries) })
+  return response.json() as Promise<Json>
 }
 
 const filters = (...filtersArray: object[]) => ({ filtersArray: { filtersArray } })
-const single = (fieldName: string, fieldValue?: unknown) => ({
+const attributeFilter = (fieldName: string, fieldValue?: unknown) => ({
   singleAttributeFilter: [{ fieldName, fieldValue }],
 })
 const wgs84 = { wkid: 4326 }
@@ -35,17 +35,20 @@ const box = (west: number, south: number, east: number, north: number) => ({
 })
 
 /** Returns the counts by value. */
-async function count(field: string, given = {}): Promise<Record<string, number>> {
-  const { dashboardResults } = await post(`${extension}/Dashboard/reviewerResultsBy/${field}/filter`, given)
+async function countBy(field: string, parameters = {}): Promise<Record<string, number>> {
+  const { dashboardResults } = await post(
+    `${extension}/Dashboard/reviewerResultsBy/${field}/filter`,
+    parameters,
+  )
   return Object.fromEntries(
-    dashboardResults.map(({ fieldValue, count }: Answer) => [fieldValue, count]),
+    dashboardResults.map(({ fieldValue, count }: Json) => [fieldValue, count]),
   ) as Record<string, number>
 }
 
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
 // Outside the town, where there are no other reports.
-const places: [kind: string, layer: number, geometry: object][] = [
+const locations: [kind: string, layer: number, geometry: object][] = [
   ['a point', 0, { x: -96.5, y: 40.6, spatialReference: wgs84 }],
   [
     'a line',
@@ -63,11 +66,11 @@ const places: [kind: string, layer: number, geometry: object][] = [
   ['an area', 2, box(-96.5, 40.6, -96.49, 40.61)],
 ]
 
-test.each(places)(
+test.each(locations)(
   'a report about %s is immediately included in counts, layers, and identify results',
   async (_, layer, geometry) => {
     const notes = `Isn't there ${Math.random()}`
-    const mine = filters(single('notes', notes))
+    const ownFilter = filters(attributeFilter('notes', notes))
     const reviewerAttributes = {
       sessionId: 2,
       severity: '4',
@@ -78,11 +81,11 @@ test.each(places)(
       lifecycleStatus: 1,
       reviewTechnician: 'Bo',
     }
-    const written = await post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
-    expect(written).toEqual({ result: 'success', messages: [] })
-    expect(await count('severity', mine)).toEqual({ 4: 1 })
-    expect(await count('featureobjectclass', mine)).toEqual({ Hydrants: 1 })
-    const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, mine)
+    const result = await post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
+    expect(result).toEqual({ result: 'success', messages: [] })
+    expect(await countBy('severity', ownFilter)).toEqual({ 4: 1 })
+    expect(await countBy('featureobjectclass', ownFilter)).toEqual({ Hydrants: 1 })
+    const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, ownFilter)
     const counts = [0, 1, 2].map(async (id) => {
       return (await post(`${service}/${id}/query`, { where: whereClause, returnCountOnly: 'true' })).count
     })
@@ -99,20 +102,20 @@ test.each(places)(
     expect(JSON.stringify(results)).toContain(notes)
 
     // Only certain changes of the status are allowed.
-    const move = (lifecycleStatus: number) =>
+    const setStatus = (lifecycleStatus: number) =>
       post(`${extension}/ReviewerResults/updateLifecycleStatus`, {
         sessionId: 2,
         lifecycleStatus,
         technicianName: 'Ann',
-        ...mine,
+        ...ownFilter,
       })
-    expect((await move(4)).updateResults).toMatchObject([
+    expect((await setStatus(4)).updateResults).toMatchObject([
       { success: false, description: 'The status can\'t change from "Reviewed" to "Acceptable".' },
     ])
-    expect((await move(2)).updateResults).toMatchObject([{ success: true }])
-    expect((await move(4)).updateResults).toMatchObject([{ success: true }])
-    expect((await move(6)).updateResults).toMatchObject([{ success: true }])
-    const { features, fieldAliases } = await post(`${extension}/ReviewerResults/getResults`, mine)
+    expect((await setStatus(2)).updateResults).toMatchObject([{ success: true }])
+    expect((await setStatus(4)).updateResults).toMatchObject([{ success: true }])
+    expect((await setStatus(6)).updateResults).toMatchObject([{ success: true }])
+    const { features, fieldAliases } = await post(`${extension}/ReviewerResults/getResults`, ownFilter)
     expect(fieldAliases.lifecyclephase).toBe('Phase')
     expect(features).toMatchObject([
       {
@@ -132,44 +135,48 @@ test.each(places)(
 test('reports can be counted by session, by value, and by area', async () => {
   // Only counts reports from before the tests, because other tests add some at the same time.
   const fieldValue = { minFieldValue: '2025-01-01', maxFieldValue: '2026-01-01' }
-  const old = { rangeAttributeFilter: [{ fieldName: 'reviewdateutc', fieldValue }] }
-  const all = await count('severity', filters(old))
-  const bySession = await count('sessionid', filters(old))
+  const beforeTests = { rangeAttributeFilter: [{ fieldName: 'reviewdateutc', fieldValue }] }
+  const all = await countBy('severity', filters(beforeTests))
+  const bySession = await countBy('sessionid', filters(beforeTests))
   expect(sum(bySession)).toBe(sum(all))
-  expect(sum(await count('severity', filters(old, single('SESSIONID', 3))))).toBe(bySession[3])
-  const listed = filters(old, { listAttributeFilter: [{ fieldName: 'severity', fieldValue: [1, 2] }] })
-  const { 1: worst, 2: bad } = all
-  expect(await count('severity', listed)).toEqual({ 1: worst, 2: bad })
+  expect(sum(await countBy('severity', filters(beforeTests, attributeFilter('SESSIONID', 3))))).toBe(
+    bySession[3],
+  )
+  const listed = filters(beforeTests, {
+    listAttributeFilter: [{ fieldName: 'severity', fieldValue: [1, 2] }],
+  })
+  const { 1: severity1, 2: severity2 } = all
+  expect(await countBy('severity', listed)).toEqual({ 1: severity1, 2: severity2 })
   const range = { fieldName: 'severity', fieldValue: { minFieldValue: 1, maxFieldValue: 2 } }
-  const answer = await post(
+  const response = await post(
     `${extension}/Dashboard/reviewerResultsBy/SEVERITY/filter`,
     filters({ rangeAttributeFilter: [range] }),
   )
-  expect(answer).toMatchObject({
+  expect(response).toMatchObject({
     fieldName: 'severity',
     dashboardResults: [{ fieldValue: 1 }, { fieldValue: 2 }],
     filters: [{ rangeAttributeFilter: [{ fieldName: 'severity', minValue: 1, maxValue: 2 }] }],
   })
-  const withoutGroup = (await count('batchjobcheckgroup', filters(old)))['<Null>']
-  expect(sum(await count('severity', filters(old, single('batchjobcheckgroup', '<Null>'))))).toBe(
-    withoutGroup,
-  )
+  const withoutGroup = (await countBy('batchjobcheckgroup', filters(beforeTests)))['<Null>']
+  expect(
+    sum(await countBy('severity', filters(beforeTests, attributeFilter('batchjobcheckgroup', '<Null>')))),
+  ).toBe(withoutGroup)
 
-  const centre = filters(old, { spatialFilter: [box(-96.71, 40.81, -96.7, 40.82)] })
-  const inCentre = sum(await count('severity', centre))
-  expect(inCentre).toBeGreaterThan(0)
-  expect(inCentre).toBeLessThan(sum(all))
-  const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, centre)
+  const center = filters(beforeTests, { spatialFilter: [box(-96.71, 40.81, -96.7, 40.82)] })
+  const inCenter = sum(await countBy('severity', center))
+  expect(inCenter).toBeGreaterThan(0)
+  expect(inCenter).toBeLessThan(sum(all))
+  const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, center)
   const found = await Promise.all(
     [0, 1, 2].map((id) => post(`${service}/${id}/query`, { where: whereClause, returnCountOnly: 'true' })),
   )
-  expect(found.reduce((whole, { count }) => whole + count, 0)).toBe(inCentre)
+  expect(found.reduce((total, { count }) => total + count, 0)).toBe(inCenter)
 })
 
 test('invalid reports are refused with a reason, and invalid requests with an error', async () => {
   const notes = `Refused ${Math.random()}`
-  const write = (given: object, geometry: object | null = places[0][2]) =>
-    post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes: { notes, ...given }, geometry })
+  const write = (values: object, geometry: object | null = locations[0][2]) =>
+    post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes: { notes, ...values }, geometry })
   const refused: [given: object, reason: RegExp, geometry?: object | null][] = [
     [{ severity: 6 }, /between 1 and 5/],
     [{ sessionId: 99 }, /no session 99/],
@@ -177,26 +184,26 @@ test('invalid reports are refused with a reason, and invalid requests with an er
     [{}, /no location/, null],
     [{}, /points, lines and areas/, { points: [[0, 0]] }],
   ]
-  for (const [given, reason, geometry] of refused) {
-    const { result, messages } = await write(given, geometry)
+  for (const [values, reason, geometry] of refused) {
+    const { result, messages } = await write(values, geometry)
     expect([result, messages.join()]).toEqual(['error', expect.stringMatching(reason)])
   }
   const attributes = encodeURIComponent(JSON.stringify({ notes }))
   const report = `${extension}/ReviewerResults/writeResult?reviewerAttributes=${attributes}&geometry={"x":0,"y":0}`
   expect(await (await fetch(report)).json()).toMatchObject({ error: { code: 405 } })
-  const wrong = [
-    count('severity) FROM x; --'.replaceAll(' ', '%20')),
-    count('severity', filters(single('1=1) OR (severity', 1))),
-    count('severity', filters(single('severity', "1'); DROP TABLE review_points; --"))),
-    count('severity', { filtersArray: '{"filtersArray":[null]}' }),
-    count('severity', { filtersArray: '{"filtersArray":[{"spatialFilter":[{}]}]}' }),
+  const invalidRequests = [
+    countBy('severity) FROM x; --'.replaceAll(' ', '%20')),
+    countBy('severity', filters(attributeFilter('1=1) OR (severity', 1))),
+    countBy('severity', filters(attributeFilter('severity', "1'); DROP TABLE review_points; --"))),
+    countBy('severity', { filtersArray: '{"filtersArray":[null]}' }),
+    countBy('severity', { filtersArray: '{"filtersArray":[{"spatialFilter":[{}]}]}' }),
   ]
-  // An error contains no counts, so `count` fails.
-  for (const { status } of await Promise.allSettled(wrong)) expect(status).toBe('rejected')
+  // An error contains no counts, so `countBy` fails.
+  for (const { status } of await Promise.allSettled(invalidRequests)) expect(status).toBe('rejected')
   expect(await post(`${server}/World/MapServer/exts/Vettra/Dashboard`)).toMatchObject({
     error: { code: 404 },
   })
-  expect(await count('sessionid', filters(single('notes', notes)))).toEqual({})
+  expect(await countBy('sessionid', filters(attributeFilter('notes', notes)))).toEqual({})
 })
 
 test('a session is created with a name', async () => {

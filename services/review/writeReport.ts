@@ -1,6 +1,6 @@
 import type { Context } from '../Endpoints'
 import applyEdits from '../features/applyEdits'
-import { admitEditor } from '../features/rights'
+import { requireEditor } from '../features/rights'
 import { type GeometryJson, kindOf } from '../geometry/json'
 import type { ServiceCall } from '../layers/layerOperation'
 import { readJson } from '../layers/parameters'
@@ -13,7 +13,7 @@ interface Feature {
 }
 
 /** The attributes of a report in requests, and the fields that store them. */
-const attributes: Record<string, string> = {
+const fieldsByAttribute: Record<string, string> = {
   sessionId: 'sessionid',
   severity: 'severity',
   resourceName: 'origintable',
@@ -27,42 +27,52 @@ const attributes: Record<string, string> = {
 /** Stores a report about a location. If that fails, the response says why. */
 export function writeResult(context: Context, call: ServiceCall) {
   const geometry = readJson<GeometryJson>(call.parameters.geometry ?? 'null', 'geometry')
-  return write(context, call, { geometry })
+  return storeReport(context, call, { geometry })
 }
 
 /** Like `writeResult`, but for an existing feature. */
 export function writeFeatureAsResult(context: Context, call: ServiceCall) {
-  return write(context, call, readJson<Feature | null>(call.parameters.feature ?? 'null', 'feature') ?? {})
+  return storeReport(
+    context,
+    call,
+    readJson<Feature | null>(call.parameters.feature ?? 'null', 'feature') ?? {},
+  )
 }
 
-async function write(context: Context, call: ServiceCall, { geometry, attributes: of }: Feature) {
-  admitEditor(context, call)
+async function storeReport(
+  context: Context,
+  call: ServiceCall,
+  { geometry, attributes: featureAttributes }: Feature,
+) {
+  requireEditor(context, call)
   const { service, parameters } = call
-  const given = readJson<Record<string, unknown> | null>(
+  const reviewerAttributes = readJson<Record<string, unknown> | null>(
     parameters.reviewerAttributes ?? 'null',
     'reviewerAttributes',
   )
   const report = Object.fromEntries(
-    Object.entries(given ?? {}).map(([name, value]) => {
-      if (!Object.hasOwn(attributes, name))
+    Object.entries(reviewerAttributes ?? {}).map(([name, value]) => {
+      if (!Object.hasOwn(fieldsByAttribute, name))
         throw new ServiceFault(400, `A report has no attribute "${name}".`)
-      return [attributes[name], value === '' ? null : value]
+      return [fieldsByAttribute[name], value === '' ? null : value]
     }),
   )
-  if (!geometry) return refusal('The report has no location.')
+  if (!geometry) return createError('The report has no location.')
   const kind = kindOf(geometry)
   const layer = reportLayers(service).find(({ geometryType }) => geometryType === kind)
-  if (!layer) return refusal('Only points, lines and areas can be reported.')
+  if (!layer) return createError('Only points, lines and areas can be reported.')
   const [session] = await context.database.query(
     'SELECT 1 AS found FROM review_sessions WHERE "OBJECTID"::text = $1',
     [String(report.sessionid ?? 1)],
   )
-  if (!session) return refusal(`There is no session ${report.sessionid}.`)
-  const feature = Number(Object.entries(of ?? {}).find(([name]) => /(^|\.)(objectid|fid)$/i.test(name))?.[1])
+  if (!session) return createError(`There is no session ${report.sessionid}.`)
+  const featureId = Number(
+    Object.entries(featureAttributes ?? {}).find(([name]) => /(^|\.)(objectid|fid)$/i.test(name))?.[1],
+  )
   const record = {
     ...report,
     reviewdateutc: Date.now(),
-    featureid: Number.isInteger(feature) ? feature : null,
+    featureid: Number.isInteger(featureId) ? featureId : null,
   }
   const { addResults } = await applyEdits(context, {
     ...call,
@@ -70,9 +80,9 @@ async function write(context: Context, call: ServiceCall, { geometry, attributes
     parameters: { adds: JSON.stringify([{ geometry, attributes: record }]) },
   })
   const [{ error }] = addResults
-  return error ? refusal(error.message) : { result: 'success', messages: [] }
+  return error ? createError(error.message) : { result: 'success', messages: [] }
 }
 
-function refusal(message: string) {
+function createError(message: string) {
   return { result: 'error', messages: [message] }
 }

@@ -7,7 +7,7 @@ import type { Point, Spot } from './Network'
 export type Barrier = { point: Point } | { paths: Point[][] } | { rings: Point[][] }
 
 /** The maximum distance from a point barrier to its street, in meters. */
-const reach = 50
+const maxDistance = 50
 
 /** The closed parts of the streets. */
 export default class Closures {
@@ -18,7 +18,7 @@ export default class Closures {
     barriers: Barrier[],
   ) {
     for (const barrier of barriers) {
-      if ('point' in barrier) this.#closePlace(barrier.point)
+      if ('point' in barrier) this.#closeAtPoint(barrier.point)
       else if ('paths' in barrier) this.#closeCrossed(barrier.paths)
       else this.#closeWithin(barrier.rings)
     }
@@ -29,35 +29,36 @@ export default class Closures {
     return !this.#closed.get(way)?.some((closed) => closed[0] <= to && closed[1] >= from)
   }
 
-  #close({ way, part }: Spot, end = part) {
-    addTo(this.#closed, way, [part, end])
+  #close({ way, fraction }: Spot, end = fraction) {
+    addTo(this.#closed, way, [fraction, end])
   }
 
-  #closePlace(point: Point) {
+  #closeAtPoint(point: Point) {
     const found = this.network.find(point, () => true)
-    if (found && found.distance <= reach) for (const spot of found.spots) this.#close(spot)
+    if (found && found.distance <= maxDistance) for (const spot of found.spots) this.#close(spot)
   }
 
   #closeCrossed(paths: Point[][]) {
     for (const { id: way } of this.network.ways)
-      for (const part of this.#meetings(way, paths)) this.#close({ way, part })
+      for (const fraction of this.#findCrossings(way, paths)) this.#close({ way, fraction })
   }
 
   #closeWithin(rings: Point[][]) {
     const closedRings = rings.map((ring) => [...ring, ring[0]])
     for (const { id: way } of this.network.ways) {
-      const stations = [0, ...this.#meetings(way, closedRings).sort((a, b) => a - b), 1]
-      for (let index = 1; index < stations.length; index++) {
-        const [part, end] = [stations[index - 1], stations[index]]
-        const middle = this.network.positionOf({ way, part: (part + end) / 2 })
+      const fractions = [0, ...this.#findCrossings(way, closedRings).sort((a, b) => a - b), 1]
+      for (let index = 1; index < fractions.length; index++) {
+        const [fraction, end] = [fractions[index - 1], fractions[index]]
+        const midpoint = this.network.positionOf({ way, fraction: (fraction + end) / 2 })
         // A point in a hole is inside two rings.
-        if (closedRings.filter((ring) => isInside(middle, ring)).length % 2) this.#close({ way, part }, end)
+        if (closedRings.filter((ring) => isInside(midpoint, ring)).length % 2)
+          this.#close({ way, fraction }, end)
       }
     }
   }
 
   /** Where lines cross a way. */
-  #meetings(way: number, paths: Point[][]): number[] {
+  #findCrossings(way: number, paths: Point[][]): number[] {
     const [[x, y], [endX, endY]] = this.network.endsOf(way)
     const [dx, dy] = [endX - x, endY - y]
     const found: number[] = []
@@ -67,10 +68,10 @@ export default class Closures {
         // The signs show which side of the way each end of the segment is on.
         const [before, after] = [dx * (ay - y) - dy * (ax - x), dx * (by - y) - dy * (bx - x)]
         if (before > 0 === after > 0) continue
-        const share = before / (before - after)
-        const [meetX, meetY] = [ax + (bx - ax) * share, ay + (by - ay) * share]
-        const part = ((meetX - x) * dx + (meetY - y) * dy) / (dx * dx + dy * dy)
-        if (part >= 0 && part <= 1) found.push(part)
+        const ratio = before / (before - after)
+        const [meetX, meetY] = [ax + (bx - ax) * ratio, ay + (by - ay) * ratio]
+        const fraction = ((meetX - x) * dx + (meetY - y) * dy) / (dx * dx + dy * dy)
+        if (fraction >= 0 && fraction <= 1) found.push(fraction)
       }
     }
     return found

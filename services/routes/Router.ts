@@ -1,33 +1,33 @@
 import Thread from '../thread/Thread'
-import type { CostQuestion, Reaches, ReachQuestion } from './analyses'
-import type { Choice } from './chooseFacilities'
+import type { CostQuery, ReachableAreas, ReachQuery } from './analyses'
 import type { Point } from './Network'
-import type { Answer, Question } from './solveRoute'
+import type { FacilityQuery } from './selectFacilities'
+import type { RouteQuery, RouteResult } from './solveRoute'
 import type { TravelOptions } from './Travel'
 
 /** Runs the street network in a separate thread. */
 export default class Router extends Thread {
   constructor() {
-    super('router', new URL('./answers.ts', import.meta.url))
+    super('router', new URL('./handlers.ts', import.meta.url))
   }
 
-  solve(question: Question): Promise<Answer> {
-    return this.call(['solve'], [question])
+  solve(query: RouteQuery): Promise<RouteResult> {
+    return this.call(['solve'], [query])
   }
 
-  measureWays(question: CostQuestion): Promise<Float64Array[]> {
-    return this.call(['measureWays'], [question])
+  measureCosts(query: CostQuery): Promise<Float64Array[]> {
+    return this.call(['measureCosts'], [query])
   }
 
-  measureReach(question: ReachQuestion): Promise<Reaches> {
-    return this.call(['measureReach'], [question])
+  measureReach(query: ReachQuery): Promise<ReachableAreas> {
+    return this.call(['measureReach'], [query])
   }
 
-  chooseFacilities(choice: Choice): Promise<number[]> {
-    return this.call(['chooseFacilities'], [choice])
+  selectFacilities(query: FacilityQuery): Promise<number[]> {
+    return this.call(['selectFacilities'], [query])
   }
 
-  connect(question: { pairs: [Point, Point][]; travelOptions: TravelOptions }): Promise<Answer[]> {
-    return this.call(['connect'], [question])
+  connect(query: { pairs: [Point, Point][]; travelOptions: TravelOptions }): Promise<RouteResult[]> {
+    return this.call(['connect'], [query])
   }
 }

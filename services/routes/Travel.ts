@@ -4,21 +4,21 @@ import type Network from './Network'
 import type { Spot, Way } from './Network'
 
 /** Where drivers can make U-turns. */
-export type TurningBack = 'anywhere' | 'atCrossings' | 'atDeadEnds' | 'nowhere'
+export type UTurnRule = 'anywhere' | 'atCrossings' | 'atDeadEnds' | 'nowhere'
 
 export interface TravelOptions {
   /** The cost to minimize. */
   impedance: CostName
   /** The cost that measures the travel time. */
   time: CostName
-  heedsOneWay: boolean
-  turningBack: TurningBack
+  followsOneWay: boolean
+  uTurnRule: UTurnRule
   /** How busy the streets are, between 0 and 1. */
-  busy: number
+  trafficLevel: number
 }
 
 /** Added to each turn, so that the route with the fewest turns is preferred if the costs are equal. */
-const trouble = 1e-6
+const turnPenalty = 1e-6
 
 /** How someone travels: where they can go, and what it costs. */
 export default class Travel {
@@ -30,13 +30,13 @@ export default class Travel {
     readonly travelOptions: TravelOptions,
     readonly closures: Closures,
   ) {
-    const { impedance, busy } = travelOptions
-    this.#impedances = Float64Array.from(network.ways, (way) => costs[impedance].of(way, busy))
+    const { impedance, trafficLevel } = travelOptions
+    this.#impedances = Float64Array.from(network.ways, (way) => costs[impedance].of(way, trafficLevel))
   }
 
   costOf(way: number, name?: CostName): number {
     if (!name) return this.#impedances[way]
-    return costs[name].of(this.network.ways[way], this.travelOptions.busy)
+    return costs[name].of(this.network.ways[way], this.travelOptions.trafficLevel)
   }
 
   /** The cost of continuing from the end of one way to the next. */
@@ -49,34 +49,34 @@ export default class Travel {
     const [before, after] = [this.network.ways[from], this.network.ways[to]]
     const turn = turnBetween(before, after)
     if (turn === 'straight') return 0
-    if (turn === 'back' && !this.#mayTurnBack(before.to)) return Number.POSITIVE_INFINITY
-    return this.costOfTurn(from, to) + trouble
+    if (turn === 'back' && !this.#canTurnBack(before.to)) return Number.POSITIVE_INFINITY
+    return this.costOfTurn(from, to) + turnPenalty
   }
 
   /** The effort of a U-turn at a stop in the middle of a way. */
-  effortOfTurningRound(way: number): number {
-    return this.costOfTurn(way, this.network.ways[way].back) + trouble
+  effortOfUTurn(way: number): number {
+    return this.costOfTurn(way, this.network.ways[way].reverse) + turnPenalty
   }
 
-  mayUse(way: number): boolean {
-    return !(this.travelOptions.heedsOneWay && this.network.ways[way].isAgainst)
+  canUse(way: number): boolean {
+    return !(this.travelOptions.followsOneWay && this.network.ways[way].isAgainstOneWay)
   }
 
   /** Whether this position on a way can be used at all. */
-  mayBeAt({ way, part }: Spot): boolean {
-    return this.mayUse(way) && this.closures.isOpen(way, part, part)
+  isUsable({ way, fraction }: Spot): boolean {
+    return this.canUse(way) && this.closures.isOpen(way, fraction, fraction)
   }
 
-  #mayTurnBack(crossing: number): boolean {
-    const { turningBack } = this.travelOptions
-    if (turningBack === 'anywhere') return true
-    const ends = this.network.leaving[crossing].length
-    return turningBack === 'atCrossings' ? ends !== 2 : turningBack === 'atDeadEnds' && ends === 1
+  #canTurnBack(crossing: number): boolean {
+    const { uTurnRule } = this.travelOptions
+    if (uTurnRule === 'anywhere') return true
+    const wayCount = this.network.outgoing[crossing].length
+    return uTurnRule === 'atCrossings' ? wayCount !== 2 : uTurnRule === 'atDeadEnds' && wayCount === 1
   }
 }
 
 export function turnBetween(from: Way, to: Way): Turn {
-  if (from.back === to.id) return 'back'
+  if (from.reverse === to.id) return 'back'
   const angle = ((to.heading - from.heading + 540) % 360) - 180
   if (Math.abs(angle) < 45) return 'straight'
   return angle > 0 ? 'right' : 'left'

@@ -5,9 +5,9 @@
 export default function compress(points: number[][], factor: number): string {
   let [lastX, lastY] = [0, 0]
   const steps = points.flatMap(([x, y]) => {
-    const [wholeX, wholeY] = [Math.round(x * factor), Math.round(y * factor)]
-    const step = [wholeX - lastX, wholeY - lastY]
-    ;[lastX, lastY] = [wholeX, wholeY]
+    const [roundedX, roundedY] = [Math.round(x * factor), Math.round(y * factor)]
+    const step = [roundedX - lastX, roundedY - lastY]
+    ;[lastX, lastY] = [roundedX, roundedY]
     return step
   })
   return [factor, ...steps].map((number) => (number < 0 ? '' : '+') + number.toString(32)).join('')

@@ -1,11 +1,11 @@
 import type { FastifyRequest } from 'fastify'
 import languageOf from '../languageOf'
 import { currentVersion } from '../layers/describe'
-import { routeLayer } from './addresses'
 import costs, { oneWay } from './attributes'
-import { languages } from './maneuvers'
 import { limits } from './readRequest'
 import { modesFor } from './travelModes'
+import { routeLayer } from './urls'
+import { languages } from './writeManeuvers'
 
 const serviceDescription = 'Finds routes along the streets of the sample town, by car or on foot.'
 
@@ -23,17 +23,17 @@ export function describeService() {
 /** Describes the route layer: its network, its options, and their defaults. */
 export function describeLayer(request: FastifyRequest) {
   const modes = describeModes(request)
-  const [usual] = modes.supportedTravelModes
+  const [defaultMode] = modes.supportedTravelModes
   const trafficSupport = costs.TravelTime.trafficSupport
   return {
     currentVersion,
     serviceDescription,
     layerName: routeLayer,
     layerType: 'corvaneNAServerRouteLayer',
-    impedance: usual.impedanceAttributeName,
-    restrictions: usual.restrictionAttributeNames,
-    restrictUTurns: usual.uturnAtJunctions,
-    accumulateAttributeNames: [usual.timeAttributeName, 'Miles', 'Kilometers'],
+    impedance: defaultMode.impedanceAttributeName,
+    restrictions: defaultMode.restrictionAttributeNames,
+    restrictUTurns: defaultMode.uturnAtJunctions,
+    accumulateAttributeNames: [defaultMode.timeAttributeName, 'Miles', 'Kilometers'],
     useHierarchy: false,
     findBestSequence: false,
     preserveFirstStop: true,
@@ -46,7 +46,7 @@ export function describeLayer(request: FastifyRequest) {
     directionsLanguage: 'en',
     directionsSupportedLanguages: languages,
     directionsLengthUnits: 'corvaneNAUMiles',
-    directionsTimeAttribute: usual.timeAttributeName,
+    directionsTimeAttribute: defaultMode.timeAttributeName,
     serviceLimits: limits,
     trafficSupport,
     networkDataset: {

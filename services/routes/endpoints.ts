@@ -1,11 +1,11 @@
 import { DatabaseError } from '../database/Database'
-import { type Endpoints, operation, parametersOf } from '../Endpoints'
+import { type Endpoints, parametersOf, registerReadOperation } from '../Endpoints'
 import ServiceFault from '../ServiceFault'
-import { layerAddress, networkAddress } from './addresses'
 import { describeLayer, describeModes, describeService } from './describe'
 import { networkLayerPage, networkPage } from './pages'
 import Router from './Router'
 import solve from './solve'
+import { layerUrl, networkUrl } from './urls'
 
 /** Network services, which find routes along streets. */
 const endpoints: Endpoints = (server, { database }) => {
@@ -13,10 +13,10 @@ const endpoints: Endpoints = (server, { database }) => {
   server.addHook('onListen', async () => void router.start())
   server.addHook('onClose', () => router.close())
 
-  operation(server, networkAddress, describeService, networkPage)
-  operation(server, layerAddress, describeLayer, networkLayerPage)
-  operation(server, `${layerAddress}/retrieveTravelModes`, describeModes)
-  operation(server, `${layerAddress}/solve`, async (request) => {
+  registerReadOperation(server, networkUrl, describeService, networkPage)
+  registerReadOperation(server, layerUrl, describeLayer, networkLayerPage)
+  registerReadOperation(server, `${layerUrl}/retrieveTravelModes`, describeModes)
+  registerReadOperation(server, `${layerUrl}/solve`, async (request) => {
     try {
       return await solve(database, router, parametersOf(request))
     } catch (error) {

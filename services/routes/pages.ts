@@ -1,9 +1,9 @@
 import type { Page } from '../Endpoints'
 import servicePage from '../layers/servicePage'
-import { addressOf, linkTo, pathTo } from '../pages/addresses'
 import frame from '../pages/frame'
 import html from '../pages/html'
 import list from '../pages/list'
+import { breadcrumbs, linkTo, urlOf } from '../pages/urls'
 import type { describeLayer, describeService } from './describe'
 import travelModes from './travelModes'
 
@@ -19,7 +19,7 @@ export const networkPage: Page = (service: ReturnType<typeof describeService>, r
 export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, request) =>
   frame(
     title(layer.layerName),
-    html`${pathTo(request)}
+    html`${breadcrumbs(request)}
     <h1>${title(layer.layerName)}</h1>
     <p class="soft">Route layer</p>
     <p>${layer.serviceDescription}</p>
@@ -33,7 +33,7 @@ export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, 
       ['Traffic', 'Streets are slower during rush hour'],
       [
         'For developers',
-        html`<a href="${linkTo(request, addressOf(request), { f: 'json' })}">Description as JSON</a>`,
+        html`<a href="${linkTo(request, urlOf(request), { f: 'json' })}">Description as JSON</a>`,
       ],
     ])}`,
     'sheet',

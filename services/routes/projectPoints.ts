@@ -3,14 +3,14 @@ import { toWebMercator } from '../database/wkb'
 import { toDegrees } from '../geocode/inDegrees'
 import type { Coordinates } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
-import type { Reference } from '../geometry/references'
+import type { SpatialReference } from '../geometry/references'
 
 /** Projects points to another coordinate system. The common ones don't have to wait for the database. */
 export default async function projectPoints(
   database: Database,
   points: Coordinates[],
-  from: Reference,
-  to: Reference,
+  from: SpatialReference,
+  to: SpatialReference,
 ): Promise<Coordinates[]> {
   if (!points.length || from.srid === to.srid || (from.webMercator && to.webMercator)) return points
   if (from.srid === 4326 && to.webMercator) return points.map(toWebMercator)

@@ -1,7 +1,7 @@
 import type Database from '../database/Database'
 import { type Coordinates, type GeometryJson, toGeoJson } from '../geometry/json'
 import type { Parameters } from '../geometry/Operation'
-import { type Reference, type ReferenceJson, readReference } from '../geometry/references'
+import { type ReferenceJson, readSpatialReference, type SpatialReference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import projectPoints from './projectPoints'
 
@@ -19,7 +19,7 @@ export interface FeatureList {
   doNotLocateOnRestrictedElements: boolean
 }
 
-interface Given extends Partial<Pick<FeatureList, 'doNotLocateOnRestrictedElements'>> {
+interface FeatureInput extends Partial<Pick<FeatureList, 'doNotLocateOnRestrictedElements'>> {
   url?: string
   features?: {
     geometry?: (GeometryJson & { spatialReference?: ReferenceJson }) | null
@@ -29,19 +29,19 @@ interface Given extends Partial<Pick<FeatureList, 'doNotLocateOnRestrictedElemen
 }
 
 /** Reads the features of `stops` or of a type of barrier. Points can also be written as "x,y;x,y". */
-export function readFeatures(parameters: Parameters, name: string, most: number): FeatureList {
+export function readFeatures(parameters: Parameters, name: string, maxFeatures: number): FeatureList {
   const text = parameters[name]?.trim()
   if (!text) return { features: [], doNotLocateOnRestrictedElements: true }
-  const given = /^[-\d.eE+,;\s]+$/.test(text) ? placesOf(text) : parse(text)
-  if (given?.url) throw new ServiceFault(400, `The parameter "${name}" must contain the features themselves.`)
-  const { features, spatialReference = { wkid: 4326 }, doNotLocateOnRestrictedElements } = given ?? {}
+  const input = /^[-\d.eE+,;\s]+$/.test(text) ? parsePoints(text) : parse(text)
+  if (input?.url) throw new ServiceFault(400, `The parameter "${name}" must contain the features themselves.`)
+  const { features, spatialReference = { wkid: 4326 }, doNotLocateOnRestrictedElements } = input ?? {}
   if (!Array.isArray(features) || !features.every((feature) => feature && typeof feature === 'object'))
     throw new ServiceFault(400, `The parameter "${name}" isn’t a list of features.`)
-  if (features.length > most)
-    throw new ServiceFault(400, `The parameter "${name}" can have up to ${most} features.`)
+  if (features.length > maxFeatures)
+    throw new ServiceFault(400, `The parameter "${name}" can have up to ${maxFeatures} features.`)
   return {
     features: features.map(({ geometry, attributes }) => ({
-      geometry: checked(geometry),
+      geometry: validateGeometry(geometry),
       spatialReference: geometry?.spatialReference ?? spatialReference,
       attributes: attributes ?? {},
     })),
@@ -49,7 +49,7 @@ export function readFeatures(parameters: Parameters, name: string, most: number)
   }
 }
 
-function checked(geometry?: GeometryJson | null): GeometryJson | undefined {
+function validateGeometry(geometry?: GeometryJson | null): GeometryJson | undefined {
   if (!geometry) return
   if (typeof geometry !== 'object') throw new ServiceFault(400, 'A feature has an invalid geometry.')
   if ('x' in geometry && !Number.isFinite(geometry.x)) return
@@ -58,23 +58,23 @@ function checked(geometry?: GeometryJson | null): GeometryJson | undefined {
 }
 
 /** The number of vertices of all lines and polygons. */
-export function countCorners(features: Feature[]): number {
+export function countVertices(features: Feature[]): number {
   const parts = features.flatMap(({ geometry = {} }) =>
     'rings' in geometry ? geometry.rings : 'paths' in geometry ? geometry.paths : [],
   )
   return parts.reduce((sum, { length }) => sum + length, 0)
 }
 
-function placesOf(text: string): Given {
-  const places = text.split(';').filter((part) => part.trim())
-  const features = places.map((part) => {
+function parsePoints(text: string): FeatureInput {
+  const texts = text.split(';').filter((part) => part.trim())
+  const features = texts.map((part) => {
     const [x, y] = part.split(',').map(Number)
     return { geometry: { x, y } }
   })
   return { features }
 }
 
-function parse(text: string): Given | undefined {
+function parse(text: string): FeatureInput | undefined {
   try {
     return JSON.parse(text)
   } catch {
@@ -83,13 +83,13 @@ function parse(text: string): Given | undefined {
 }
 
 /** Projects a feature's geometry to another coordinate system, without elevations. */
-export async function geometryIn(
+export async function projectGeometry(
   database: Database,
   { geometry, spatialReference }: Feature,
-  to: Reference,
+  to: SpatialReference,
 ): Promise<GeometryJson | undefined> {
   if (!geometry) return
-  const from = await readReference(database, JSON.stringify(spatialReference), 'spatialReference')
+  const from = await readSpatialReference(database, JSON.stringify(spatialReference), 'spatialReference')
   const project = (points: Coordinates[]) => projectPoints(database, points, from, to)
   if ('rings' in geometry) return { rings: await Promise.all(geometry.rings.map(project)) }
   if ('paths' in geometry) return { paths: await Promise.all(geometry.paths.map(project)) }

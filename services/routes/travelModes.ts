@@ -20,14 +20,14 @@ export interface TravelMode {
 
 /** The available travel modes. The first one is the default. */
 const travelModes: TravelMode[] = [
-  modeOf('AUTOMOBILE', 'driving-time', 'The fastest way by car', 'TravelTime'),
-  modeOf('AUTOMOBILE', 'driving-distance', 'The shortest way by car', 'Miles'),
-  modeOf('WALK', 'walking-time', 'The fastest way on foot', 'WalkTime'),
-  modeOf('WALK', 'walking-distance', 'The shortest way on foot', 'Miles'),
+  createMode('AUTOMOBILE', 'driving-time', 'The fastest way by car', 'TravelTime'),
+  createMode('AUTOMOBILE', 'driving-distance', 'The shortest way by car', 'Miles'),
+  createMode('WALK', 'walking-time', 'The fastest way on foot', 'WalkTime'),
+  createMode('WALK', 'walking-distance', 'The shortest way on foot', 'Miles'),
 ]
 export default travelModes
 
-/** Describes the travel modes in responses, with names in the reader's language. */
+/** Describes the travel modes in responses, with names in the user's language. */
 export function modesFor(languageOf: (names: string[]) => string) {
   const names = allNames[languageOf(Object.keys(allNames)) as keyof typeof allNames]
   return {
@@ -36,23 +36,23 @@ export function modesFor(languageOf: (names: string[]) => string) {
   }
 }
 
-function modeOf(
+function createMode(
   type: TravelMode['type'],
   id: Id,
   description: string,
   impedanceAttributeName: CostName,
 ): TravelMode {
-  const drives = type === 'AUTOMOBILE'
+  const isDriving = type === 'AUTOMOBILE'
   return {
     id,
     name: allNames.en[id],
     description,
     type,
     impedanceAttributeName,
-    timeAttributeName: drives ? 'TravelTime' : 'WalkTime',
+    timeAttributeName: isDriving ? 'TravelTime' : 'WalkTime',
     distanceAttributeName: 'Miles',
-    restrictionAttributeNames: drives ? [oneWay] : [],
-    uturnAtJunctions: drives ? 'corvaneNFSBAtDeadEndsOnly' : 'corvaneNFSBAllowBacktrack',
+    restrictionAttributeNames: isDriving ? [oneWay] : [],
+    uturnAtJunctions: isDriving ? 'corvaneNFSBAtDeadEndsOnly' : 'corvaneNFSBAllowBacktrack',
     useHierarchy: false,
     simplificationTolerance: null,
     attributeParameterValues: [],

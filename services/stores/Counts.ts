@@ -1,22 +1,22 @@
 import type Database from '../database/Database'
 
-/** Counts events that may only happen so often within a time. */
+/** Counts events that are limited to a certain number within a period. */
 export default interface Counts {
-  /** Counts an event and returns the total. Events after the first `most` don't extend the time. */
-  add(name: string, age: number, most: number): Promise<number>
+  /** Counts an event and returns the total. Events after the first `limit` don't extend the time. */
+  add(name: string, period: number, limit: number): Promise<number>
   forget(name: string): Promise<void>
-  /** The counts of all names with this beginning, by the rest of the name. */
-  read(beginning: string): Promise<[rest: string, count: number][]>
+  /** The counts of all names with this prefix, by the rest of the name. */
+  read(prefix: string): Promise<[rest: string, count: number][]>
 }
 
 export class MemoryCounts implements Counts {
   #counts = new Map<string, { count: number; until: number }>()
 
-  async add(name: string, age: number, most: number) {
+  async add(name: string, period: number, limit: number) {
     const now = performance.now()
     for (const [old, { until }] of this.#counts) if (until < now) this.#counts.delete(old)
     const { count, until } = this.#counts.get(name) ?? { count: 0, until: 0 }
-    this.#counts.set(name, { count: count + 1, until: count < most ? now + age : until })
+    this.#counts.set(name, { count: count + 1, until: count < limit ? now + period : until })
     return count + 1
   }
 
@@ -24,16 +24,16 @@ export class MemoryCounts implements Counts {
     this.#counts.delete(name)
   }
 
-  async read(beginning: string) {
-    const found = [...this.#counts].filter(([name]) => name.startsWith(beginning))
-    return found.map(([name, { count }]): [string, number] => [name.slice(beginning.length), count])
+  async read(prefix: string) {
+    const found = [...this.#counts].filter(([name]) => name.startsWith(prefix))
+    return found.map(([name, { count }]): [string, number] => [name.slice(prefix.length), count])
   }
 }
 
 export class TableCounts implements Counts {
   constructor(private database: Database) {}
 
-  async add(name: string, age: number, most: number) {
+  async add(name: string, period: number, limit: number) {
     const [, [row]] = await this.database.transaction([
       { text: 'DELETE FROM shared_counts WHERE until < now() AND name <> $1', parameters: [name] },
       {
@@ -42,7 +42,7 @@ export class TableCounts implements Counts {
             count = CASE WHEN before.until < now() THEN 1 ELSE before.count + 1 END,
             until = CASE WHEN before.until > now() AND before.count >= $3::float8 THEN before.until ELSE excluded.until END
           RETURNING count`,
-        parameters: [name, age / 1000, most],
+        parameters: [name, period / 1000, limit],
       },
     ])
     return Number(row.count)
@@ -52,11 +52,11 @@ export class TableCounts implements Counts {
     await this.database.query('DELETE FROM shared_counts WHERE name = $1', [name])
   }
 
-  async read(beginning: string) {
+  async read(prefix: string) {
     const rows = await this.database.query<{ name: string; count: number }>(
       'SELECT name, count FROM shared_counts WHERE starts_with(name, $1)',
-      [beginning],
+      [prefix],
     )
-    return rows.map(({ name, count }): [string, number] => [name.slice(beginning.length), count])
+    return rows.map(({ name, count }): [string, number] => [name.slice(prefix.length), count])
   }
 }

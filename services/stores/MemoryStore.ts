@@ -1,11 +1,11 @@
 import ServiceFault from '../ServiceFault'
-import heaviestFirst, { smallest } from './heaviestFirst'
+import heaviestFirst, { minEntrySize } from './heaviestFirst'
 import type Store from './Store'
 import type { Limits, StoredFile } from './Store'
 
 /** Stores files in memory for a while. */
 export default class MemoryStore<File extends StoredFile> implements Store<File> {
-  #files = new Map<string, { file: File; since: number }>()
+  #files = new Map<string, { file: File; storedAt: number }>()
   #size = 0
 
   constructor(private limits: Limits) {}
@@ -15,14 +15,14 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
       throw new ServiceFault(413, 'The file is too large to be stored.')
     await this.delete(Object.keys(files))
     for (const [name, file] of Object.entries(files)) {
-      this.#files.set(name, { file, since: performance.now() })
+      this.#files.set(name, { file, storedAt: performance.now() })
       this.#size += sizeOf(file)
     }
-    this.#clear()
+    this.#evict()
   }
 
   async get(name: string) {
-    this.#clear()
+    this.#evict()
     return this.#files.get(name)?.file
   }
 
@@ -30,10 +30,10 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
     for (const name of names) this.#remove(name)
   }
 
-  #clear() {
+  #evict() {
     const { size, age } = this.limits
-    for (const [oldest, { since }] of this.#files) {
-      if (performance.now() - since <= age) break
+    for (const [oldest, { storedAt }] of this.#files) {
+      if (performance.now() - storedAt <= age) break
       this.#remove(oldest)
     }
     if (this.#size <= size) return
@@ -57,5 +57,5 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
 }
 
 function sizeOf({ data }: StoredFile): number {
-  return Math.max(data.length, smallest)
+  return Math.max(data.length, minEntrySize)
 }

@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream'
 
 export interface StoredFile {
   data: Uint8Array
-  /** Whose request created the file. Shelves divide their room among visitors. */
+  /** The visitor whose request created the file. Temporary stores divide their space among visitors. */
   visitor?: string
 }
 

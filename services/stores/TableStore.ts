@@ -1,16 +1,16 @@
 import type Database from '../database/Database'
 import type { Statement } from '../database/Database'
 import { countChangesOf } from '../database/stamps'
-import { smallest } from './heaviestFirst'
+import { minEntrySize } from './heaviestFirst'
 import type { Archive, Limits, StoredFile } from './Store'
 
 const milliseconds = '(extract(epoch FROM since) * 1000)::float8'
-const replacing =
+const onConflict =
   'ON CONFLICT (name) DO UPDATE SET about = excluded.about, data = excluded.data, since = excluded.since'
 
 /** Files in a table, for all processes that share the database. */
 export default class TableStore<File extends StoredFile = { data: Buffer }> implements Archive<File> {
-  #cleared = Number.NEGATIVE_INFINITY
+  #lastCleanup = Number.NEGATIVE_INFINITY
 
   constructor(
     private database: Database,
@@ -21,11 +21,11 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   async put(files: Record<string, File>) {
     await this.database.transaction(
       Object.entries(files).map(([name, { data, ...rest }]) => ({
-        text: `INSERT INTO ${this.table} VALUES ($1, $2, $3, clock_timestamp()) ${replacing}`,
+        text: `INSERT INTO ${this.table} VALUES ($1, $2, $3, clock_timestamp()) ${onConflict}`,
         parameters: [name, JSON.stringify(rest), data],
       })),
     )
-    if (this.limits && performance.now() - this.#cleared > 1000) await this.#clear(this.limits)
+    if (this.limits && performance.now() - this.#lastCleanup > 1000) await this.#cleanUp(this.limits)
   }
 
   async update(files: Record<string, File>, since: number | undefined) {
@@ -40,7 +40,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
         ? `INSERT INTO ${this.table} VALUES ${first} ON CONFLICT DO NOTHING`
         : `UPDATE ${this.table} SET (name, about, data, since) = ROW ${first}
           WHERE name = $1 AND ${milliseconds} = $${parameters.push(since)}::float8`
-    const rest = `INSERT INTO ${this.table} SELECT others.* FROM first, (VALUES ${others.join()}) AS others ${replacing}`
+    const rest = `INSERT INTO ${this.table} SELECT others.* FROM first, (VALUES ${others.join()}) AS others ${onConflict}`
     const [row] = await this.database.query<{ since: number }>(
       `WITH first AS (${change} RETURNING ${milliseconds} AS since)
       ${others.length ? `, others AS (${rest})` : ''} SELECT since FROM first`,
@@ -80,8 +80,8 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 
   /** Deletes files that are too old or exceed the limit. Skips those that another process is deleting. */
-  async #clear({ age, size }: Limits) {
-    this.#cleared = performance.now()
+  async #cleanUp({ age, size }: Limits) {
+    this.#lastCleanup = performance.now()
     // Deletes files in the same order as `heaviestFirst`.
     await this.database.query(
       `DELETE FROM ${this.table} WHERE name IN (
@@ -90,7 +90,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
             SELECT name, since, sum(size) OVER (ORDER BY weight, since DESC, name) AS size FROM (
               SELECT name, since, size,
                 sum(size) OVER (PARTITION BY about::json ->> 'visitor' ORDER BY since DESC, name) AS weight
-              FROM (SELECT *, greatest(octet_length(data), ${smallest}) AS size FROM ${this.table}) AS files
+              FROM (SELECT *, greatest(octet_length(data), ${minEntrySize}) AS size FROM ${this.table}) AS files
             ) AS weighed
           ) AS files
           WHERE since < now() - make_interval(secs => $1::float8) OR size > $2::float8
@@ -100,13 +100,13 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 }
 
-/** With `isPassing`, writing is faster, but the content is lost if the database server crashes. */
-export function creationOf(table: string, isPassing: boolean): Statement[] {
+/** With `isTemporary`, writing is faster, but the content is lost if the database server crashes. */
+export function createTableStatements(table: string, isTemporary: boolean): Statement[] {
   return [
     {
-      text: `CREATE ${isPassing ? 'UNLOGGED' : ''} TABLE IF NOT EXISTS ${table}
+      text: `CREATE ${isTemporary ? 'UNLOGGED' : ''} TABLE IF NOT EXISTS ${table}
         (name text PRIMARY KEY, about text NOT NULL, data bytea NOT NULL, since timestamptz NOT NULL)`,
     },
-    ...(isPassing ? [] : [countChangesOf(table)]),
+    ...(isTemporary ? [] : [countChangesOf(table)]),
   ]
 }

@@ -5,7 +5,7 @@ interface Entry {
 }
 
 /** The size that even the smallest entry counts as, in bytes. */
-export const smallest = 16 * 1024
+export const minEntrySize = 16 * 1024
 
 /**
  * The order in which entries are deleted if there's no more room, given the oldest first. Each weighs as much as

@@ -12,7 +12,7 @@ import type { Observation } from './Stream'
 const [interval, groups] = [1000, 10]
 
 /** The maximum number of cached filters. */
-const mostFilters = 100
+const maxFilters = 100
 
 /** Sends a stream's observations to all listeners, and pauses while there are none. */
 export default class Broadcast {
@@ -20,8 +20,8 @@ export default class Broadcast {
   #listeners = new Set<Listener>()
   #filters = new Map<string, Promise<Filter | null>>()
   #timer: NodeJS.Timeout | undefined
-  #turn = 0
-  #seen = { time: 0, observations: [] as Observation[] }
+  #group = 0
+  #latest = { time: 0, observations: [] as Observation[] }
   #pause = new Pause()
   #sending = Promise.resolve()
 
@@ -34,13 +34,16 @@ export default class Broadcast {
     this.#server.handleUpgrade(request, socket, head, (connection) => {
       const listener = new Listener(connection, socket, this)
       this.#listeners.add(listener)
-      connection.on('close', () => this.#listeners.delete(listener) && !this.#listeners.size && this.#rest())
-      this.#timer ??= setInterval(() => this.#tell(), interval / groups)
+      connection.on(
+        'close',
+        () => this.#listeners.delete(listener) && !this.#listeners.size && this.#stopTimer(),
+      )
+      this.#timer ??= setInterval(() => this.#sendNextGroup(), interval / groups)
     })
   }
 
   close() {
-    this.#rest()
+    this.#stopTimer()
     for (const connection of this.#server.clients) connection.terminate()
     this.#server.close()
   }
@@ -48,35 +51,35 @@ export default class Broadcast {
   /** The current state of all objects. Calls at nearly the same time share the result. */
   observe(): Observation[] {
     const now = Date.now()
-    if (now - this.#seen.time >= interval / groups)
-      this.#seen = { time: now, observations: this.stream.observe(now) }
-    return this.#seen.observations
+    if (now - this.#latest.time >= interval / groups)
+      this.#latest = { time: now, observations: this.stream.observe(now) }
+    return this.#latest.observations
   }
 
   /** Most listeners want the same filter, such as the one of a web map, so filters are cached. */
-  filterOf(wanted: FilterJson): Promise<Filter | null> {
-    const key = JSON.stringify(wanted)
-    const filter = this.#filters.get(key) ?? compileFilter(this.database, this.stream, wanted)
-    if (this.#filters.size >= mostFilters) this.#filters.clear()
+  filterOf(filterJson: FilterJson): Promise<Filter | null> {
+    const key = JSON.stringify(filterJson)
+    const filter = this.#filters.get(key) ?? compileFilter(this.database, this.stream, filterJson)
+    if (this.#filters.size >= maxFilters) this.#filters.clear()
     this.#filters.set(key, filter)
     filter.catch(() => this.#filters.delete(key))
     return filter
   }
 
   /** Listeners are served one after the other. With thousands of them, this lets other requests in between. */
-  takeTurn(): Promise<void> {
+  waitForTurn(): Promise<void> {
     this.#sending = this.#sending.then(() => (this.#pause.isDue ? this.#pause.take() : undefined))
     return this.#sending
   }
 
-  #rest() {
+  #stopTimer() {
     clearInterval(this.#timer)
     this.#timer = undefined
   }
 
-  #tell() {
-    this.#turn = (this.#turn + 1) % groups
-    const news = this.observe().filter((_, index) => index % groups === this.#turn)
-    for (const listener of this.#listeners) listener.tell(news)
+  #sendNextGroup() {
+    this.#group = (this.#group + 1) % groups
+    const observations = this.observe().filter((_, index) => index % groups === this.#group)
+    for (const listener of this.#listeners) listener.notify(observations)
   }
 }

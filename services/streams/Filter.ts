@@ -17,9 +17,9 @@ export interface FilterJson {
 /** Selects the observations that a listener wants. */
 export type Filter = (observations: Observation[]) => Promise<Observation[]>
 
-export function readFilterJson(given: unknown): FilterJson {
-  if (typeof given !== 'object' || !given) throw new ServiceFault(400, 'This isn’t a filter.')
-  const { where = null, geometry = null } = given as Record<string, unknown>
+export function readFilterJson(json: unknown): FilterJson {
+  if (typeof json !== 'object' || !json) throw new ServiceFault(400, 'This isn’t a filter.')
+  const { where = null, geometry = null } = json as Record<string, unknown>
   if (where !== null && typeof where !== 'string') throw new ServiceFault(400, 'The clause must be text.')
   if (typeof geometry !== 'object') throw new ServiceFault(400, 'This isn’t a geometry.')
   return { where: where || null, geometry }
@@ -40,29 +40,29 @@ export default async function compileFilter(
   const values = new Values()
   const observed = values.add('[]', 'jsonb')
   const columns = fields.map(({ name, type }) => `${quote(name)} ${columnTypes[type]}`)
-  const text = `SELECT place FROM jsonb_to_recordset(${observed}) AS seen(place int, x float8, y float8, ${columns}),
+  const text = `SELECT index FROM jsonb_to_recordset(${observed}) AS seen(index int, x float8, y float8, ${columns}),
     LATERAL (SELECT ST_SetSRID(ST_MakePoint(x, y), 3857) AS shape) AS drawn
-    WHERE ${conditionOf(layer, selection, values)} ORDER BY place`
+    WHERE ${conditionOf(layer, selection, values)} ORDER BY index`
   const dates = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
 
-  const pick: Filter = async (observations) => {
-    const rows = observations.map(({ geometry, attributes }, place) => {
+  const filter: Filter = async (observations) => {
+    const rows = observations.map(({ geometry, attributes }, index) => {
       const [x, y] = toWebMercator([geometry.x, geometry.y])
-      const moments = dates.map((name) => [name, momentOf(attributes[name])])
-      return { ...attributes, ...Object.fromEntries(moments), place, x, y }
+      const timestamps = dates.map((name) => [name, toTimestamp(attributes[name])])
+      return { ...attributes, ...Object.fromEntries(timestamps), index, x, y }
     })
     const [, ...others] = values.list
-    const found = await database.query<{ place: number }>(text, [JSON.stringify(rows), ...others])
-    return found.map(({ place }) => observations[place])
+    const found = await database.query<{ index: number }>(text, [JSON.stringify(rows), ...others])
+    return found.map(({ index }) => observations[index])
   }
   // Listeners with the same filter share the result.
-  let last: { observations?: Observation[]; found: ReturnType<Filter> } = { found: Promise.resolve([]) }
+  let previous: { observations?: Observation[]; found: ReturnType<Filter> } = { found: Promise.resolve([]) }
   return (observations) => {
-    if (last.observations !== observations) last = { observations, found: pick(observations) }
-    return last.found
+    if (previous.observations !== observations) previous = { observations, found: filter(observations) }
+    return previous.found
   }
 }
 
-function momentOf(milliseconds: string | number | null): string | null {
+function toTimestamp(milliseconds: string | number | null): string | null {
   return milliseconds === null ? null : new Date(milliseconds).toISOString().slice(0, -1)
 }

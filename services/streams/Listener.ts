@@ -7,9 +7,9 @@ import { type Filter, type FilterJson, readFilterJson } from './Filter'
 import type { Observation } from './Stream'
 
 /** How many bytes a listener may be behind. */
-const mostUnread = 1024 * 1024
+const maxBuffered = 1024 * 1024
 /** How many waiting tasks it takes to skip observations, and to disconnect listeners who send more. */
-const [busy, flooded] = [20, 200]
+const [skipThreshold, disconnectThreshold] = [20, 200]
 
 const messages = new WeakMap<Observation, Buffer>()
 
@@ -22,51 +22,52 @@ function messageOf(observation: Observation): Buffer {
 
 /** A client that listens to a stream, and its filter. */
 export default class Listener {
-  #wanted: FilterJson = { where: null, geometry: null }
+  #filterJson: FilterJson = { where: null, geometry: null }
   #filter: Filter | null = null
   /** Everything is sent in order, even if the database takes a while to filter it. */
-  #turn: Promise<void> = Promise.resolve()
-  #waiting = 0
+  #lastTask: Promise<void> = Promise.resolve()
+  #pendingCount = 0
 
   constructor(
     private connection: WebSocket,
     /** The socket that the connection uses. */
     private socket: Duplex,
-    private source: Pick<Broadcast, 'observe' | 'filterOf' | 'takeTurn'>,
+    private broadcast: Pick<Broadcast, 'observe' | 'filterOf' | 'waitForTurn'>,
   ) {
     connection.on('error', () => connection.terminate())
     connection.on('message', (text) => {
       // Clients have no reason to send messages faster than we respond.
-      if (this.#waiting > flooded) connection.terminate()
-      else this.#queue(() => this.#ask(String(text)))
+      if (this.#pendingCount > disconnectThreshold) connection.terminate()
+      else this.#queue(() => this.#updateFilter(String(text)))
     })
     // New listeners get the current state immediately.
-    this.#tellAll()
+    this.#sendAll()
   }
 
-  tell(observations: Observation[]) {
+  notify(observations: Observation[]) {
     // Messages for a client that no longer reads them would stay in memory forever.
-    if (this.connection.bufferedAmount > mostUnread) this.connection.terminate()
+    if (this.connection.bufferedAmount > maxBuffered) this.connection.terminate()
     // Skip observations that would arrive late.
-    else if (observations.length && this.#waiting < busy) this.#queue(() => this.#send(observations))
+    else if (observations.length && this.#pendingCount < skipThreshold)
+      this.#queue(() => this.#send(observations))
   }
 
-  #tellAll() {
-    this.tell(this.source.observe())
+  #sendAll() {
+    this.notify(this.broadcast.observe())
   }
 
   #queue(task: () => Promise<void>) {
-    this.#waiting++
-    this.#turn = this.#turn
+    this.#pendingCount++
+    this.#lastTask = this.#lastTask
       .then(task)
       // The client will reconnect, and find out what is wrong when it sends the same filter again.
       .catch(() => this.connection.terminate())
-      .finally(() => this.#waiting--)
+      .finally(() => this.#pendingCount--)
   }
 
   async #send(observations: Observation[]) {
     const found = this.#filter ? await this.#filter(observations) : observations
-    await this.source.takeTurn()
+    await this.broadcast.waitForTurn()
     // Send all observations at once.
     this.socket.cork()
     for (const observation of found) this.connection.send(messageOf(observation), { binary: false })
@@ -74,28 +75,28 @@ export default class Listener {
   }
 
   /** Responds with the filter that applies from now on, and with the reason if it isn't the requested one. */
-  async #ask(text: string) {
+  async #updateFilter(text: string) {
     try {
-      const { filter: asked } = readMessage(text)
+      const { filter: requested } = readMessage(text)
       // A message without a filter only checks whether anyone responds.
-      if (asked === undefined) return this.#answer()
-      const wanted = readFilterJson(asked)
-      const filter = await this.source.filterOf(wanted)
+      if (requested === undefined) return this.#respond()
+      const filterJson = readFilterJson(requested)
+      const filter = await this.broadcast.filterOf(filterJson)
       // Try the filter now, because only the database finds some errors.
-      await filter?.(this.source.observe())
+      await filter?.(this.broadcast.observe())
       this.#filter = filter
-      this.#wanted = wanted
+      this.#filterJson = filterJson
     } catch (error) {
       const fault = error instanceof ServiceFault ? error : faultOf(error)
       if (!fault) console.error(error)
-      return this.#answer(fault ?? new ServiceFault(500, 'The filter could not be used.'))
+      return this.#respond(fault ?? new ServiceFault(500, 'The filter could not be used.'))
     }
-    this.#answer()
-    this.#tellAll()
+    this.#respond()
+    this.#sendAll()
   }
 
-  #answer(fault?: ServiceFault) {
-    this.connection.send(JSON.stringify({ filter: this.#wanted, ...fault?.toJSON() }))
+  #respond(fault?: ServiceFault) {
+    this.connection.send(JSON.stringify({ filter: this.#filterJson, ...fault?.toJSON() }))
   }
 }
 

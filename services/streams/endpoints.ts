@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { type Endpoints, originOf } from '../Endpoints'
 import { currentVersion, describeField } from '../layers/describe'
-import { admit, type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { requireAccess, type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import servicePage from '../layers/servicePage'
 import Broadcast from './Broadcast'
 import type Stream from './Stream'
@@ -14,19 +14,22 @@ const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = {
 /** Stream services: a description like that of a layer, and a WebSocket that sends observations. */
 const endpoints: Endpoints = (server, context) => {
   const broadcasts = new Map<Stream, Broadcast>()
-  const answer = ({ service, request }: ServiceCall) =>
+  const describeStream = ({ service, request }: ServiceCall) =>
     describe(service, streams[service.stream!], originOf(request) + request.url.split('?')[0])
-  serviceOperation(server, context, ['StreamServer'], '', answer, servicePage)
+  serviceOperation(server, context, ['StreamServer'], '', describeStream, servicePage)
 
   server.server.on('upgrade', (request, socket, head) => {
     // A client that disconnects early must only end its own connection.
     socket.on('error', () => socket.destroy())
     const [path, search] = (request.url ?? '').split('?')
-    const asked = { query: Object.fromEntries(new URLSearchParams(search)), headers: request.headers }
+    const upgradeRequest = {
+      query: Object.fromEntries(new URLSearchParams(search)),
+      headers: request.headers,
+    }
     const [, hosted, name] =
       /^\/(demo\/)?server\/rest\/services\/([\w/]+)\/StreamServer\/subscribe\/?$/i.exec(path) ?? []
-    const service = name ? context.catalog.service(name, !!hosted) : undefined
-    if (!service?.stream || !mayListen(asked as FastifyRequest, service)) {
+    const service = name ? context.catalog.findService(name, !!hosted) : undefined
+    if (!service?.stream || !mayListen(upgradeRequest as FastifyRequest, service)) {
       // Close the socket after the response. Otherwise, a client could keep the connection open forever.
       socket.once('finish', () => socket.destroy())
       socket.end(
@@ -45,7 +48,7 @@ const endpoints: Endpoints = (server, context) => {
 
   function mayListen(request: FastifyRequest, service: ServiceCall['service']): boolean {
     try {
-      admit(context, request, service)
+      requireAccess(context, request, service)
       return true
     } catch {
       return false
@@ -54,7 +57,7 @@ const endpoints: Endpoints = (server, context) => {
 }
 export default endpoints
 
-function describe({ description, copyright }: ServiceCall['service'], stream: Stream, address: string) {
+function describe({ description, copyright }: ServiceCall['service'], stream: Stream, url: string) {
   const { fields, geometryType, displayField, trackIdField, startTimeField, renderer } = stream
   return {
     currentVersion,
@@ -69,6 +72,6 @@ function describe({ description, copyright }: ServiceCall['service'], stream: St
     timeInfo: { trackIdField, startTimeField, endTimeField: null },
     drawingInfo: { renderer },
     capabilities: 'broadcast,subscribe',
-    streamUrls: [{ transport: 'ws', urls: [address.replace(/^http/, 'ws')] }],
+    streamUrls: [{ transport: 'ws', urls: [url.replace(/^http/, 'ws')] }],
   }
 }

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { place, streets } from '../database/town'
+import { streets, toDegrees } from '../database/town'
 import buses from './sources/buses'
 import cars from './sources/cars'
 import ploughs from './sources/ploughs'
@@ -15,7 +15,7 @@ interface Message {
 }
 
 /** Listens until `isEnough` is true for the messages so far. */
-async function listen(isEnough: (messages: Message[]) => boolean, ...asked: object[]): Promise<Message[]> {
+async function listen(isEnough: (messages: Message[]) => boolean, ...requests: object[]): Promise<Message[]> {
   const { streamUrls } = (await (await fetch(`${service}?f=json`)).json()) as {
     streamUrls: { urls: string[] }[]
   }
@@ -24,7 +24,7 @@ async function listen(isEnough: (messages: Message[]) => boolean, ...asked: obje
   await new Promise<void>((resolve, reject) => {
     socket.on('error', reject)
     socket.on('open', () => {
-      for (const each of asked) socket.send(JSON.stringify(each))
+      for (const request of requests) socket.send(JSON.stringify(request))
     })
     socket.on('message', (text) => {
       messages.push(JSON.parse(String(text)))
@@ -38,11 +38,11 @@ async function listen(isEnough: (messages: Message[]) => boolean, ...asked: obje
 test('listeners receive the location of each bus immediately, and then every second', async () => {
   const messages = await listen(({ length }) => length === 24 * 3)
   // The next round may start while the first one is being sent, so they can overlap.
-  const buses = (some: Message[]) => new Set(some.map(({ attributes }) => attributes!.BUS)).size
-  expect([buses(messages.slice(0, 48)), buses(messages.slice(24))]).toEqual([24, 24])
-  const places = new Set(messages.map(({ geometry }) => JSON.stringify(geometry)))
+  const countBuses = (batch: Message[]) => new Set(batch.map(({ attributes }) => attributes!.BUS)).size
+  expect([countBuses(messages.slice(0, 48)), countBuses(messages.slice(24))]).toEqual([24, 24])
+  const locations = new Set(messages.map(({ geometry }) => JSON.stringify(geometry)))
   // Some buses are at a stop.
-  expect(places.size).toBeGreaterThan(30)
+  expect(locations.size).toBeGreaterThan(30)
 })
 
 test('listeners receive what matches their filter, and are told which filter applies', async () => {
@@ -55,24 +55,24 @@ test('listeners receive what matches their filter, and are told which filter app
     ymax: 5_100_000,
     spatialReference: { wkid: 102100 },
   }
-  const answers = (messages: Message[]) => messages.filter(({ filter }) => filter)
+  const responsesIn = (messages: Message[]) => messages.filter(({ filter }) => filter)
   const messages = await listen(
-    (all) => answers(all).length === 4 && all.length > all.findLastIndex(({ filter }) => filter) + 8,
+    (all) => responsesIn(all).length === 4 && all.length > all.findLastIndex(({ filter }) => filter) + 8,
     { filter: { where, geometry } },
     { filter: { where: 'COLOR = (' } },
     { filter: { where: 'NOWHERE = 1' } },
     {},
   )
-  const [first, ...others] = answers(messages)
+  const [first, ...others] = responsesIn(messages)
   expect(first).toEqual({ filter: { where, geometry } })
   expect(others).toMatchObject([
     { filter: { where }, error: { code: 400 } },
     { filter: { where }, error: { code: 400 } },
     { filter: { where } },
   ])
-  const told = messages.slice(messages.indexOf(first) + 1).filter(({ attributes }) => attributes)
-  expect(told.length).toBeGreaterThan(0)
-  for (const { attributes, geometry } of told) {
+  const received = messages.slice(messages.indexOf(first) + 1).filter(({ attributes }) => attributes)
+  expect(received.length).toBeGreaterThan(0)
+  for (const { attributes, geometry } of received) {
     expect(['red', 'blue']).toContain(attributes!.COLOR)
     expect(geometry!.y).toBeGreaterThan(40.81)
   }
@@ -83,24 +83,25 @@ test.each([
   ['snowplows', ploughs],
   ['cars', cars],
 ])('%s stay on the streets, and respect one-way streets', (_, stream) => {
-  const town = streets().map(({ from, to, oneWay }) => {
-    const [[west, south], [east, north]] = [place(from[0], from[1]), place(to[0], to[1])]
-    return { oneWay, isAcross: from[0] === to[0], west, south, east, north }
+  const townStreets = streets().map(({ from, to, oneWay }) => {
+    const [[west, south], [east, north]] = [toDegrees(from[0], from[1]), toDegrees(to[0], to[1])]
+    return { oneWay, isNorthSouth: from[0] === to[0], west, south, east, north }
   })
-  const wrong: unknown[] = []
+  const violations: unknown[] = []
   for (let time = 0; time < 3_600_000; time += 61_000)
     for (const { geometry, attributes } of stream.observe(time)) {
       const heading = Number(attributes.HEADING)
-      const isAcross = heading % 180 === 0
-      const street = town.find(
+      const isNorthSouth = heading % 180 === 0
+      const street = townStreets.find(
         (each) =>
-          each.isAcross === isAcross &&
-          Math.abs(isAcross ? each.west - geometry.x : each.south - geometry.y) < 1e-6,
+          each.isNorthSouth === isNorthSouth &&
+          Math.abs(isNorthSouth ? each.west - geometry.x : each.south - geometry.y) < 1e-6,
       )
-      const way = heading === 0 || heading === 90 ? 'forward' : 'backward'
-      if (!street || (street.oneWay && street.oneWay !== way)) wrong.push({ ...attributes, ...geometry })
+      const direction = heading === 0 || heading === 90 ? 'forward' : 'backward'
+      if (!street || (street.oneWay && street.oneWay !== direction))
+        violations.push({ ...attributes, ...geometry })
     }
-  expect(wrong).toEqual([])
+  expect(violations).toEqual([])
 })
 
 test("listening to a stream that doesn't exist is refused", async () => {

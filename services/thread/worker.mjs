@@ -1,3 +1,3 @@
 import { tsImport } from 'tsx/esm/api'
 
-await tsImport('./answer.ts', import.meta.url)
+await tsImport('./handleTasks.ts', import.meta.url)

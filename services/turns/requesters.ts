@@ -29,25 +29,25 @@ export default function registerRequesters(
 ) {
   // Wait until the form has been read. The context of an earlier hook would be lost.
   server.addHook('preHandler', (request, { raw }, done) => {
-    const mayGo = request.method === 'GET' || request.routeOptions.config.onlyReads
+    const canCancel = request.method === 'GET' || request.routeOptions.config.onlyReads
     const requester = {
       visitor: signInOf(request) ?? visitorOf(request),
       get isGone() {
         // Work that continues after the response, such as a job, is still wanted.
-        return !!mayGo && raw.destroyed && !raw.writableFinished
+        return !!canCancel && raw.destroyed && !raw.writableFinished
       },
     }
     runFor(requester, done)
   })
 }
 
-/** Whatever `run` starts is done for this requester, or for everyone if there is none. */
+/** Runs a function, and everything that it starts, for a requester, or for everyone if there is none. */
 export function runFor<T>(requester: Requester | undefined, run: () => T): T {
   return requesters.run(requester, run)
 }
 
-/** Whatever `run` starts takes its turn as the current visitor's, and is finished even if the visitor has gone. */
-export function runUncancelled<T>(run: () => T): T {
+/** Runs a function in the current visitor's turns, and lets it finish even if the visitor has gone. */
+export function runUncanceled<T>(run: () => T): T {
   return runFor({ visitor: currentRequester()?.visitor, isGone: false }, run)
 }
 
@@ -55,9 +55,9 @@ export function currentRequester(): Requester | undefined {
   return requesters.getStore()
 }
 
-/** The error for work that is skipped because nobody waits for it anymore. */
+/** The error for work that is skipped because no one is waiting for it anymore. */
 export class RequestAbandoned extends ServiceFault {
   constructor() {
-    super(503, 'Nobody waits for this answer any more.')
+    super(503, 'No one is waiting for this response anymore.')
   }
 }

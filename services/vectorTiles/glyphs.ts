@@ -8,7 +8,7 @@ const fontSize = 24
 /** From the top of a line to its baseline. */
 const ascent = 27
 
-class Letters extends TinySDF {
+class GlyphRenderer extends TinySDF {
   _createCanvas(size: number) {
     return createCanvas(size, size)
   }
@@ -17,7 +17,7 @@ class Letters extends TinySDF {
 /** 256 glyphs of a font as signed distance fields, for clients without fonts of their own. */
 export default function glyphs(stack: string, first: number): Uint8Array {
   const font = fontText({ size: fontSize, bold: /bold/i.test(stack), italic: /italic/i.test(stack) })
-  const letters = new Letters({ fontSize, fontFamily: font.slice(font.indexOf('px ') + 3) })
+  const renderer = new GlyphRenderer({ fontSize, fontFamily: font.slice(font.indexOf('px ') + 3) })
   const pbf = new PbfWriter()
   pbf.writeMessage(1, writeStack, undefined)
   return pbf.finish()
@@ -32,7 +32,7 @@ export default function glyphs(stack: string, first: number): Uint8Array {
   }
 
   function writeGlyph(code: number, pbf: PbfWriter) {
-    const { data, glyphWidth, glyphHeight, glyphLeft, glyphTop, glyphAdvance } = letters.draw(
+    const { data, glyphWidth, glyphHeight, glyphLeft, glyphTop, glyphAdvance } = renderer.draw(
       String.fromCharCode(code),
     )
     pbf.writeVarintField(1, code)

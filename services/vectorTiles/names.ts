@@ -1,8 +1,8 @@
-import { getCountryCode, countries as known } from 'countries-list'
+import { getCountryCode, countries as countriesByCode } from 'countries-list'
 import addTo from '../addTo'
 import sampleTown from '../geocode/sampleTown'
 import { countries, states, toWorld } from '../maps/basemap/geodata'
-import { readTowns, roomsOf, smallest } from '../maps/basemap/labels'
+import { labelAreasOf, minPopulations, readTowns } from '../maps/basemap/labels'
 import seas from '../maps/basemap/seas'
 import { iconOf } from './sprite'
 
@@ -18,9 +18,9 @@ export interface NameTags {
 
 interface Name {
   /** Coordinates from 0 to 1 across the whole world. */
-  place: [number, number]
-  from: number
-  to: number
+  position: [number, number]
+  minLevel: number
+  maxLevel: number
   tags: NameTags
 }
 
@@ -28,41 +28,46 @@ const lastLevel = 24
 /** From this level on, names are looked up by cell, because there are too many to search them all. */
 const cellLevel = 7
 /** The space that a town's name takes, in pixels. */
-const [roomAcross, roomDown] = [110, 44]
+const [nameWidth, nameHeight] = [110, 44]
 
-let coarse: Name[] | undefined
+let lowLevelNames: Name[] | undefined
 const cells = new Map<string, Name[]>()
 
 /** The names on a tile, most important first. */
 export function namesIn(level: number, row: number, column: number): Name[] {
-  coarse ??= sorted()
+  lowLevelNames ??= indexNames()
   const count = 2 ** level
-  const turn = 2 ** (level - cellLevel)
-  const near =
-    level < cellLevel ? coarse : (cells.get(`${Math.floor(row / turn)} ${Math.floor(column / turn)}`) ?? [])
-  return near.filter(
-    ({ place: [x, y], from, to }) =>
-      level >= from && level <= to && Math.floor(x * count) === column && Math.floor(y * count) === row,
+  const tilesPerCell = 2 ** (level - cellLevel)
+  const candidates =
+    level < cellLevel
+      ? lowLevelNames
+      : (cells.get(`${Math.floor(row / tilesPerCell)} ${Math.floor(column / tilesPerCell)}`) ?? [])
+  return candidates.filter(
+    ({ position: [x, y], minLevel, maxLevel }) =>
+      level >= minLevel &&
+      level <= maxLevel &&
+      Math.floor(x * count) === column &&
+      Math.floor(y * count) === row,
   )
 }
 
 /** Stores all names by cell, and returns those that appear below `cellLevel`. */
-function sorted(): Name[] {
+function indexNames(): Name[] {
   const names: Name[] = [...seaNames(), ...countryNames(), ...stateNames(), ...townNames(), ...sights()]
   for (const name of names) {
     // A name on land that crosses the date line can be beyond the edge of the world.
-    name.place[0] -= Math.floor(name.place[0])
-    const [column, row] = name.place.map((part) => Math.floor(part * 2 ** cellLevel))
+    name.position[0] -= Math.floor(name.position[0])
+    const [column, row] = name.position.map((part) => Math.floor(part * 2 ** cellLevel))
     addTo(cells, `${row} ${column}`, name)
   }
-  return names.filter(({ from }) => from < cellLevel)
+  return names.filter(({ minLevel }) => minLevel < cellLevel)
 }
 
 function seaNames(): Name[] {
   return seas.map(([name, longitude, latitude, from, to]) => ({
-    place: toWorld(longitude, latitude),
-    from: Math.max(0, from - 1),
-    to: to - 1,
+    position: toWorld(longitude, latitude),
+    minLevel: Math.max(0, from - 1),
+    maxLevel: to - 1,
     tags: { kind: 'sea', name: name.replace('\n', ' '), size: from < 4 ? 1 : 0 },
   }))
 }
@@ -71,21 +76,26 @@ function seaNames(): Name[] {
 const otherScripts = /^[\p{Script=Arabic}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Hebrew}]/u
 
 function countryNames(): Name[] {
-  return roomsOf(countries()).flatMap(({ name, place, size }) => {
+  return labelAreasOf(countries()).flatMap(({ name, position, size }) => {
     const code = getCountryCode(name)
     // Remove invisible marks for the text direction.
-    const native = code ? known[code].native.replace(/\p{Cf}/gu, '') : ''
-    const from = Math.max(1, levelOf(size, Math.min(name.length, 12) * 7))
+    const native = code ? countriesByCode[code].native.replace(/\p{Cf}/gu, '') : ''
+    const minLevel = Math.max(1, levelOf(size, Math.min(name.length, 12) * 7))
     const local = otherScripts.test(native) ? { local: native } : {}
-    return { place, from, to: 7, tags: { kind: 'country', name, ...local, size: sizeAt(size) } }
+    return {
+      position,
+      minLevel,
+      maxLevel: 7,
+      tags: { kind: 'country', name, ...local, size: textSizeFor(size) },
+    }
   })
 }
 
 function stateNames(): Name[] {
-  return roomsOf(states()).map(({ name, place, size }) => ({
-    place,
-    from: Math.max(4, levelOf(size, name.length * 9)),
-    to: 8,
+  return labelAreasOf(states()).map(({ name, position, size }) => ({
+    position,
+    minLevel: Math.max(4, levelOf(size, name.length * 9)),
+    maxLevel: 8,
     tags: { kind: 'state', name },
   }))
 }
@@ -96,30 +106,30 @@ function levelOf(size: number, width: number): number {
 }
 
 /** The text size of a country's name: Russia's is larger than Malta's. */
-function sizeAt(size: number): number {
+function textSizeFor(size: number): number {
   return Math.max(0, Math.min(5, Math.round(Math.log2(size * 512))))
 }
 
 /** Each town appears from the first level that has room for its name next to those of more important towns. */
 function townNames(): Name[] {
-  const taken = new Set<number>()
-  return readTowns().map(({ name, population, place: [x, y], capital }) => {
-    let from = lastLevel
+  const usedCells = new Set<number>()
+  return readTowns().map(({ name, population, position: [x, y], capital }) => {
+    let minLevel = lastLevel
     for (let level = 11; level >= 1; level--) {
-      const least = smallest[Math.min(level + 1, smallest.length - 1)]
-      if (population < (capital ? least / 8 : least)) break
+      const minPopulation = minPopulations[Math.min(level + 1, minPopulations.length - 1)]
+      if (population < (capital ? minPopulation / 8 : minPopulation)) break
       const size = 512 * 2 ** level
-      const cell = Math.floor((x * size) / roomAcross) * 2 ** 20 + Math.floor((y * size) / roomDown)
+      const cell = Math.floor((x * size) / nameWidth) * 2 ** 20 + Math.floor((y * size) / nameHeight)
       const key = cell * 16 + level
-      if (taken.has(key)) break
-      taken.add(key)
-      from = level
+      if (usedCells.has(key)) break
+      usedCells.add(key)
+      minLevel = level
     }
     const rank = Math.round(Math.log10(population + 1) - 3)
     return {
-      place: [x, y],
-      from: Math.min(from, 12),
-      to: 12,
+      position: [x, y],
+      minLevel: Math.min(minLevel, 12),
+      maxLevel: 12,
       tags: { kind: capital ? 'capital' : 'city', name, size: Math.max(0, Math.min(4, rank)) },
     }
   })
@@ -129,9 +139,9 @@ function sights(): Name[] {
   return sampleTown()
     .filter(({ kind }) => kind === 'sight')
     .map(({ name, at, type }) => ({
-      place: toWorld(...at),
-      from: 14,
-      to: lastLevel,
+      position: toWorld(...at),
+      minLevel: 14,
+      maxLevel: lastLevel,
       tags: { kind: 'sight', name, icon: iconOf(type) },
     }))
 }

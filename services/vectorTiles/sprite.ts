@@ -36,9 +36,9 @@ const names = Object.keys(icons)
 
 /** The icons ("sprite.png") or their positions ("sprite.json"). "-dark" is for dark maps, "@2x" for HiDPI screens. */
 export default function sprite(file: string): object | Buffer | undefined {
-  const [, look, fine, format] = /^sprite(-dark)?(@2x)?\.(json|png)$/.exec(file) ?? []
+  const [, darkSuffix, scaleSuffix, format] = /^sprite(-dark)?(@2x)?\.(json|png)$/.exec(file) ?? []
   if (!format) return
-  const pixelRatio = fine ? 2 : 1
+  const pixelRatio = scaleSuffix ? 2 : 1
   const side = size * pixelRatio
   if (format === 'json')
     return Object.fromEntries(
@@ -48,14 +48,14 @@ export default function sprite(file: string): object | Buffer | undefined {
   const context = canvas.getContext('2d')
   for (const [index, name] of names.entries()) {
     context.setTransform(pixelRatio, 0, 0, pixelRatio, index * side, 0)
-    icons[name](context, !!look)
+    icons[name](context, !!darkSuffix)
   }
   return canvas.toBuffer('image/png')
 }
 
-export function iconOf(sort = ''): string {
-  if (sort === 'Park') return 'park'
-  if (/Restaurant|Coffee/.test(sort)) return 'food'
-  if (/Hospital|Pharmacy/.test(sort)) return 'health'
-  return /Museum|Library|School/.test(sort) ? 'culture' : 'place'
+export function iconOf(type = ''): string {
+  if (type === 'Park') return 'park'
+  if (/Restaurant|Coffee/.test(type)) return 'food'
+  if (/Hospital|Pharmacy/.test(type)) return 'health'
+  return /Museum|Library|School/.test(type) ? 'culture' : 'place'
 }

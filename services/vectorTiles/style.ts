@@ -6,7 +6,7 @@ interface Colors {
   coast: string
   land: string
   town: string
-  centre: string
+  center: string
   industry: string
   park: string
   building: string
@@ -31,7 +31,7 @@ const light: Colors = {
   coast: '#8db1c4',
   land: '#f7f4ec',
   town: '#efebe2',
-  centre: '#f3e9dc',
+  center: '#f3e9dc',
   industry: '#e8e6e6',
   park: '#cfe6c0',
   building: '#e2dace',
@@ -56,7 +56,7 @@ const dark: Colors = {
   coast: '#3e5468',
   land: '#262d36',
   town: '#2b333d',
-  centre: '#323a44',
+  center: '#323a44',
   industry: '#2a2f37',
   park: '#26402f',
   building: '#3a434e',
@@ -83,10 +83,10 @@ const italic = ['Source Sans 3 Italic']
 /** The font files, each with the characters that it contains. */
 const faces = Object.fromEntries(
   Object.entries({ [regular[0]]: '400-normal', [bold[0]]: '600-normal', [italic[0]]: '400-italic' }).map(
-    ([name, cut]) => [
+    ([name, variant]) => [
       name,
       [
-        face('latin', cut, [
+        face('latin', variant, [
           'U+0000-00FF',
           'U+0131',
           'U+0152-0153',
@@ -95,30 +95,36 @@ const faces = Object.fromEntries(
           'U+02DC',
           'U+2000-206F',
         ]),
-        face('latin-ext', cut, ['U+0100-0130', 'U+0132-0151', 'U+0154-02BA', 'U+1E00-1E9F', 'U+1EF2-1EFF']),
-        face('greek', cut, ['U+0370-03FF']),
-        face('cyrillic', cut, ['U+0400-045F', 'U+0490-0491', 'U+04B0-04B1', 'U+2116']),
+        face('latin-ext', variant, [
+          'U+0100-0130',
+          'U+0132-0151',
+          'U+0154-02BA',
+          'U+1E00-1E9F',
+          'U+1EF2-1EFF',
+        ]),
+        face('greek', variant, ['U+0370-03FF']),
+        face('cyrillic', variant, ['U+0400-045F', 'U+0490-0491', 'U+04B0-04B1', 'U+2116']),
       ],
     ],
   ),
 )
 
-function face(script: string, cut: string, range: string[]) {
-  return { url: `../faces/source-sans-3-${script}-${cut}.woff2`, 'unicode-range': range }
+function face(script: string, variant: string, range: string[]) {
+  return { url: `../faces/source-sans-3-${script}-${variant}.woff2`, 'unicode-range': range }
 }
 
 /** The whole map, only what goes below other layers, or only the names, which go above them. */
-const parts = { root: [ground, names], ground: [ground], names: [names] }
+const documents = { root: [ground, names], ground: [ground], names: [names] }
 
 /** The style documents by file name. */
 const styles: Record<string, object> = Object.fromEntries(
-  Object.entries(parts).flatMap(([part, layers]) =>
-    Object.entries({ '': light, '-dark': dark }).map(([look, colors]) => [
-      `${part}${look}.json`,
+  Object.entries(documents).flatMap(([name, layers]) =>
+    Object.entries({ '': light, '-dark': dark }).map(([suffix, colors]) => [
+      `${name}${suffix}.json`,
       {
         version: 8,
-        name: `Streets${look}`,
-        sprite: `../sprites/sprite${look}`,
+        name: `Streets${suffix}`,
+        sprite: `../sprites/sprite${suffix}`,
         glyphs: '../fonts/{fontstack}/{range}.pbf',
         'font-faces': faces,
         sources: { streets: { type: 'vector', url: '../../' } },
@@ -132,29 +138,41 @@ export default styles
 /** Values by zoom level. Between two levels, they are interpolated. */
 type Stops = Record<number, number>
 
-function grow(stops: Stops, base = 1.4) {
+function interpolate(stops: Stops, base = 1.4) {
   const pairs = Object.entries(stops).flatMap(([zoom, value]) => [Number(zoom), value])
   return ['interpolate', ['exponential', base], ['zoom'], ...pairs]
 }
 
-function layer(id: string, type: string, from: string, more: object) {
-  return { id, type, source: 'streets', 'source-layer': from, ...more }
+function layer(id: string, type: string, sourceLayer: string, options: object) {
+  return { id, type, source: 'streets', 'source-layer': sourceLayer, ...options }
 }
 
 function ground(colors: Colors): object[] {
-  const fill = (id: string, from: string, color: string, filter?: unknown[]) =>
-    layer(id, 'fill', from, { paint: { 'fill-color': color }, ...(filter && { filter }) })
-  const line = (id: string, from: string, color: string, width: unknown, more: object = {}, paint = {}) =>
-    layer(id, 'line', from, {
+  const fill = (id: string, sourceLayer: string, color: string, filter?: unknown[]) =>
+    layer(id, 'fill', sourceLayer, { paint: { 'fill-color': color }, ...(filter && { filter }) })
+  const line = (
+    id: string,
+    sourceLayer: string,
+    color: string,
+    width: unknown,
+    options: object = {},
+    paint = {},
+  ) =>
+    layer(id, 'line', sourceLayer, {
       layout: round,
       paint: { 'line-color': color, 'line-width': width, ...paint },
-      ...more,
+      ...options,
     })
   const kind = (name: string) => ['==', ['get', 'kind'], name]
   const street = (id: string, minzoom: number, widths: Stops) => {
     const curbs = Object.entries(widths).map(([zoom, width]) => [zoom, width + (Number(zoom) < 13 ? 0.8 : 2)])
-    const width = grow(widths, 1.9)
-    return { id, which: { filter: kind(id), minzoom }, width, curbs: grow(Object.fromEntries(curbs), 1.9) }
+    const width = interpolate(widths, 1.9)
+    return {
+      id,
+      options: { filter: kind(id), minzoom },
+      width,
+      curbs: interpolate(Object.fromEntries(curbs), 1.9),
+    }
   }
   const streets = [
     street('local', 12, { 12: 0.6, 14: 3, 17: 25 }),
@@ -164,7 +182,7 @@ function ground(colors: Colors): object[] {
   return [
     { id: 'water', type: 'background', paint: { 'background-color': colors.water } },
     ...[22, 13, 6].map((width, index) =>
-      line(`shore-${index}`, 'coast', colors.shore, grow({ 0: width * 0.35, 5: width }), {
+      line(`shore-${index}`, 'coast', colors.shore, interpolate({ 0: width * 0.35, 5: width }), {
         filter: kind('sea'),
       }),
     ),
@@ -175,17 +193,17 @@ function ground(colors: Colors): object[] {
     }),
     fill('land-in-lakes', 'lake', colors.land, kind('land')),
     fill('town', 'ground', colors.town, kind('town')),
-    fill('centre', 'ground', colors.centre, kind('centre')),
+    fill('centre', 'ground', colors.center, kind('centre')),
     fill('industry', 'ground', colors.industry, kind('industry')),
     fill('parks', 'ground', colors.park, kind('park')),
     line('counties', 'county', colors.county, 0.9),
-    line('states', 'state', colors.state, grow({ 2: 0.5, 8: 1.4 }), {}, { 'line-dasharray': [5, 3] }),
-    line('border-bands', 'border', colors.borderBand, grow({ 2: 2, 8: 9 })),
-    line('borders', 'border', colors.border, grow({ 0: 0.6, 8: 1.6 })),
-    line('coasts', 'coast', colors.coast, grow({ 0: 0.5, 8: 1.1 })),
-    ...streets.map(({ id, which, curbs }) => line(`${id}-curbs`, 'street', colors.curb, curbs, which)),
-    ...streets.map(({ id, which, width }) =>
-      line(`${id}-streets`, 'street', id === 'arterial' ? colors.arterial : colors.street, width, which),
+    line('states', 'state', colors.state, interpolate({ 2: 0.5, 8: 1.4 }), {}, { 'line-dasharray': [5, 3] }),
+    line('border-bands', 'border', colors.borderBand, interpolate({ 2: 2, 8: 9 })),
+    line('borders', 'border', colors.border, interpolate({ 0: 0.6, 8: 1.6 })),
+    line('coasts', 'coast', colors.coast, interpolate({ 0: 0.5, 8: 1.1 })),
+    ...streets.map(({ id, options, curbs }) => line(`${id}-curbs`, 'street', colors.curb, curbs, options)),
+    ...streets.map(({ id, options, width }) =>
+      line(`${id}-streets`, 'street', id === 'arterial' ? colors.arterial : colors.street, width, options),
     ),
     layer('buildings', 'fill', 'building', {
       paint: { 'fill-color': colors.building, 'fill-outline-color': colors.wall },
@@ -213,8 +231,8 @@ function names(colors: Colors): object[] {
       },
       paint: { 'text-color': color, 'text-halo-color': colors.halo, 'text-halo-width': 1.4 },
     })
-  const beside = { 'text-anchor': 'left', 'text-offset': [0.5, 0], 'text-max-width': 20 }
-  const larger = (least: number, step: number) => ['+', least, ['*', step, ['get', 'size']]]
+  const nextToIcon = { 'text-anchor': 'left', 'text-offset': [0.5, 0], 'text-max-width': 20 }
+  const sizeByRank = (base: number, step: number) => ['+', base, ['*', step, ['get', 'size']]]
   const streetNames = (id: string, minzoom: number, filter: unknown[]) =>
     layer(id, 'symbol', 'street', {
       minzoom,
@@ -224,26 +242,32 @@ function names(colors: Colors): object[] {
         'symbol-spacing': 320,
         'text-field': ['get', 'name'],
         'text-font': regular,
-        'text-size': grow({ 14: 10.5, [finestLevel]: 14 }),
+        'text-size': interpolate({ 14: 10.5, [finestLevel]: 14 }),
       },
       paint: { 'text-color': colors.country, 'text-halo-color': colors.halo, 'text-halo-width': 1.4 },
     })
   return [
     streetNames('street-names', 15, ['==', ['get', 'kind'], 'local']),
     streetNames('main-street-names', 14, ['!=', ['get', 'kind'], 'local']),
-    text('sights', 'sight', regular, 12, colors.city, { 'icon-image': ['get', 'icon'], ...beside }),
+    text('sights', 'sight', regular, 12, colors.city, { 'icon-image': ['get', 'icon'], ...nextToIcon }),
     text('state-names', 'state', regular, 12, colors.stateName, {
       'text-transform': 'uppercase',
       'text-letter-spacing': 0.15,
     }),
-    text('cities', 'city', regular, larger(11.5, 1), colors.city, { 'icon-image': 'city', ...beside }),
-    text('capitals', 'capital', bold, larger(11.5, 1), colors.city, { 'icon-image': 'capital', ...beside }),
+    text('cities', 'city', regular, sizeByRank(11.5, 1), colors.city, {
+      'icon-image': 'city',
+      ...nextToIcon,
+    }),
+    text('capitals', 'capital', bold, sizeByRank(11.5, 1), colors.city, {
+      'icon-image': 'capital',
+      ...nextToIcon,
+    }),
     text('seas', 'sea', italic, ['+', 12, ['*', 3, ['get', 'size']]], colors.sea, { 'text-max-width': 6 }),
     text(
       'countries',
       'country',
       bold,
-      ['interpolate', ['linear'], ['zoom'], 1, 10.5, 6, larger(12, 1)],
+      ['interpolate', ['linear'], ['zoom'], 1, 10.5, 6, sizeByRank(12, 1)],
       colors.country,
       {
         // Letter spacing would break up connected scripts such as Arabic.

@@ -1,29 +1,31 @@
 import { buildings, footprintOf } from '../database/tables/buildings'
-import { blockSize, blocks, place, rectangle, streets, townSize } from '../database/town'
-import type { Part } from './tile'
-import { shape } from './world'
+import { blockSize, blocks, rectangle, streets, toDegrees, townSize } from '../database/town'
+import type { TileLayer } from './tile'
+import { createFeature } from './world'
 
-const grounds: Record<string, string> = { P: 'park', 'I-1': 'industry', 'B-4': 'centre' }
+const landUseByZone: Record<string, string> = { P: 'park', 'I-1': 'industry', 'B-4': 'centre' }
 
 /** The streets and houses of the sample town. */
-export function townParts(): Part[] {
+export function townLayers(): TileLayer[] {
   const { width, height } = townSize
   const area = (west: number, south: number, width: number, height: number, properties = {}) =>
-    shape(rectangle(west, south, width, height) as GeoJSON.Polygon, properties)
+    createFeature(rectangle(west, south, width, height) as GeoJSON.Polygon, properties)
   return [
     {
       name: 'ground',
-      from: 8,
+      minLevel: 8,
       features: [
         area(-width / 2, -height / 2, width, height, { kind: 'town' }),
         ...blocks()
-          .filter(({ zone }) => grounds[zone])
-          .map(({ west, south, zone }) => area(west, south, blockSize, blockSize, { kind: grounds[zone] })),
+          .filter(({ zone }) => landUseByZone[zone])
+          .map(({ west, south, zone }) =>
+            area(west, south, blockSize, blockSize, { kind: landUseByZone[zone] }),
+          ),
       ],
     },
     {
       name: 'building',
-      from: 14,
+      minLevel: 14,
       features: buildings().map((building) => {
         const { west, south, width, height } = footprintOf(building)
         return area(west, south, width, height)
@@ -31,10 +33,10 @@ export function townParts(): Part[] {
     },
     {
       name: 'street',
-      from: 9,
+      minLevel: 9,
       features: streets().map(({ name, kind, from, to }) => {
-        const coordinates = [from, to].map(([east, north]) => place(east, north))
-        return shape({ type: 'LineString', coordinates }, { name, kind })
+        const coordinates = [from, to].map(([east, north]) => toDegrees(east, north))
+        return createFeature({ type: 'LineString', coordinates }, { name, kind })
       }),
     },
   ]

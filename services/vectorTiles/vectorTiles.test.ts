@@ -2,16 +2,16 @@ import { VectorTile } from '@mapbox/vector-tile'
 import { createCanvas } from '@napi-rs/canvas'
 import { PbfReader } from 'pbf'
 import { expect, inject, test } from 'vitest'
-import { place } from '../database/town'
+import { toDegrees } from '../database/town'
 import { toWorld } from '../maps/basemap/geodata'
-import readDrawing, { type Part } from './drawing/readDrawing'
+import loadVectorTiles, { type ImageView } from './drawing/loadVectorTiles'
 
-const centre = place(0, 0) as [number, number]
+const center = toDegrees(0, 0) as [number, number]
 const root = inject('services')
 const service = `${root}/server/rest/services/Streets/VectorTileServer`
 // biome-ignore lint/suspicious/noExplicitAny: documents of several kinds
-const jsonOf = async (address: string): Promise<any> => (await fetch(address)).json()
-const bytesOf = async (address: string) => new Uint8Array(await (await fetch(address)).arrayBuffer())
+const jsonOf = async (url: string): Promise<any> => (await fetch(url)).json()
+const bytesOf = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer())
 const tileAt = async (path: string) =>
   new VectorTile(new PbfReader(await bytesOf(`${service}/tile/${path}.pbf`)))
 
@@ -28,7 +28,7 @@ test('tiles contain the world at low levels and the town at high ones, with name
   expect(featuresOf(await tileAt('3/3/4'), 'name')).toContainEqual(
     expect.objectContaining({ kind: 'country', name: 'Egypt', local: 'مصر' }),
   )
-  const [column, row] = toWorld(...centre).map((part) => Math.floor(part * 2 ** 14))
+  const [column, row] = toWorld(...center).map((part) => Math.floor(part * 2 ** 14))
   const town = await tileAt(`14/${row}/${column}`)
   expect(featuresOf(town, 'street')).toContainEqual({ name: 'O Street', kind: 'local' })
   expect(featuresOf(town, 'building').length).toBeGreaterThan(100)
@@ -39,34 +39,34 @@ test('tiles contain the world at low levels and the town at high ones, with name
 
 test('the tiles, icons, and fonts that each style refers to exist', async () => {
   for (const name of ['root', 'ground', 'names', 'root-dark', 'ground-dark', 'names-dark']) {
-    const address = `${service}/resources/styles/${name}.json`
-    const style = await jsonOf(address)
-    const described = await jsonOf(`${new URL(style.sources.streets.url, address)}?f=json`)
-    expect(described, name).toMatchObject({ tiles: ['tile/{z}/{y}/{x}.pbf'], tileInfo: { rows: 512 } })
-    const icons = await jsonOf(`${new URL(style.sprite, address)}@2x.json`)
+    const styleUrl = `${service}/resources/styles/${name}.json`
+    const style = await jsonOf(styleUrl)
+    const description = await jsonOf(`${new URL(style.sources.streets.url, styleUrl)}?f=json`)
+    expect(description, name).toMatchObject({ tiles: ['tile/{z}/{y}/{x}.pbf'], tileInfo: { rows: 512 } })
+    const icons = await jsonOf(`${new URL(style.sprite, styleUrl)}@2x.json`)
     expect(icons.capital, name).toMatchObject({ pixelRatio: 2 })
-    expect((await fetch(`${new URL(style.sprite, address)}@2x.png`)).headers.get('content-type')).toBe(
+    expect((await fetch(`${new URL(style.sprite, styleUrl)}@2x.png`)).headers.get('content-type')).toBe(
       'image/png',
     )
     for (const [{ url }] of Object.values<{ url: string }[]>(style['font-faces']))
-      expect((await fetch(new URL(url, address))).headers.get('content-type'), url).toBe('font/woff2')
+      expect((await fetch(new URL(url, styleUrl))).headers.get('content-type'), url).toBe('font/woff2')
     const fonts = style.glyphs.replace('{fontstack}', 'Source Sans 3 Regular').replace('{range}', '0-255')
-    expect((await bytesOf(`${new URL(fonts, address)}`)).length).toBeGreaterThan(10_000)
+    expect((await bytesOf(`${new URL(fonts, styleUrl)}`)).length).toBeGreaterThan(10_000)
   }
 })
 
 test('a layer that starts at a zoom level is printed at that level, even if its scale is rounded', async () => {
   const layers = [{ id: 'near', type: 'background', minzoom: 15, paint: { 'background-color': '#f00' } }]
   const style = Buffer.from(JSON.stringify({ layers, sources: {} }))
-  const inkAt = async (zoom: number) => {
-    const across = (100 * 78271.516964) / 2 ** zoom
-    const view = { box: [0, 0, across, across], width: 100, height: 100, dpi: 96 } as Part
+  const redAt = async (zoom: number) => {
+    const width = (100 * 78271.516964) / 2 ** zoom
+    const view = { box: [0, 0, width, width], width: 100, height: 100, dpi: 96 } as ImageView
     const context = createCanvas(100, 100).getContext('2d')
-    const { paint } = await readDrawing('http://style.example/a.json', view, async () => style)
+    const { paint } = await loadVectorTiles('http://style.example/a.json', view, async () => style)
     paint(context)
     return context.getImageData(50, 50, 1, 1).data[0]
   }
-  expect(await Promise.all([15 - 4e-13, 15, 14.9].map(inkAt))).toEqual([255, 255, 0])
+  expect(await Promise.all([15 - 4e-13, 15, 14.9].map(redAt))).toEqual([255, 255, 0])
 })
 
 test('the stand-ins for outside services respond', async () => {

@@ -8,35 +8,38 @@ import weatherAt from './weatherAt'
 
 const service = `${inject('services')}/server/rest/weather?f=json`
 
-async function ask(place: string): Promise<ReturnType<typeof report>> {
-  return (await fetch(`${service}&q=${place}`)).json() as Promise<ReturnType<typeof report>>
+async function getWeather(location: string): Promise<ReturnType<typeof report>> {
+  return (await fetch(`${service}&q=${location}`)).json() as Promise<ReturnType<typeof report>>
 }
 
 test('a location has current weather and a forecast for five days', async () => {
-  const { data } = await ask('40.8136,-96.7026')
+  const { data } = await getWeather('40.8136,-96.7026')
   const now = data.current_condition[0]!
   expect(now.localObsDateTime).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d (AM|PM)$/)
   expect([now.winddir16Point, now.windspeedMiles, now.temp_F].join()).toMatch(/^[NESW]{1,3},\d+,-?\d+$/)
   expect(data.weather).toHaveLength(5)
   for (const { tempMaxF, mintempF } of data.weather)
     expect(Number(tempMaxF)).toBeGreaterThan(Number(mintempF))
-  // 263.2974 is the same longitude, counted on beyond the date line.
-  expect((await ask('40.8136,263.2974')).data.weather).toEqual(data.weather)
+  // 263.2974 is the same longitude, plus 360 degrees.
+  expect((await getWeather('40.8136,263.2974')).data.weather).toEqual(data.weather)
 })
 
-test.each(['', '91,0', 'here', '1,2,3', ',', '5,'])('"%s" is rejected as a location', async (place) => {
-  expect(await ask(place)).toMatchObject({ error: { code: 400 } })
+test.each(['', '91,0', 'here', '1,2,3', ',', '5,'])('"%s" is rejected as a location', async (location) => {
+  expect(await getWeather(location)).toMatchObject({ error: { code: 400 } })
 })
 
 test('the time is local, and the weather stays the same for an hour', () => {
-  const at = (longitude: number, minute: number) =>
+  const conditionAt = (longitude: number, minute: number) =>
     report(50, longitude, Date.UTC(2026, 4, 1, 12, minute)).data.current_condition[0]
-  expect([0, 15, -180].map((longitude) => at(longitude, 5)?.localObsDateTime)).toEqual([
+  expect([0, 15, -180].map((longitude) => conditionAt(longitude, 5)?.localObsDateTime)).toEqual([
     '2026-05-01 12:05 PM',
     '2026-05-01 01:05 PM',
     '2026-05-01 12:05 AM',
   ])
-  expect({ ...at(15, 0), localObsDateTime: '' }).toEqual({ ...at(15, 59), localObsDateTime: '' })
+  expect({ ...conditionAt(15, 0), localObsDateTime: '' }).toEqual({
+    ...conditionAt(15, 59),
+    localObsDateTime: '',
+  })
 })
 
 test('every weather condition occurs somewhere in a year, and snow only where it is cold', () => {
@@ -52,17 +55,17 @@ test('every weather condition occurs somewhere in a year, and snow only where it
 })
 
 test('a weather service in the settings is used, and its key is never revealed', async () => {
-  const outside = fastify()
-  outside.get('/', ({ query }, reply) => {
+  const weatherServer = fastify()
+  weatherServer.get('/', ({ query }, reply) => {
     const { key, q } = query as Record<string, string>
     return q === '1,2' ? { data: { key: key === 'secret' } } : reply.code(500).send(key)
   })
-  const weatherService = `${await outside.listen({ port: 0 })}/?key=secret`
+  const weatherService = `${await weatherServer.listen({ port: 0 })}/?key=secret`
   const server = fastify()
   await endpoints(server, { settings: { weatherService } } as Context)
   const read = async (q: string) => (await server.inject(`/server/rest/weather?q=${q}`)).body
   expect(await read('1,2')).toBe('{"data":{"key":true}}')
   expect(await read('3,4')).toMatch(/^(?!.*secret).*isn’t responding/)
-  await outside.close()
+  await weatherServer.close()
   expect(await read('1,2')).toMatch(/^(?!.*secret).*isn’t responding/)
 })

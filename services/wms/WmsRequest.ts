@@ -1,13 +1,13 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import type Database from '../database/Database'
-import { type Reference, readReference } from '../geometry/references'
-import chooseLayers, { type ChosenLayer } from '../maps/chooseLayers'
+import { readSpatialReference, type SpatialReference } from '../geometry/references'
 import { type Box, readNumbers, type View, viewOf } from '../maps/readMap'
+import selectLayers, { type SelectedLayer } from '../maps/selectLayers'
 import WmsFault from './WmsFault'
 
 /** The coordinate systems of images. */
 export const systems = ['EPSG:3857', 'EPSG:4326', 'CRS:84']
-export const largest = 4096
+export const maxImageSize = 4096
 
 /** A request's parameters. Their names aren't case-sensitive. */
 export default class WmsRequest {
@@ -16,8 +16,7 @@ export default class WmsRequest {
   constructor(
     parameters: Record<string, string>,
     readonly service: ServiceEntry,
-    /** The service's URL. */
-    readonly address: string,
+    readonly url: string,
   ) {
     this.#parameters = new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))
   }
@@ -26,7 +25,7 @@ export default class WmsRequest {
     return this.#parameters.get(name)?.trim() || undefined
   }
 
-  need(name: string): string {
+  getRequired(name: string): string {
     const value = this.get(name)
     if (!value) throw new WmsFault(`The parameter ${name} is missing.`, 'MissingParameterValue')
     return value
@@ -37,33 +36,36 @@ export default class WmsRequest {
   }
 
   async view(database: Database): Promise<View> {
-    const name = this.need(this.version === '1.3.0' ? 'CRS' : 'SRS').toUpperCase()
+    const name = this.getRequired(this.version === '1.3.0' ? 'CRS' : 'SRS').toUpperCase()
     if (!systems.includes(name)) {
       const code = this.version === '1.3.0' ? 'InvalidCRS' : 'InvalidSRS'
       throw new WmsFault(`Images aren't available in the spatial reference ${name}.`, code)
     }
-    const reference: Reference = await readReference(database, name === 'EPSG:3857' ? '3857' : '4326')
-    const [width, height] = ['WIDTH', 'HEIGHT'].map((side) => Number(this.need(side)))
-    if (![width, height].every((side) => Number.isInteger(side) && side > 0 && side <= largest)) {
+    const reference: SpatialReference = await readSpatialReference(
+      database,
+      name === 'EPSG:3857' ? '3857' : '4326',
+    )
+    const [width, height] = ['WIDTH', 'HEIGHT'].map((side) => Number(this.getRequired(side)))
+    if (![width, height].every((side) => Number.isInteger(side) && side > 0 && side <= maxImageSize)) {
       throw new WmsFault(
-        `WIDTH and HEIGHT must be whole numbers from 1 to ${largest}.`,
+        `WIDTH and HEIGHT must be whole numbers from 1 to ${maxImageSize}.`,
         'InvalidParameterValue',
       )
     }
-    const numbers = readNumbers(this.need('BBOX'), 'BBOX', 4)
+    const numbers = readNumbers(this.getRequired('BBOX'), 'BBOX', 4)
     // In version 1.3.0, EPSG:4326 has latitude first.
-    const turned = this.version === '1.3.0' && name === 'EPSG:4326'
-    const box = (turned ? [numbers[1], numbers[0], numbers[3], numbers[2]] : numbers) as Box
+    const isLatitudeFirst = this.version === '1.3.0' && name === 'EPSG:4326'
+    const box = (isLatitudeFirst ? [numbers[1], numbers[0], numbers[3], numbers[2]] : numbers) as Box
     if (!(box[0] < box[2] && box[1] < box[3]))
       throw new WmsFault('The BBOX has no area.', 'InvalidParameterValue')
     return viewOf(box, reference, width, height, 96)
   }
 
   /** The requested layers, topmost first. In requests, the bottom layer comes first. */
-  layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): ChosenLayer[] {
-    const names = this.need(parameter).split(',').toReversed()
+  layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): SelectedLayer[] {
+    const names = this.getRequired(parameter).split(',').toReversed()
     const layers = new Set(names.map((name) => this.layer(name)))
-    return [...layers].flatMap(({ id }) => chooseLayers(this.service, { layers: `show:${id}` }, scale))
+    return [...layers].flatMap(({ id }) => selectLayers(this.service, { layers: `show:${id}` }, scale))
   }
 
   layer(name: string): LayerEntry {

@@ -14,33 +14,33 @@ const world: Boxes = {
 /** The extents of a service's layers and groups by ID, and of the whole service. Empty layers have none. */
 export default async function boxesOf(database: Database, service: ServiceEntry) {
   const extents = extentsOf(database)
-  const { srid } = await extents.reference(service)
+  const { srid } = await extents.getReference(service)
   const layers = new Map<number, Boxes>()
   await Promise.all(
     service.layers.map(async (layer) => {
-      const extent = await extents.layer(service, layer)
+      const extent = await extents.getLayerExtent(service, layer)
       if (!extent) return
       const box: Box = [extent.xmin, extent.ymin, extent.xmax, extent.ymax]
-      const [degrees, metres] = await Promise.all(
+      const [degrees, meters] = await Promise.all(
         [4326, 3857].map((to) => projectBox(database, box, srid, to)),
       )
-      if (degrees && metres) layers.set(layer.id, { 'EPSG:4326': degrees, 'EPSG:3857': metres })
+      if (degrees && meters) layers.set(layer.id, { 'EPSG:4326': degrees, 'EPSG:3857': meters })
     }),
   )
   const childrenOf = (parent: number | undefined) => service.layers.filter((layer) => layer.parent === parent)
-  const around = ({ id }: LayerEntry): Boxes[] => {
-    const own = layers.get(id)
-    if (own) return [own]
-    const inner = childrenOf(id).flatMap(around)
-    if (inner.length) layers.set(id, union(inner))
-    return inner
+  const boxesIn = ({ id }: LayerEntry): Boxes[] => {
+    const ownBoxes = layers.get(id)
+    if (ownBoxes) return [ownBoxes]
+    const childBoxes = childrenOf(id).flatMap(boxesIn)
+    if (childBoxes.length) layers.set(id, union(childBoxes))
+    return childBoxes
   }
-  const all = childrenOf(undefined).flatMap(around)
-  return { layers, whole: all.length ? union(all) : world }
+  const allBoxes = childrenOf(undefined).flatMap(boxesIn)
+  return { layers, service: allBoxes.length ? union(allBoxes) : world }
 }
 
 function union(boxes: Boxes[]): Boxes {
-  const around = (system: keyof Boxes) =>
+  const joinBoxes = (system: keyof Boxes) =>
     boxes
       .map((box) => box[system])
       .reduce(([west, south, east, north], [w, s, e, n]) => [
@@ -49,5 +49,5 @@ function union(boxes: Boxes[]): Boxes {
         Math.max(east, e),
         Math.max(north, n),
       ])
-  return { 'EPSG:4326': around('EPSG:4326'), 'EPSG:3857': around('EPSG:3857') }
+  return { 'EPSG:4326': joinBoxes('EPSG:4326'), 'EPSG:3857': joinBoxes('EPSG:3857') }
 }

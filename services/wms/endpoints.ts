@@ -1,16 +1,16 @@
 import type { FastifyReply } from 'fastify'
-import { type Endpoints, operation, originOf, parametersOf } from '../Endpoints'
-import { admit } from '../layers/layerOperation'
+import { type Endpoints, originOf, parametersOf, registerReadOperation } from '../Endpoints'
+import { requireAccess } from '../layers/layerOperation'
 import { readTime } from '../layers/parameters'
 import encode from '../maps/encode'
-import { picturesOf } from '../maps/Pictures'
+import { mapImagesOf } from '../maps/MapImages'
 import ServiceFault from '../ServiceFault'
-import capabilities from './capabilities'
-import featureInfo from './featureInfo'
+import drawLegendGraphic from './drawLegendGraphic'
 import getFeature from './getFeature'
-import legendGraphic from './legendGraphic'
+import sendFeatureInfo from './sendFeatureInfo'
 import WmsFault from './WmsFault'
 import WmsRequest from './WmsRequest'
+import writeCapabilities from './writeCapabilities'
 
 const paths = [':name', ':folder/:name'].flatMap((name) =>
   ['WMSServer', 'WFSServer'].map((kind) => `${name}/MapServer/${kind}`),
@@ -18,7 +18,7 @@ const paths = [':name', ':folder/:name'].flatMap((name) =>
 
 /** Offers every map service as a WMS with the same drawings, and its features as a WFS. */
 const endpoints: Endpoints = (server, context) => {
-  const pictures = picturesOf(context.database)
+  const images = mapImagesOf(context.database)
 
   for (const [root, hosted] of [
     ['/server', false],
@@ -27,18 +27,18 @@ const endpoints: Endpoints = (server, context) => {
     ['/orlune', false],
   ] as const) {
     for (const path of paths) {
-      operation(server, `${root}/services/${path}`, async (request, reply) => {
+      registerReadOperation(server, `${root}/services/${path}`, async (request, reply) => {
         const parameters = parametersOf(request)
         const { folder, name } = request.params as { folder?: string; name: string }
-        const service = context.catalog.service(folder ? `${folder}/${name}` : name, hosted)
+        const service = context.catalog.findService(folder ? `${folder}/${name}` : name, hosted)
         if (!service?.kinds.includes('MapServer'))
           throw new ServiceFault(404, 'The map service doesn’t exist.')
-        admit(context, request, service)
+        requireAccess(context, request, service)
         const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
         try {
           return await (path.endsWith('WFSServer')
             ? getFeature(wms, context.database, reply)
-            : answer(wms, reply))
+            : respond(wms, reply))
         } catch (error) {
           if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
           const fault =
@@ -51,16 +51,16 @@ const endpoints: Endpoints = (server, context) => {
     }
   }
 
-  async function answer(wms: WmsRequest, reply: FastifyReply) {
-    const name = wms.need('REQUEST').toLowerCase()
+  async function respond(wms: WmsRequest, reply: FastifyReply) {
+    const name = wms.getRequired('REQUEST').toLowerCase()
     if (name === 'getcapabilities' || name === 'capabilities') {
-      return reply.type('text/xml; charset=utf-8').send(await capabilities(wms, context.database))
+      return reply.type('text/xml; charset=utf-8').send(await writeCapabilities(wms, context.database))
     }
     if (name === 'getlegendgraphic') {
-      const picture = await legendGraphic(wms.layer(wms.need('LAYER')))
-      return reply.type('image/png').send(await encode(picture))
+      const legend = await drawLegendGraphic(wms.layer(wms.getRequired('LAYER')))
+      return reply.type('image/png').send(await encode(legend))
     }
-    if (name === 'getfeatureinfo') return featureInfo(wms, context.database, reply)
+    if (name === 'getfeatureinfo') return sendFeatureInfo(wms, context.database, reply)
     if (name !== 'getmap' && name !== 'map')
       throw new WmsFault(`There is no request "${name}".`, 'OperationNotSupported')
 
@@ -74,21 +74,21 @@ const endpoints: Endpoints = (server, context) => {
     const view = await wms.view(context.database)
     const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
     const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
-    const picture = {
+    const image = {
       view,
       layers: wms.layers('LAYERS', view.scale),
-      time: readMoments(wms.get('TIME')),
+      time: readTimes(wms.get('TIME')),
     }
-    return reply.type(type).send(await pictures.draw(picture, type, transparent ? undefined : `#${color}`))
+    return reply.type(type).send(await images.draw(image, type, transparent ? undefined : `#${color}`))
   }
 }
 export default endpoints
 
 /** One or two ISO dates, separated by a slash. */
-function readMoments(text: string | undefined) {
-  const moments = text
+function readTimes(text: string | undefined) {
+  const times = text
     ?.split('/')
     .slice(0, 2)
     .map((moment) => Date.parse(moment))
-  return moments && readTime(moments.join(','))
+  return times && readTime(times.join(','))
 }

@@ -7,11 +7,11 @@ import WmsFault from './WmsFault'
 import type WmsRequest from './WmsRequest'
 
 /** Prepares one response at a time. Otherwise, several long ones could be ready, and be sent, at the same moment. */
-const turns = new Queue(1)
+const queue = new Queue(1)
 
 /** A layer's features as GeoJSON. Longitude comes first in every version. */
 export default async function getFeature(request: WmsRequest, database: Database, reply: FastifyReply) {
-  if (request.need('REQUEST').toLowerCase() !== 'getfeature')
+  if (request.getRequired('REQUEST').toLowerCase() !== 'getfeature')
     throw new WmsFault(`There is no request "${request.get('REQUEST')}".`, 'OperationNotSupported')
   const format = request.get('OUTPUTFORMAT') ?? 'application/json'
   if (!/json$/i.test(format))
@@ -22,7 +22,7 @@ export default async function getFeature(request: WmsRequest, database: Database
       `Features aren't available in the spatial reference ${system}.`,
       'InvalidParameterValue',
     )
-  const type = request.get('TYPENAMES') ?? request.need('TYPENAME')
+  const type = request.get('TYPENAMES') ?? request.getRequired('TYPENAME')
   const { name, layers } = request.service
   const layer = layers.find(
     (entry) => entry.geometryType && type === `${name.split('/').at(-1)}:${entry.name}`,
@@ -38,6 +38,6 @@ export default async function getFeature(request: WmsRequest, database: Database
     )
     return rows.flatMap(({ features }) => features ?? [])
   }
-  const features = await turns.run(() => inSlices(database, layer.table!, writeCost, read))
+  const features = await queue.run(() => inSlices(database, layer.table!, writeCost, read))
   return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features}]}`)
 }

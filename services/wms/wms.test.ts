@@ -8,10 +8,10 @@ function get(parameters: Record<string, string | number>) {
   return fetch(`${wms}?${new URLSearchParams(texts)}`)
 }
 
-async function bytesOf(parameters: Record<string, string | number>) {
-  const answer = await get(parameters)
-  expect(answer.headers.get('content-type')).toBe('image/png')
-  const image = await loadImage(Buffer.from(await answer.arrayBuffer()))
+async function pixelsOf(parameters: Record<string, string | number>) {
+  const response = await get(parameters)
+  expect(response.headers.get('content-type')).toBe('image/png')
+  const image = await loadImage(Buffer.from(await response.arrayBuffer()))
   const canvas = createCanvas(image.width, image.height)
   canvas.getContext('2d').drawImage(image, 0, 0)
   return Buffer.from(canvas.getContext('2d').getImageData(0, 0, image.width, image.height).data)
@@ -28,7 +28,7 @@ test('the capabilities list the layers in both versions', async () => {
 })
 
 test('version 1.3.0 has latitude first', async () => {
-  const picture = {
+  const parameters = {
     request: 'GetMap',
     layers: '1',
     styles: '',
@@ -37,16 +37,16 @@ test('version 1.3.0 has latitude first', async () => {
     format: 'image/png',
     transparent: 'TRUE',
   }
-  const older = await bytesOf({ ...picture, version: '1.1.1', srs: 'EPSG:4326', bbox: '-110,35,-100,40' })
-  const newer = await bytesOf({ ...picture, version: '1.3.0', crs: 'EPSG:4326', bbox: '35,-110,40,-100' })
-  const plain = await bytesOf({ ...picture, version: '1.3.0', crs: 'CRS:84', bbox: '-110,35,-100,40' })
+  const older = await pixelsOf({ ...parameters, version: '1.1.1', srs: 'EPSG:4326', bbox: '-110,35,-100,40' })
+  const newer = await pixelsOf({ ...parameters, version: '1.3.0', crs: 'EPSG:4326', bbox: '35,-110,40,-100' })
+  const crs84 = await pixelsOf({ ...parameters, version: '1.3.0', crs: 'CRS:84', bbox: '-110,35,-100,40' })
   expect(older.some((byte) => byte > 0)).toBe(true)
   expect(newer.equals(older)).toBe(true)
-  expect(plain.equals(older)).toBe(true)
+  expect(crs84.equals(older)).toBe(true)
 })
 
 test('GetFeatureInfo returns the features at a pixel, and GetLegendGraphic an image', async () => {
-  const answer = await get({
+  const response = await get({
     version: '1.3.0',
     request: 'GetFeatureInfo',
     crs: 'EPSG:4326',
@@ -59,25 +59,25 @@ test('GetFeatureInfo returns the features at a pixel, and GetLegendGraphic an im
     j: 50,
     info_format: 'application/json',
   })
-  const { features } = (await answer.json()) as { features: { properties: object }[] }
+  const { features } = (await response.json()) as { features: { properties: object }[] }
   expect(features).toMatchObject([{ properties: { NAME: 'Colorado' } }])
-  await bytesOf({ version: '1.3.0', request: 'GetLegendGraphic', layer: '1', format: 'image/png' })
+  await pixelsOf({ version: '1.3.0', request: 'GetLegendGraphic', layer: '1', format: 'image/png' })
 })
 
 test('features are returned as GeoJSON, longitude first', async () => {
   const wfs = wms.replace('WMS', 'WFS')
-  const ask = (type: string) =>
+  const getFeatures = (type: string) =>
     fetch(`${wfs}?service=WFS&request=GetFeature&typename=${type}&srsname=EPSG:4326`)
-  const { features } = (await (await ask('UnitedStates:States')).json()) as {
+  const { features } = (await (await getFeatures('UnitedStates:States')).json()) as {
     features: { properties: { NAME: string }; geometry: object }[]
   }
   const colorado = features.find(({ properties }) => properties.NAME === 'Colorado')
   expect(JSON.stringify(colorado?.geometry)).toMatch(/\[-10\d\.\d+,(3|4)\d\./)
-  expect(await (await ask('UnitedStates:Nothing')).text()).toContain('<ServiceException')
+  expect(await (await getFeatures('UnitedStates:Nothing')).text()).toContain('<ServiceException')
 })
 
 test('errors are returned as service exceptions', async () => {
-  const picture = {
+  const parameters = {
     version: '1.3.0',
     request: 'GetMap',
     crs: 'EPSG:3857',
@@ -85,7 +85,9 @@ test('errors are returned as service exceptions', async () => {
     width: 9,
     height: 9,
   }
-  expect(await (await get({ ...picture, layers: '99' })).text()).toContain('code="LayerNotDefined"')
-  expect(await (await get({ ...picture, layers: '1', crs: 'EPSG:1' })).text()).toContain('code="InvalidCRS"')
-  expect(await (await get({ ...picture, layers: '1', width: 0 })).text()).toContain('<ServiceException')
+  expect(await (await get({ ...parameters, layers: '99' })).text()).toContain('code="LayerNotDefined"')
+  expect(await (await get({ ...parameters, layers: '1', crs: 'EPSG:1' })).text()).toContain(
+    'code="InvalidCRS"',
+  )
+  expect(await (await get({ ...parameters, layers: '1', width: 0 })).text()).toContain('<ServiceException')
 })

@@ -9,14 +9,14 @@ import VectorSource from 'ol/source/Vector'
 import XYZ from 'ol/source/XYZ'
 import { Circle, Fill, Stroke, Style } from 'ol/style'
 import View from 'ol/View'
-import { baseMap, cities, queryParameters, readPoints, readPolygons, start } from './records'
+import { basemapUrl, citiesUrl, initialView, queryParameters, readPoints, readPolygons } from './records'
 
-// The simplest page that shows the same, with only the drawing engine.
-const base = new TileLayer({ source: new XYZ({ url: `${baseMap}/tile/{z}/{y}/{x}` }) })
+// The simplest page that shows the same data as `ours.ts`, with only the drawing engine.
+const base = new TileLayer({ source: new XYZ({ url: `${basemapUrl}/tile/{z}/{y}/{x}` }) })
 const map = new OpenLayersMap({
   target: 'map',
   layers: [base],
-  view: new View({ center: fromLonLat(start.center), zoom: start.zoom }),
+  view: new View({ center: fromLonLat(initialView.center), zoom: initialView.zoom }),
 })
 
 const stroke = new Stroke({ color: '#333', width: 1 })
@@ -30,7 +30,7 @@ window.bench = {
   async draw(kind) {
     const shapes =
       kind === 'points'
-        ? (await readPoints()).map((place) => new Point(place))
+        ? (await readPoints()).map((point) => new Point(point))
         : (await readPolygons()).map((rings) => new Polygon(rings))
     const source = new VectorSource({ features: shapes.map((shape) => new Feature(shape)) })
     map.addLayer(new VectorLayer({ source, style }))
@@ -39,11 +39,11 @@ window.bench = {
 
   async query() {
     const parameters = new URLSearchParams({ f: 'json', ...queryParameters })
-    const { features } = await (await fetch(`${cities}/query?${parameters}`)).json()
-    const made = features.map(
+    const { features } = await (await fetch(`${citiesUrl}/query?${parameters}`)).json()
+    const loaded = features.map(
       ({ geometry, attributes }: { geometry: { x: number; y: number }; attributes: object }) =>
         new Feature({ ...attributes, geometry: new Point([geometry.x, geometry.y]) }),
     )
-    return made.length
+    return loaded.length
   },
 }

@@ -2,16 +2,16 @@
  * Measures how smoothly the map of `crowds.html` is dragged and zoomed with the wheel: frames per second and the
  * longest frame, until a second after the move, and the milliseconds from its end until everything is drawn.
  */
-export default async function measureMoves(browser, address) {
+export default async function measureMoves(browser, url) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
-  await page.goto(address)
+  await page.goto(url)
   await page.waitForFunction(() => window.crowd?.isReady, null, { timeout: 300_000 })
   await page.mouse.move(640, 400)
-  const found = {}
+  const results = {}
   for (const [name, move] of Object.entries({ drag, zoomIn: wheel(-120), zoomOut: wheel(120) }))
-    found[name] = await measure(page, () => move(page))
+    results[name] = await measure(page, () => move(page))
   await page.close()
-  return found
+  return results
 }
 
 async function drag(page) {
@@ -24,10 +24,10 @@ async function drag(page) {
   await page.mouse.up()
 }
 
-function wheel(turn) {
+function wheel(deltaY) {
   return async (page) => {
     for (let notch = 0; notch < 3; notch++) {
-      await page.mouse.wheel(0, turn)
+      await page.mouse.wheel(0, deltaY)
       await page.waitForTimeout(250)
     }
   }
@@ -36,30 +36,30 @@ function wheel(turn) {
 async function measure(page, move) {
   await page.evaluate(() => {
     const { map } = window.crowd
-    const state = { frames: [], isOn: true, ended: 0, drawn: 0 }
+    const state = { frames: [], isCounting: true, endedAt: 0, drawnAt: 0 }
     const count = (now) => {
       state.frames.push(now)
-      if (state.isOn) requestAnimationFrame(count)
+      if (state.isCounting) requestAnimationFrame(count)
     }
     requestAnimationFrame(count)
-    map.on('extent-change', () => (state.ended = performance.now()))
+    map.on('extent-change', () => (state.endedAt = performance.now()))
     map.engineMap.on('rendercomplete', () => {
-      if (state.drawn < state.ended) state.drawn = performance.now()
+      if (state.drawnAt < state.endedAt) state.drawnAt = performance.now()
     })
     window.crowd.moved = state
   })
   await move()
-  await page.waitForFunction(() => window.crowd.moved.drawn > window.crowd.moved.ended)
+  await page.waitForFunction(() => window.crowd.moved.drawnAt > window.crowd.moved.endedAt)
   await page.waitForTimeout(1000)
   return page.evaluate(() => {
     const { moved } = window.crowd
-    moved.isOn = false
-    const { frames, ended, drawn } = moved
+    moved.isCounting = false
+    const { frames, endedAt, drawnAt } = moved
     const gaps = frames.slice(1).map((now, i) => now - frames[i])
     return {
       frames: Math.round((gaps.length * 1000) / (frames.at(-1) - frames[0])),
       longest: Math.round(Math.max(...gaps)),
-      drawnAfter: Math.round(drawn - ended),
+      drawnAfter: Math.round(drawnAt - endedAt),
     }
   })
 }

@@ -11,10 +11,10 @@ import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
-import { baseMap, cities, queryParameters, readPoints, readPolygons, start } from './records'
+import { basemapUrl, citiesUrl, initialView, queryParameters, readPoints, readPolygons } from './records'
 
-const map = new CorvaneMap('map', start)
-map.addLayer(new OrluneTiledMapServiceLayer(baseMap))
+const map = new CorvaneMap('map', initialView)
+map.addLayer(new OrluneTiledMapServiceLayer(basemapUrl))
 
 const outline = new SimpleLineSymbol('solid', '#333', 1)
 const symbols = {
@@ -44,6 +44,6 @@ window.bench = {
       outSpatialReference: map.spatialReference,
       num: 2000,
     })
-    return (await new QueryTask(cities).execute(query)).features.length
+    return (await new QueryTask(citiesUrl).execute(query)).features.length
   },
 }

@@ -1,7 +1,7 @@
 import type { Plugin } from 'vite'
 
-const made = "new Error('disposed')"
-const same = "Object.create(Error.prototype, { message: { value: 'disposed' } })"
+const original = "new Error('disposed')"
+const replacement = "Object.create(Error.prototype, { message: { value: 'disposed' } })"
 
 /**
  * Removes a cost from both pages that only occurs during measurement. The engine creates an error while it loads. A
@@ -14,7 +14,7 @@ export default function quietEngine(): Plugin {
     apply: 'build',
     transform: {
       filter: { id: /\/ol\/DataTile\.js$/ },
-      handler: (code) => ({ code: code.replace(made, same), map: null }),
+      handler: (code) => ({ code: code.replace(original, replacement), map: null }),
     },
   }
 }

@@ -1,15 +1,15 @@
-import { median } from '../../scripts/figures.mjs'
+import { median } from '../../scripts/statistics.mjs'
 
-const cities = '/server/rest/services/World/MapServer/0/query'
+const citiesUrl = '/server/rest/services/World/MapServer/0/query'
 
 /**
  * Measures the table of the world's cities in the application, in milliseconds: from the click to the first rows; how
  * long rows stay blank when scrolling from top to bottom, compared with the time that the service needs for as many;
  * and from a click that selects 1,000 rows until they are marked on the map.
  */
-export default async function measureTables(browser, address) {
+export default async function measureTables(browser, url) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, bypassCSP: true })
-  await page.goto(address)
+  await page.goto(url)
   await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
   await page.click('.kesto-widget-attributetable-bar')
   await page.waitForSelector('.table-tabs .cell')
@@ -31,7 +31,7 @@ export default async function measureTables(browser, address) {
       },
     }
   })
-  const found = await page.evaluate(async (service) => {
+  const results = await page.evaluate(async (service) => {
     const { shown, time } = window.bench
     const tab = [...document.querySelectorAll('.table-tabs [role="tab"]')].find(
       ({ textContent }) => textContent === 'Cities',
@@ -41,28 +41,28 @@ export default async function measureTables(browser, address) {
       () => shown('.cell').length,
     )
     const [scroller] = shown('.scroller')
-    const view = scroller.getBoundingClientRect()
+    const viewport = scroller.getBoundingClientRect()
     const isInView = (row) => {
       const { top, bottom } = row.getBoundingClientRect()
-      return bottom > view.top && top < view.bottom
+      return bottom > viewport.top && top < viewport.bottom
     }
     const isFilled = (row) => row.childElementCount > 0
-    const [blank, answers] = [[], []]
+    const [blankTimes, responseTimes] = [[], []]
     const steps = 40
     for (let step = 1; step <= steps; step++) {
       const offset = Math.floor((135_000 * step) / steps) - 100
       const query = `f=json&where=1%3D1&outFields=*&resultOffset=${offset}&resultRecordCount=100`
       const start = performance.now()
       await (await fetch(`${service}?${query}`)).json()
-      answers.push(Math.round(performance.now() - start))
+      responseTimes.push(Math.round(performance.now() - start))
       const scroll = () => {
         scroller.scrollTop = ((scroller.scrollHeight - scroller.clientHeight) * step) / steps
         scroller.dispatchEvent(new Event('scroll'))
       }
-      blank.push(await time(scroll, () => [...shown('.body .row')].filter(isInView).every(isFilled)))
+      blankTimes.push(await time(scroll, () => [...shown('.body .row')].filter(isInView).every(isFilled)))
     }
-    return { firstRows, blank, answers }
-  }, cities)
+    return { firstRows, blankTimes, responseTimes }
+  }, citiesUrl)
 
   // Click on the first row, and Shift-click on the thousandth.
   const scrollTo = (top) => page.evaluate((to) => (window.bench.shown('.scroller')[0].scrollTop = to), top)
@@ -75,17 +75,17 @@ export default async function measureTables(browser, address) {
   const marked = await page.evaluate(async () => {
     const { shown, time } = window.bench
     const map = window._viewerMap
-    const places = () => map.graphicsLayerIds.map((id) => map.getLayer(id).graphics?.length)
+    const countGraphics = () => map.graphicsLayerIds.map((id) => map.getLayer(id).graphics?.length)
     const thousandth = shown('.body [aria-rowindex="1002"] .cell')[0]
     const click = () => thousandth.dispatchEvent(new MouseEvent('click', { bubbles: true, shiftKey: true }))
-    return time(click, () => places().includes(1000))
+    return time(click, () => countGraphics().includes(1000))
   })
   await page.close()
-  const { firstRows, blank, answers } = found
+  const { firstRows, blankTimes, responseTimes } = results
   return {
-    'first rows': { ms: firstRows, aim: 1000 },
-    'blank rows, longest': { ms: Math.max(...blank), aim: Math.max(...answers) },
-    'blank rows, median': { ms: median(blank), aim: median(answers) },
-    '1,000 rows and places marked': { ms: marked, aim: 200 },
+    'first rows': { ms: firstRows, target: 1000 },
+    'blank rows, longest': { ms: Math.max(...blankTimes), target: Math.max(...responseTimes) },
+    'blank rows, median': { ms: median(blankTimes), target: median(responseTimes) },
+    '1,000 rows and features marked': { ms: marked, target: 200 },
   }
 }

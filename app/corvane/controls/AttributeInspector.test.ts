@@ -9,7 +9,7 @@ import whenLoaded from '../layers/whenLoaded'
 import AttributeInspector, { type LayerInfo } from './AttributeInspector'
 
 let inspector: AttributeInspector
-let told: unknown[][]
+let changes: unknown[][]
 
 afterEach(() => {
   inspector.destroy()
@@ -20,30 +20,30 @@ afterEach(() => {
 function open(...layerInfos: LayerInfo[]): AttributeInspector {
   inspector = new AttributeInspector({ layerInfos })
   document.body.append(inspector.domNode)
-  told = []
-  inspector.on('attribute-change', ({ fieldName, fieldValue }) => told.push([fieldName, fieldValue]))
+  changes = []
+  inspector.on('attribute-change', ({ fieldName, fieldValue }) => changes.push([fieldName, fieldValue]))
   return inspector
 }
 
-const field = (name: string, type: string, more: Partial<FieldJSON> = {}): FieldJSON => ({
+const field = (name: string, type: string, options: Partial<FieldJSON> = {}): FieldJSON => ({
   name,
   type: `corvaneFieldType${type}`,
   nullable: true,
-  ...more,
+  ...options,
 })
 
-const sizes = (...names: string[]) => ({
+const createSizeDomain = (...names: string[]) => ({
   type: 'codedValue' as const,
   codedValues: names.map((name, index) => ({ code: String(index + 1), name })),
 })
 
 /** A layer that exists only in the page. */
-async function layerOf(fields: FieldJSON[], records: Attributes[], more: object = {}) {
+async function createLayer(fields: FieldJSON[], records: Attributes[], definition: object = {}) {
   const layerDefinition = {
     name: 'Trees',
     objectIdField: 'ID',
     fields: [field('ID', 'OID'), ...fields],
-    ...more,
+    ...definition,
   }
   const features = records.map((attributes, index) => ({ attributes: { ID: index + 1, ...attributes } }))
   const layer = new FeatureLayer({ layerDefinition, featureSet: { features } }).setEditable(true)
@@ -53,25 +53,25 @@ async function layerOf(fields: FieldJSON[], records: Attributes[], more: object 
 const labels = () =>
   [...inspector.domNode.querySelectorAll('.atiLabel')].map(({ textContent }) => textContent.trim())
 
-const nameShown = () => inspector.domNode.querySelector('.atiLayerName')!.textContent
+const getLayerName = () => inspector.domNode.querySelector('.atiLayerName')!.textContent
 
-function rowOf(label: string) {
+function getRow(label: string) {
   const row = [...inspector.domNode.querySelectorAll('tr')].find(
-    (one) => one.querySelector('label')!.textContent === label,
+    (candidate) => candidate.querySelector('label')!.textContent === label,
   )!
   const problem = () => row.querySelector('.atiProblem > span')?.textContent ?? ''
   const note = () => row.querySelector('.atiNote')!.textContent
-  const press = (name: string) =>
+  const clickButton = (name: string) =>
     [...row.querySelectorAll('button')].find(({ textContent }) => textContent === name)!.click()
   const box =
     row.querySelector<HTMLInputElement>('.editing-area') ??
     row.querySelector<HTMLInputElement>('input, select, textarea, .atiReadOnly')!
-  const chosen = () => (box as unknown as HTMLSelectElement).selectedOptions[0]?.text
-  return { row, box, problem, note, press, chosen }
+  const getSelectedText = () => (box as unknown as HTMLSelectElement).selectedOptions[0]?.text
+  return { row, box, problem, note, clickButton, getSelectedText }
 }
 
 async function enter(label: string, text: string): Promise<void> {
-  const { box } = rowOf(label)
+  const { box } = getRow(label)
   if (box instanceof HTMLSelectElement) await userEvent.selectOptions(box, text)
   else await userEvent.fill(box, text)
   box.blur()
@@ -80,7 +80,7 @@ async function enter(label: string, text: string): Promise<void> {
 it("gives each field a suitable editor, and reports values in the field's type", async () => {
   const fields = [
     field('NAME', 'String', { length: 5, nullable: false }),
-    field('SIZE', 'SmallInteger', { domain: sizes('Small', 'Tall') }),
+    field('SIZE', 'SmallInteger', { domain: createSizeDomain('Small', 'Tall') }),
     field('AGE', 'Integer'),
     field('GIRTH', 'Double', { domain: { type: 'range', range: [0, 9] } }),
     field('PLANTED', 'Date'),
@@ -90,10 +90,10 @@ it("gives each field a suitable editor, and reports values in the field's type",
   ]
   const planted = new Date(2020, 4, 17, 15, 20, 30).getTime()
   const evil = '<b>Old</b><img src=x onerror="document.title = 1">'
-  const layer = await layerOf(fields, [
+  const layer = await createLayer(fields, [
     { NAME: 'Lime', SIZE: 2, GIRTH: 1.5, PLANTED: planted, NOTE: evil, FIXED: '<i>' },
   ])
-  const own = new ValidationTextBox({ label: 'Own' })
+  const customField = new ValidationTextBox({ label: 'Own' })
   const hidden = ['AGE', 'SIZE']
   open({ featureLayer: layer, hideFields: hidden, showObjectID: true })
   inspector.showFeature(layer.graphics[0]!)
@@ -109,15 +109,15 @@ it("gives each field a suitable editor, and reports values in the field's type",
   open({ featureLayer: layer, fieldInfos })
   inspector.showFeature(layer.graphics[0]!)
   expect(labels()).toEqual(['NAME', 'SIZE', 'AGE', 'GIRTH', 'PLANTED', 'SEEN', 'Remark', 'FIXED'])
-  expect(rowOf('SIZE').chosen()).toBe('Tall')
-  expect(rowOf('Remark').box.innerHTML).toBe('<b>Old</b><img src="x">')
-  expect(rowOf('FIXED').box.textContent).toBe('<i>')
-  expect(told).toEqual([])
+  expect(getRow('SIZE').getSelectedText()).toBe('Tall')
+  expect(getRow('Remark').box.innerHTML).toBe('<b>Old</b><img src="x">')
+  expect(getRow('FIXED').box.textContent).toBe('<i>')
+  expect(changes).toEqual([])
 
   // Events from the text editor's color picker aren't a change if the text is the same.
-  const color = rowOf('Remark').row.querySelector('input')!
+  const color = getRow('Remark').row.querySelector('input')!
   for (const type of ['input', 'change', 'focusout']) color.dispatchEvent(new Event(type, { bubbles: true }))
-  expect(told).toEqual([])
+  expect(changes).toEqual([])
 
   await enter('SIZE', 'Small')
   await enter('AGE', '1.5')
@@ -131,7 +131,7 @@ it("gives each field a suitable editor, and reports values in the field's type",
   await enter('NAME', '')
   // Entering the same value again isn't a change.
   await enter('SIZE', 'Small')
-  expect(told).toEqual([
+  expect(changes).toEqual([
     ['SIZE', 1],
     ['AGE', 12],
     ['GIRTH', 9],
@@ -141,42 +141,42 @@ it("gives each field a suitable editor, and reports values in the field's type",
     ['NOTE', expect.stringContaining('New')],
     ['NAME', 'Ash'],
   ])
-  expect(rowOf('NAME').problem()).toBe('This field is required.')
+  expect(getRow('NAME').problem()).toBe('This field is required.')
   expect(inspector.isValid()).toBe(false)
   expect(layer.graphics[0]!.attributes['NAME']).toBe('Lime')
-  rowOf('NAME').press('Reset')
-  expect([rowOf('NAME').box.value, inspector.isValid()]).toEqual(['Lime', true])
+  getRow('NAME').clickButton('Reset')
+  expect([getRow('NAME').box.value, inspector.isValid()]).toEqual(['Lime', true])
 
   // The table doesn't destroy a control that the caller supplied.
   inspector.destroy()
-  open({ featureLayer: layer, fieldInfos: [{ fieldName: 'NAME', customField: own }] })
+  open({ featureLayer: layer, fieldInfos: [{ fieldName: 'NAME', customField }] })
   inspector.showFeature(layer.graphics[0]!)
-  expect([own.value, told]).toEqual(['Lime', []])
-  own.value = 'Elm'
-  expect(told).toEqual([['NAME', 'Elm']])
+  expect([customField.value, changes]).toEqual(['Lime', []])
+  customField.value = 'Elm'
+  expect(changes).toEqual([['NAME', 'Elm']])
   inspector.destroy()
-  expect(own.destroyed).toBe(false)
+  expect(customField.destroyed).toBe(false)
 })
 
-it('`entered` includes text that the user is still typing, but only complete numbers', async () => {
+it('`enteredValues` includes text that the user is still typing, but only complete numbers', async () => {
   const fields = [field('NAME', 'String', { length: 5 }), field('GIRTH', 'Double'), field('NOTE', 'String')]
-  const layer = await layerOf(fields, [{ NAME: 'Lime', GIRTH: 7, NOTE: 'Old' }])
+  const layer = await createLayer(fields, [{ NAME: 'Lime', GIRTH: 7, NOTE: 'Old' }])
   open({ featureLayer: layer, htmlFields: ['NOTE'] })
   inspector.showFeature(layer.graphics[0]!)
-  const heard = vi.fn()
-  inspector.domNode.addEventListener('input', heard)
-  await userEvent.fill(rowOf('NOTE').box, 'New')
-  expect([heard.mock.calls.length > 0, told]).toEqual([true, []])
-  await userEvent.type(rowOf('GIRTH').box, '{Control>}a{/Control}12.5e')
-  const name = rowOf('NAME').box
+  const onInput = vi.fn()
+  inspector.domNode.addEventListener('input', onInput)
+  await userEvent.fill(getRow('NOTE').box, 'New')
+  expect([onInput.mock.calls.length > 0, changes]).toEqual([true, []])
+  await userEvent.type(getRow('GIRTH').box, '{Control>}a{/Control}12.5e')
+  const name = getRow('NAME').box
   await userEvent.type(name, ' tree')
-  expect(inspector.entered).toEqual({
+  expect(inspector.enteredValues).toEqual({
     before: { NAME: 'Lime', GIRTH: 7 },
     after: { NAME: 'Lime tree', GIRTH: 12.5 },
   })
   expect(name.value).toBe('Lime tree')
-  inspector.forgetDrafts()
-  expect([inspector.entered, name.value, rowOf('GIRTH').box.value]).toEqual([
+  inspector.discardDrafts()
+  expect([inspector.enteredValues, name.value, getRow('GIRTH').box.value]).toEqual([
     { before: {}, after: {} },
     'Lime',
     '7',
@@ -184,91 +184,103 @@ it('`entered` includes text that the user is still typing, but only complete num
 })
 
 it("clearing a date also clears its time, and a time without a date counts as today's", async () => {
-  const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date(2020, 4, 17, 15, 20).getTime() }])
+  const layer = await createLayer(
+    [field('SEEN', 'Date')],
+    [{ SEEN: new Date(2020, 4, 17, 15, 20).getTime() }],
+  )
   open({ featureLayer: layer, fieldInfos: [{ fieldName: 'SEEN', format: { time: true } }] })
   inspector.showFeature(layer.graphics[0]!)
-  const [day, time] = rowOf('SEEN').row.querySelectorAll('input')
+  const [day, time] = getRow('SEEN').row.querySelectorAll('input')
   await userEvent.clear(day!)
-  await expect.poll(() => told).toEqual([['SEEN', null]])
+  await expect.poll(() => changes).toEqual([['SEEN', null]])
   expect([day!.value, time!.value]).toEqual(['', ''])
   await userEvent.fill(time!, '07:30')
   time!.blur()
-  expect(told.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
+  expect(changes.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
 })
 
 it('saves a date without a time so that it is the same day in every time zone', async () => {
-  const days = field('SEEN', 'Date', { format: { dateFormat: 'shortDate' } })
-  const layer = await layerOf([days], [{ SEEN: null }])
+  const dateField = field('SEEN', 'Date', { format: { dateFormat: 'shortDate' } })
+  const layer = await createLayer([dateField], [{ SEEN: null }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
-  await userEvent.fill(rowOf('SEEN').row.querySelector('input')!, '2018-07-31')
-  await expect.poll(() => told.at(-1)).toEqual(['SEEN', Date.UTC(2018, 6, 31, 10)])
+  await userEvent.fill(getRow('SEEN').row.querySelector('input')!, '2018-07-31')
+  await expect.poll(() => changes.at(-1)).toEqual(['SEEN', Date.UTC(2018, 6, 31, 10)])
 })
 
 it('shows a date that is too early for the date input as text', async () => {
-  const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
+  const layer = await createLayer([field('SEEN', 'Date')], [{ SEEN: new Date('0001-01-01T12:00').getTime() }])
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
-  expect(rowOf('SEEN').note()).toBe('Current value: 1/1/1 12:00 PM')
+  expect(getRow('SEEN').note()).toBe('Current value: 1/1/1 12:00 PM')
 })
 
 it('offers the choices of the selected feature type', async () => {
   const types = [
     { id: 1, name: 'Park' },
-    { id: 2, name: 'Street', domains: { SIZE: sizes('Small') } },
+    { id: 2, name: 'Street', domains: { SIZE: createSizeDomain('Small') } },
   ]
-  const fields = [field('KIND', 'Integer'), field('SIZE', 'String', { domain: sizes('Small', 'Tall') })]
-  const more = { typeIdField: 'KIND', types }
-  const layer = await layerOf(fields, [{ KIND: 1, SIZE: '2' }], more)
+  const fields = [
+    field('KIND', 'Integer'),
+    field('SIZE', 'String', { domain: createSizeDomain('Small', 'Tall') }),
+  ]
+  const definition = { typeIdField: 'KIND', types }
+  const layer = await createLayer(fields, [{ KIND: 1, SIZE: '2' }], definition)
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
   await enter('KIND', 'Street')
-  expect(told).toEqual([['KIND', 2]])
-  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual([undefined, 'Current value: Tall'])
+  expect(changes).toEqual([['KIND', 2]])
+  expect([getRow('SIZE').getSelectedText(), getRow('SIZE').note()]).toEqual([
+    undefined,
+    'Current value: Tall',
+  ])
   expect(layer.graphics[0]!.attributes).toMatchObject({ KIND: 1, SIZE: '2' })
   await enter('KIND', 'Park')
-  expect(rowOf('SIZE').chosen()).toBe('Tall')
+  expect(getRow('SIZE').getSelectedText()).toBe('Tall')
   // Callers refresh the inspector after they undo a change.
   await enter('KIND', 'Street')
   inspector.refresh()
-  expect([rowOf('KIND').chosen(), rowOf('SIZE').chosen()]).toEqual(['Park', 'Tall'])
+  expect([getRow('KIND').getSelectedText(), getRow('SIZE').getSelectedText()]).toEqual(['Park', 'Tall'])
   // A value that isn't among the choices can be cleared, too.
   await enter('KIND', 'Street')
   await enter('SIZE', 'None')
-  expect(told.at(-1)).toEqual(['SIZE', null])
+  expect(changes.at(-1)).toEqual(['SIZE', null])
 })
 
 it('pages through the selected features, and keeps unfinished input for each of them', async () => {
   const fields = [field('AGE', 'Integer', { domain: { type: 'range', range: [1, 99] } })]
-  const layer = await layerOf(fields, [{ AGE: 1 }, { AGE: 2 }, { AGE: 3 }])
+  const layer = await createLayer(fields, [{ AGE: 1 }, { AGE: 2 }, { AGE: 3 }])
   open({ featureLayer: layer })
-  expect(nameShown()).toBe('No features selected')
+  expect(getLayerName()).toBe('No features selected')
   await layer.selectFeatures({ where: 'AGE > 0' })
   const paged: unknown[] = []
   inspector.on('next', ({ feature }) => paged.push(feature.attributes['AGE']))
-  expect([nameShown(), inspector.domNode.textContent]).toEqual(['Trees', expect.stringContaining('1 of 3')])
+  expect([getLayerName(), inspector.domNode.textContent]).toEqual([
+    'Trees',
+    expect.stringContaining('1 of 3'),
+  ])
 
-  const { box } = rowOf('AGE')
+  const { box } = getRow('AGE')
   await userEvent.fill(box, '100')
-  expect(rowOf('AGE').problem()).toBe('Enter a value between 1 and 99.')
+  expect(getRow('AGE').problem()).toBe('Enter a value between 1 and 99.')
   inspector.next()
-  expect(rowOf('AGE').problem()).toBe('')
+  expect(getRow('AGE').problem()).toBe('')
   // The value counts, though its field never lost the focus.
   await userEvent.fill(box, '30')
   inspector.next()
-  expect(told).toEqual([['AGE', 30]])
+  expect(changes).toEqual([['AGE', 30]])
   inspector.next()
-  expect([box.value, rowOf('AGE').problem()]).toEqual(['100', 'Enter a value between 1 and 99.'])
+  expect([box.value, getRow('AGE').problem()]).toEqual(['100', 'Enter a value between 1 and 99.'])
   expect([paged.length, new Set(paged).size]).toEqual([3, 3])
 
   await layer.applyEdits(null, null, [inspector._currentFeature!])
   expect([inspector._numFeatures, box.value]).toEqual([2, expect.not.stringMatching('100')])
   layer.clearSelection()
-  expect(nameShown()).toBe('No features selected')
+  expect(getLayerName()).toBe('No features selected')
 })
 
 /** Opens citizen requests from the service, and saves each change immediately. */
 async function openRequests(prefix = '', name = 'CitizenRequests') {
-  const address = `/demo/server/rest/services/${name}/FeatureServer/0`
-  const { _json } = await whenLoaded(new FeatureLayer(inject('services') + address))
-  const layer = new FeatureLayer(inject('services') + prefix + address, {
+  const layerPath = `/demo/server/rest/services/${name}/FeatureServer/0`
+  const { _json } = await whenLoaded(new FeatureLayer(inject('services') + layerPath))
+  const layer = new FeatureLayer(inject('services') + prefix + layerPath, {
     mode: FeatureLayer.MODE_SELECTION,
     resourceInfo: _json,
   })
@@ -296,13 +308,13 @@ it('keeps a value that the service rejected, says why, and can send it again', a
   const feature = await addRequest(layer)
   // Two quick changes: one is refused, the other one saved.
   await enter('Type', 'Graffiti')
-  await expect.poll(() => rowOf('Type').problem()).toBe('Not saved. "Status" can\'t be "assigned".')
-  expect([rowOf('Type').chosen(), feature.attributes['KIND']]).toEqual(['Graffiti', 1])
+  await expect.poll(() => getRow('Type').problem()).toBe('Not saved. "Status" can\'t be "assigned".')
+  expect([getRow('Type').getSelectedText(), feature.attributes['KIND']]).toEqual(['Graffiti', 1])
   await enter('Status', 'Done')
   await expect.poll(async () => (await layer.queryCount({ where: `STATUS = 'done'` })) > 0).toBe(true)
-  rowOf('Type').press('Try again')
+  getRow('Type').clickButton('Try again')
   await expect.poll(() => feature.attributes['KIND']).toBe(4)
-  await expect.poll(() => rowOf('Type').problem()).toBe('')
+  await expect.poll(() => getRow('Type').problem()).toBe('')
   await layer.applyEdits(null, null, [feature])
   expect(inspector._currentFeature).toBeNull()
 })
@@ -310,33 +322,33 @@ it('keeps a value that the service rejected, says why, and can send it again', a
 it('shows a failed save beside its field, even after another feature was shown in the meantime', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const layer = await openRequests('/switch/status:503')
-  const [one, two] = [1, 2].map(
+  const [first, second] = [1, 2].map(
     (OBJECTID) => new Graphic({ attributes: { OBJECTID, KIND: 1, STATUS: 'new' } }),
   )
-  const isOver = new Promise((resolve) => layer.once('edits-complete', resolve))
-  inspector.showFeature(one!, layer)
-  await userEvent.fill(rowOf('Description').box, 'A lamp is out')
-  inspector.showFeature(two!, layer)
-  await isOver
-  expect([rowOf('Description').box.value, rowOf('Description').problem()]).toEqual(['', ''])
-  expect(one!.attributes['DESCRIPTION']).toBeUndefined()
-  inspector.showFeature(one!, layer)
-  expect(rowOf('Description').box.value).toBe('A lamp is out')
-  expect(rowOf('Description').problem()).toMatch(/^Not saved\. .+/)
+  const editsComplete = new Promise((resolve) => layer.once('edits-complete', resolve))
+  inspector.showFeature(first!, layer)
+  await userEvent.fill(getRow('Description').box, 'A lamp is out')
+  inspector.showFeature(second!, layer)
+  await editsComplete
+  expect([getRow('Description').box.value, getRow('Description').problem()]).toEqual(['', ''])
+  expect(first!.attributes['DESCRIPTION']).toBeUndefined()
+  inspector.showFeature(first!, layer)
+  expect(getRow('Description').box.value).toBe('A lamp is out')
+  expect(getRow('Description').problem()).toMatch(/^Not saved\. .+/)
 })
 
 it('users who may only add features can fill in a new one, and read the others', async () => {
   const layer = await openRequests('', 'NewRequests')
-  const drawn = new Graphic(new Point(20, -70, 4326), null, { KIND: 1, STATUS: 'new' })
-  inspector.showFeature(drawn, layer)
-  expect(rowOf('Description').box).toBeInstanceOf(HTMLTextAreaElement)
+  const newFeature = new Graphic(new Point(20, -70, 4326), null, { KIND: 1, STATUS: 'new' })
+  inspector.showFeature(newFeature, layer)
+  expect(getRow('Description').box).toBeInstanceOf(HTMLTextAreaElement)
   expect(inspector.deleteBtn.domNode.hidden).toBe(true)
-  const old = new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } })
-  inspector.showFeature(old, layer)
-  expect(rowOf('Description').box.textContent).toBe('Old')
+  const existing = new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } })
+  inspector.showFeature(existing, layer)
+  expect(getRow('Description').box.textContent).toBe('Old')
   // The existing feature is also read-only if it is the first one that is shown.
   inspector.destroy()
-  open({ featureLayer: layer }).showFeature(old)
-  inspector.showFeature(old, layer)
-  expect(rowOf('Description').box.textContent).toBe('Old')
+  open({ featureLayer: layer }).showFeature(existing)
+  inspector.showFeature(existing, layer)
+  expect(getRow('Description').box.textContent).toBe('Old')
 })

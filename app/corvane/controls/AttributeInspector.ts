@@ -6,12 +6,12 @@ import type FeatureEditResult from '../layers/FeatureEditResult'
 import FeatureLayer from '../layers/FeatureLayer'
 import showMapNotice from '../map/showMapNotice'
 import jsapi from '../nls/jsapi'
-import AttributeTable, { type Entered } from './attributeInspector/AttributeTable'
+import AttributeTable, { type EnteredValues } from './attributeInspector/AttributeTable'
 import { texts } from './attributeInspector/FieldEditor'
-import { complete, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
-import Saves, { type RollbackInfo } from './attributeInspector/Saves'
+import { addDefaults, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
+import PendingSaves, { type RollbackInfo } from './attributeInspector/PendingSaves'
 import AttachmentEditor from './editing/AttachmentEditor'
-import { isAwaited } from './editing/saving/unattended'
+import { isAwaitedByUser } from './editing/saving/unattended'
 
 export type { FieldInfo, LayerInfo, RollbackInfo }
 
@@ -88,8 +88,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   #layers = new WeakMap<Graphic, FeatureLayer | null>()
   #selected = new Map<LayerInfo, Graphic[]>()
   /** The last reported value of each field. The owner may not have written it to the feature. */
-  #told = new Map<string, unknown>()
-  #saves = new Saves()
+  #reportedValues = new Map<string, unknown>()
+  #pendingSaves = new PendingSaves()
 
   constructor(options: AttributeInspectorOptions = {}, node?: HTMLElement | string | null) {
     super({ template, texts }, node)
@@ -113,8 +113,8 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#update()
     // A layer that never loads doesn't hold up the others.
     for (const info of this._layerInfos) {
-      if (info.featureLayer.loaded) this.#begin(info)
-      else this.own(info.featureLayer.once('load', () => this.#begin(info)))
+      if (info.featureLayer.loaded) this.#addLayer(info)
+      else this.own(info.featureLayer.once('load', () => this.#addLayer(info)))
     }
   }
 
@@ -127,36 +127,40 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
    * rejects it, the value and the reason are shown beside the field.
    */
   get _rollbackInfo(): RollbackInfo | null {
-    return this.#saves.last
+    return this.#pendingSaves.last
   }
 
   set _rollbackInfo(info: RollbackInfo | null) {
     const feature = this._currentFeature
     if (!info || !feature) return
-    this.#saves.add({ ...info, feature, value: info.field && this.#told.get(info.field.name) })
+    this.#pendingSaves.add({
+      ...info,
+      feature,
+      value: info.field && this.#reportedValues.get(info.field.name),
+    })
   }
 
   /** Pass the layer for a feature that isn't in it yet. */
   showFeature(feature: Graphic, featureLayer?: FeatureLayer | null): void {
     this.commit()
-    this.#layers.set(feature, featureLayer ?? layerOf(feature))
-    this.#list(this._selection.includes(feature) ? this._selection : [feature], feature)
+    this.#layers.set(feature, featureLayer ?? getFeatureLayer(feature))
+    this.#setFeatures(this._selection.includes(feature) ? this._selection : [feature], feature)
   }
 
   /** Continues with the first feature after the last. */
   next(): void {
-    this.#page(1)
+    this.#pageBy(1)
   }
 
   previous(): void {
-    this.#page(-1)
+    this.#pageBy(-1)
   }
 
   refresh(): void {
-    this.#told.clear()
+    this.#reportedValues.clear()
     if (!this._currentLInfo) return
     this.#table.refresh()
-    this.#showSummary()
+    this.#showEditSummary()
   }
 
   /** Reports what the user has entered in a field that still has the focus. */
@@ -165,14 +169,14 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   }
 
   /** Call this before the fields disappear: shows invalid input in a notice on the map, so that no text is lost. */
-  tellProblem(): void {
+  showInvalidInput(): void {
     const layer = this._currentLInfo?.featureLayer
-    const { problem } = this.#table
+    const { invalidInput } = this.#table
     const map = layer?.getMap()
-    if (!map || !problem || this._currentFeature?.attributes[layer!.objectIdField] == null) return
+    if (!map || !invalidInput || this._currentFeature?.attributes[layer!.objectIdField] == null) return
     showMapNotice(
       map,
-      substitute({ layer: layer!.name, reason: problem }, jsapi.widgets.editor.saving.NLS_notChanged),
+      substitute({ layer: layer!.name, reason: invalidInput }, jsapi.widgets.editor.saving.NLS_notChanged),
     )
   }
 
@@ -184,17 +188,17 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   /**
    * During "attribute-change": the field's value before the user changed it. The feature may have been reloaded since.
    */
-  replacedIn(fieldName: string): unknown {
-    return this.#table.replacedIn(fieldName)
+  getReplacedValue(fieldName: string): unknown {
+    return this.#table.getReplacedValue(fieldName)
   }
 
   /** The input for the current feature that hasn't been reported yet. */
-  get entered(): Entered {
-    return this.#table.entered
+  get enteredValues(): EnteredValues {
+    return this.#table.enteredValues
   }
 
   /** Discards the unsaved input for all features, and shows the stored values again. */
-  forgetDrafts(): void {
+  discardDrafts(): void {
     this.#table.forgetDrafts()
   }
 
@@ -208,14 +212,16 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     return this.#table.validate()
   }
 
-  onFieldValueChange({ field }: FieldInfo, given: unknown): void {
+  onFieldValueChange({ field }: FieldInfo, newValue: unknown): void {
     const feature = this._currentFeature
     if (!feature || !field) return
-    const value = given instanceof Date ? given.getTime() : (given ?? null)
+    const value = newValue instanceof Date ? newValue.getTime() : (newValue ?? null)
     const { name } = field
-    const known = this.#told.has(name) ? this.#told.get(name) : feature.attributes[name]
-    if (value === (known ?? null)) return
-    this.#told.set(name, value)
+    const reported = this.#reportedValues.has(name)
+      ? this.#reportedValues.get(name)
+      : feature.attributes[name]
+    if (value === (reported ?? null)) return
+    this.#reportedValues.set(name, value)
     this.onAttributeChange(feature, name, value)
   }
 
@@ -225,29 +231,35 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     updates: FeatureEditResult[],
     deletes: FeatureEditResult[],
   ): void {
-    const idsOf = (results: FeatureEditResult[]) =>
+    const getSavedIds = (results: FeatureEditResult[]) =>
       results.flatMap(({ success, objectId }) => (success ? objectId : []))
 
     for (const { objectId, success, error } of updates) {
-      const refused = this.#saves.end(this.#isOneOf([objectId], featureLayer), success)
-      for (const { feature, field, value } of refused) {
+      const rejected = this.#pendingSaves.handleResponse(this.#hasObjectId([objectId], featureLayer), success)
+      for (const { feature, field, value } of rejected) {
         if (!field || value === undefined) continue
-        if (feature === this._currentFeature) this.#told.delete(field.name)
-        this.#table.keep(feature, field.name, { value, reason: error?.message ?? '', isRefused: true })
+        if (feature === this._currentFeature) this.#reportedValues.delete(field.name)
+        this.#table.keepRejectedValue(feature, field.name, {
+          value,
+          reason: error?.message ?? '',
+          isRejected: true,
+        })
       }
     }
     if (updates.length) this.refresh()
 
-    const isGone = this.#isOneOf(idsOf(deletes), featureLayer)
-    const left = this._selection.filter((feature) => !isGone(feature))
-    const made = new Set<unknown>(idsOf(adds).filter((id) => isAwaited(featureLayer.getFeature(id))))
-    if (made.size) {
+    const isDeleted = this.#hasObjectId(getSavedIds(deletes), featureLayer)
+    const remaining = this._selection.filter((feature) => !isDeleted(feature))
+    const createdIds = new Set<unknown>(
+      getSavedIds(adds).filter((id) => isAwaitedByUser(featureLayer.getFeature(id))),
+    )
+    if (createdIds.size) {
       const { graphics, objectIdField } = featureLayer
-      const features = graphics.filter(({ attributes }) => made.has(attributes[objectIdField]))
+      const features = graphics.filter(({ attributes }) => createdIds.has(attributes[objectIdField]))
       for (const feature of features) this.#layers.set(feature, featureLayer)
       const { canCreate, canUpdate } = featureLayer.getEditCapabilities()
-      this.#list(features, canCreate && !canUpdate ? this._currentFeature : features[0])
-    } else if (left.length < this._selection.length) this.#list(left)
+      this.#setFeatures(features, canCreate && !canUpdate ? this._currentFeature : features[0])
+    } else if (remaining.length < this._selection.length) this.#setFeatures(remaining)
   }
 
   override destroy(): void {
@@ -255,15 +267,15 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     super.destroy()
   }
 
-  #begin(info: LayerInfo): void {
+  #addLayer(info: LayerInfo): void {
     const { featureLayer: layer } = info
-    complete(info)
+    addDefaults(info)
     this.own(layer.on('selection-complete', ({ features, method }) => this.#select(info, features, method)))
     this.own(layer.on('selection-clear', () => this.#selected.get(info)?.length && this.#select(info)))
     this.own(
       layer.on('before-apply-edits', ({ updates }) => {
         const objectIds = updates.map(({ attributes }) => attributes[layer.objectIdField])
-        this.#saves.send(this.#isOneOf(objectIds, layer))
+        this.#pendingSaves.markSent(this.#hasObjectId(objectIds, layer))
       }),
     )
     this.own(
@@ -272,46 +284,46 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       ),
     )
     const current = this._currentFeature
-    if (current && this.#layers.get(current) === layer) this.#list(this._selection, current)
+    if (current && this.#layers.get(current) === layer) this.#setFeatures(this._selection, current)
     else if (layer.getSelectedFeatures().length) this.#select(info)
   }
 
-  #isOneOf(objectIds: unknown[], layer: FeatureLayer): (feature: Graphic) => boolean {
+  #hasObjectId(objectIds: unknown[], layer: FeatureLayer): (feature: Graphic) => boolean {
     return (feature) =>
       this.#layers.get(feature) === layer && objectIds.includes(feature.attributes[layer.objectIdField])
   }
 
-  #select(info: LayerInfo, found: Graphic[] = [], method = FeatureLayer.SELECTION_NEW): void {
+  #select(info: LayerInfo, newFeatures: Graphic[] = [], method = FeatureLayer.SELECTION_NEW): void {
     const { featureLayer: layer } = info
     const selected = layer.getSelectedFeatures()
     const isNew = method === FeatureLayer.SELECTION_NEW
     const features = isNew
-      ? [...new Set([...found.filter((feature) => selected.includes(feature)), ...selected])]
+      ? [...new Set([...newFeatures.filter((feature) => selected.includes(feature)), ...selected])]
       : selected
     for (const feature of features) this.#layers.set(feature, layer)
     this.#selected.set(info, features)
-    const [first, ...others] = this._layerInfos.flatMap((one) => this.#selected.get(one) ?? [])
+    const [first, ...others] = this._layerInfos.flatMap((layerInfo) => this.#selected.get(layerInfo) ?? [])
     // Callers number the selected features in this order: the first one, then the others from last to first.
     const list = first ? [first, ...others.reverse()] : []
-    this.#list(list, isNew ? first : null)
+    this.#setFeatures(list, isNew ? first : null)
   }
 
-  /** Pages through these features from now on, and shows `wanted`, or else the current one or the first. */
-  #list(features: Graphic[], wanted?: Graphic | null): void {
+  /** Pages through these features from now on, and shows `preferred`, or else the current one or the first. */
+  #setFeatures(features: Graphic[], preferred?: Graphic | null): void {
     const current = this._currentFeature
     this._selection = features
-    const shown = wanted ?? (current && features.includes(current) ? current : features[0])
-    if (shown) this.#show(shown)
+    const next = preferred ?? (current && features.includes(current) ? current : features[0])
+    if (next) this.#show(next)
     else {
       this.commit()
-      this.tellProblem()
-      this.#table.leave()
+      this.showInvalidInput()
+      this.#table.leaveFeature()
       this._currentFeature = this._currentLInfo = null
     }
     this.#update()
   }
 
-  #page(step: number): void {
+  #pageBy(step: number): void {
     const count = this._numFeatures
     if (count < 2) return
     const feature = this._selection[(this._featureIdx + step + count) % count]!
@@ -333,9 +345,9 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     }
     // Unreported input belongs to the previous feature.
     this.commit()
-    this.tellProblem()
-    this.#table.leave()
-    this.#told.clear()
+    this.showInvalidInput()
+    this.#table.leaveFeature()
+    this.#reportedValues.clear()
     this._currentFeature = feature
     this._currentLInfo = info
     if (!layer || !info) return
@@ -345,12 +357,12 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#table.show(feature, info, canUpdate || (isNew && this._createOnlyFirstTime))
     if (isNew) this._createOnlyFirstTime = false
     if (info.showAttachments) this.attachmentEditor.showAttachments(feature, layer)
-    this.#showSummary()
+    this.#showEditSummary()
     if (this.domNode.parentElement) this.domNode.parentElement.scrollTop = 0
   }
 
   /** Shows who created the feature, and who changed it last. */
-  #showSummary(): void {
+  #showEditSummary(): void {
     const summary = this._currentLInfo!.featureLayer.getEditSummary(this._currentFeature!)
     const node = this.attached('editorTrackingInfoDiv')
     node.textContent = summary
@@ -375,7 +387,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   }
 }
 
-function layerOf(feature: Graphic): FeatureLayer | null {
+function getFeatureLayer(feature: Graphic): FeatureLayer | null {
   const layer = feature.getLayer()
   return layer instanceof FeatureLayer ? layer : null
 }

@@ -38,28 +38,28 @@ export default class Basemap {
   /** Loads the layers from the portal's item when they are first needed. */
   getLayers(sharingUrl?: string): BasemapLayer[] | Promise<BasemapLayer[]> {
     if (this.layers || !this.itemId) return this.layers ?? []
-    return this.#read(
+    return this.#loadLayers(
       `${sharingUrl || kernel._orluneUrl}/content/items/${encodeURIComponent(this.itemId)}/data`,
     )
   }
 
-  async #read(url: string): Promise<BasemapLayer[]> {
+  async #loadLayers(url: string): Promise<BasemapLayer[]> {
     try {
       const data = await readDescription<WebMapJSON>(url)
       if (!data.baseMap) {
-        this.tellNoAccess()
+        this.reportNoAccess()
         return []
       }
       const entries = (data.baseMap.baseMapLayers ?? []) as BasemapLayerJSON[]
       this.layers = entries.map((entry) => new BasemapLayer(entry))
       return this.layers
     } catch (error) {
-      this.tellNoAccess()
+      this.reportNoAccess()
       throw error
     }
   }
 
-  tellNoAccess(): void {
+  reportNoAccess(): void {
     const message = `${this.declaredClass}: could not access basemap item.`
     if (this.basemapGallery) this.basemapGallery.onError(message)
     else console.error(message)

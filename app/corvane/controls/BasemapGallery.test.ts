@@ -3,15 +3,18 @@ import config from '../config'
 import Extent from '../geometry/Extent'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
-import allLayersOf from '../orlune/allLayersOf.fixture'
 import orluneUtils from '../orlune/utils'
+import waitForAllLayers from '../orlune/waitForAllLayers.fixture'
 import Basemap, { type BasemapOptions } from './Basemap'
 import BasemapGallery, { type BasemapGalleryOptions } from './BasemapGallery'
 import BasemapLayer, { type BasemapLayerJSON } from './BasemapLayer'
 
 const services = inject('services')
 const server = `${services}/server/rest/services`
-const at = (name: string, more: BasemapLayerJSON = {}) => ({ url: `${server}/${name}/MapServer`, ...more })
+const mapService = (name: string, options: BasemapLayerJSON = {}) => ({
+  url: `${server}/${name}/MapServer`,
+  ...options,
+})
 
 let map: CorvaneMap
 const galleries: BasemapGallery[] = []
@@ -22,18 +25,21 @@ afterEach(() => {
 })
 
 /** A map of Europe with its countries above a light basemap. */
-async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<BasemapGalleryOptions> = {}) {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 500px; height: 400px'
-  document.body.append(box)
+async function openGallery(
+  basemaps: Record<string, BasemapLayerJSON[]>,
+  options: Partial<BasemapGalleryOptions> = {},
+) {
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 500px; height: 400px'
+  document.body.append(container)
   const operationalLayers = [{ id: 'countries', url: `${server}/World/MapServer` }]
   const response = await orluneUtils.createMap(
-    { baseMap: { baseMapLayers: [{ id: 'ground', ...at('Light') }] }, operationalLayers },
-    box,
+    { baseMap: { baseMapLayers: [{ id: 'ground', ...mapService('Light') }] }, operationalLayers },
+    container,
     { mapOptions: { extent: new Extent(0, 40, 20, 55, 4326) } },
   )
   map = response.map
-  await allLayersOf(response)
+  await waitForAllLayers(response)
   const node = document.createElement('div')
   document.body.append(node)
   const gallery = new BasemapGallery(
@@ -44,7 +50,7 @@ async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<
         ([id, layers]) =>
           new Basemap({ id, title: id, layers: layers.map((layer) => new BasemapLayer(layer)) }),
       ),
-      ...more,
+      ...options,
     },
     node,
   )
@@ -57,24 +63,24 @@ async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<
   return { gallery, errors, changes: () => changes }
 }
 
-const shown = () =>
+const shownLayers = () =>
   map.layerIds.map((id) => {
-    const { url, _basemapGalleryLayerType: part } = map.getLayer(id) as Layer
-    return `${url?.split('/').at(-2)} ${part ?? ''}`.trim()
+    const { url, _basemapGalleryLayerType: role } = map.getLayer(id) as Layer
+    return `${url?.split('/').at(-2)} ${role ?? ''}`.trim()
   })
 
 it('replaces the previous basemap with the selected one, whose layers go below and above all others', async () => {
-  const { gallery, errors, changes } = await open({
+  const { gallery, errors, changes } = await openGallery({
     Continents: [
-      at('Dark', { opacity: 0 }),
-      at('World', { visibleLayers: [2] }),
-      at('World', { isReference: true }),
+      mapService('Dark', { opacity: 0 }),
+      mapService('World', { visibleLayers: [2] }),
+      mapService('World', { isReference: true }),
     ],
-    Night: [at('Night')],
+    Night: [mapService('Night')],
   })
   gallery.domNode.querySelector('a')!.click()
   await vi.waitUntil(() => map.layerIds.length === 4)
-  expect(shown()).toEqual(['Dark basemap', 'World basemap', 'World', 'World reference'])
+  expect(shownLayers()).toEqual(['Dark basemap', 'World basemap', 'World', 'World reference'])
   const [ground, countries] = map.layerIds.map((id) => map.getLayer(id)!)
   expect([ground!.opacity, countries!.opacity]).toEqual([0, 1])
   expect(countries).toMatchObject({ visibleLayers: [2] })
@@ -85,23 +91,23 @@ it('replaces the previous basemap with the selected one, whose layers go below a
 
   // Of two quick selections, only the last one counts.
   await Promise.all([gallery.select('Continents'), gallery.select('Night')])
-  expect(shown()).toEqual(['Night basemap', 'World'])
+  expect(shownLayers()).toEqual(['Night basemap', 'World'])
   expect([changes(), errors]).toEqual([2, []])
 })
 
 it("keeps the map as it is, and says why, if a basemap can't be shown", async () => {
-  const gone = { url: `${services}/switch/error:500/server/rest/services/Dark/MapServer` }
-  const { gallery, errors, changes } = await open({
-    gone: [gone],
+  const failingLayer = { url: `${services}/switch/error:500/server/rest/services/Dark/MapServer` }
+  const { gallery, errors, changes } = await openGallery({
+    gone: [failingLayer],
     bing: [{ type: 'BingMapsRoad' }],
     vector: [{ type: 'VectorTileLayer', styleUrl: 'style.json' }],
     empty: [],
     features: [{ url: `${server}/World/FeatureServer` }],
   })
   gallery.basemaps.push(new Basemap({ id: 'lost', itemId: 'nothing-there' } as BasemapOptions, gallery))
-  const before = shown()
+  const before = shownLayers()
   for (const id of ['gone', 'bing', 'vector', 'lost', 'empty', 'features']) await gallery.select(id)
-  expect(shown()).toEqual(before)
+  expect(shownLayers()).toEqual(before)
   expect(errors).toEqual([
     'could not access basemap item.',
     'Invalid Bing Maps key.',
@@ -115,17 +121,17 @@ it("keeps the map as it is, and says why, if a basemap can't be shown", async ()
 
 it('shows vector tiles with their labels above all layers, and tiles that require a key', async () => {
   const styles = `${server}/Streets/VectorTileServer/resources/styles`
-  const part = (name: string, more = {}) => ({
+  const vectorLayer = (name: string, options = {}) => ({
     type: 'VectorTileLayer',
     styleUrl: `${styles}/${name}.json`,
-    ...more,
+    ...options,
   })
   config.defaults.bingMapsHost = new URL(services).host
-  const { gallery, errors } = await open(
+  const { gallery, errors } = await openGallery(
     {
-      Streets: [part('ground'), part('names', { isReference: true })],
+      Streets: [vectorLayer('ground'), vectorLayer('names', { isReference: true })],
       Road: [{ type: 'BingMapsRoad' }],
-      Nameless: [part('ground'), part('gone', { isReference: true })],
+      Nameless: [vectorLayer('ground'), vectorLayer('gone', { isReference: true })],
     },
     { bingMapsKey: 'a key' },
   )
@@ -143,11 +149,14 @@ it('shows vector tiles with their labels above all layers, and tiles that requir
 })
 
 it('moves the map to a basemap that covers another area', async () => {
-  const { gallery } = await open({ states: [at('UnitedStatesOnly')], near: [at('Dark')] })
+  const { gallery } = await openGallery({
+    states: [mapService('UnitedStatesOnly')],
+    near: [mapService('Dark')],
+  })
   const [states, near] = gallery.basemaps
-  const place = map.extent
+  const extent = map.extent
   await gallery.select(near!.id)
-  expect(map.extent).toBe(place)
+  expect(map.extent).toBe(extent)
   const fullExtent = { xmin: -124, ymin: 32, xmax: -114, ymax: 42, spatialReference: { wkid: 4326 } }
   states!.layers![0]!.serviceInfoResponse = { mapName: 'West', layers: [], fullExtent }
   await gallery.select(states!.id)
@@ -155,8 +164,8 @@ it('moves the map to a basemap that covers another area', async () => {
 })
 
 it('lists the basemaps of a portal by name, before those that were passed to it', async () => {
-  const { gallery, errors } = await open(
-    { Own: [at('Dark')] },
+  const { gallery, errors } = await openGallery(
+    { Own: [mapService('Dark')] },
     { showOrluneBasemaps: true, portalUrl: `${services}/portal` },
   )
   const titles = gallery.basemaps.map(({ title }) => title)
@@ -164,11 +173,15 @@ it('lists the basemaps of a portal by name, before those that were passed to it'
   expect(titles.length).toBeGreaterThan(4)
   expect(titles).toEqual([...titles].sort())
   await gallery.select(gallery.basemaps.find(({ title }) => title === 'Countries')!.id)
-  expect(shown()[0]).toBe('Countries basemap')
+  expect(shownLayers()[0]).toBe('Countries basemap')
 
-  const none = new BasemapGallery({ map, basemapsGroup: { id: 'nobody' }, portalUrl: `${services}/portal` })
-  galleries.push(none)
-  none.on('error', (message) => errors.push(message))
-  await vi.waitUntil(() => none.loaded)
+  const emptyGallery = new BasemapGallery({
+    map,
+    basemapsGroup: { id: 'nobody' },
+    portalUrl: `${services}/portal`,
+  })
+  galleries.push(emptyGallery)
+  emptyGallery.on('error', (message) => errors.push(message))
+  await vi.waitUntil(() => emptyGallery.loaded)
   expect(errors).toEqual(['corvane.controls.BasemapGallery: could not find group for basemaps.'])
 })

@@ -4,7 +4,7 @@ import type CorvaneMap from '../map'
 import sharingUrl from '../orlune/sharingUrl'
 import Basemap, { type BasemapOptions } from './Basemap'
 import BasemapSwitch from './basemaps/BasemapSwitch'
-import findInPortal, { type GroupChoice } from './basemaps/findInPortal'
+import findBasemaps, { type GroupQuery } from './basemaps/findBasemaps'
 import transparent from './images/transparent.gif'
 
 export interface BasemapGalleryOptions {
@@ -17,7 +17,7 @@ export interface BasemapGalleryOptions {
   /** IDs of the map's layers that form the current basemap, and of those that it shows above all other layers. */
   basemapIds?: string[]
   referenceIds?: string[]
-  basemapsGroup?: GroupChoice | null
+  basemapsGroup?: GroupQuery | null
 }
 
 let count = 0
@@ -32,10 +32,10 @@ export default class BasemapGallery extends BasemapSwitch {
   loaded = false
   #selected: Basemap | null = null
   /** The basemap that the map still shows while another one is loading. */
-  #shown: Basemap | null = null
+  #previous: Basemap | null = null
   #hasDisplay: boolean
   /** Counts selections, so that late responses for an earlier one can be ignored. */
-  #choice = 0
+  #selectionCount = 0
 
   constructor(options: BasemapGalleryOptions, node?: HTMLElement | string | null) {
     super({ template: '<div class="corvaneBasemapGallery"></div>' }, node)
@@ -45,9 +45,9 @@ export default class BasemapGallery extends BasemapSwitch {
     this.basemaps = [...(options.basemaps ?? [])]
     this.bingMapsKey = options.bingMapsKey || undefined
     this.orluneUrl = sharingUrl(options.portalUrl)
-    for (const basemap of this.basemaps) this.#complete(basemap)
-    for (const id of options.basemapIds ?? []) this.mark(options.map?.getLayer(id), 'basemap')
-    for (const id of options.referenceIds ?? []) this.mark(options.map?.getLayer(id), 'reference')
+    for (const basemap of this.basemaps) this.#addDefaults(basemap)
+    for (const id of options.basemapIds ?? []) this.setLayerType(options.map?.getLayer(id), 'basemap')
+    for (const id of options.referenceIds ?? []) this.setLayerType(options.map?.getLayer(id), 'reference')
 
     const { basemapsGroup: group } = options
     if (group?.id || (group?.owner && group.title)) void this._findCustomBasemapsGroup(group)
@@ -68,25 +68,25 @@ export default class BasemapGallery extends BasemapSwitch {
   async select(id: string): Promise<void> {
     const basemap = this.get(id)
     if (!basemap) return
-    const choice = ++this.#choice
-    if (!this.isSelecting) this.#shown = this.#selected
+    const selectionId = ++this.#selectionCount
+    if (!this.isSelecting) this.#previous = this.#selected
     this.isSelecting = true
     this.markSelected(basemap)
-    const isDone = await this.#show(basemap, () => choice === this.#choice)
-    if (choice !== this.#choice) return
+    const isDone = await this.#show(basemap, () => selectionId === this.#selectionCount)
+    if (selectionId !== this.#selectionCount) return
     this.isSelecting = false
-    this.markSelected(isDone ? basemap : this.#shown)
+    this.markSelected(isDone ? basemap : this.#previous)
   }
 
-  async #show(basemap: Basemap, isWanted: () => boolean): Promise<boolean> {
+  async #show(basemap: Basemap, isCurrent: () => boolean): Promise<boolean> {
     // A basemap from a portal reports by itself why it has no layers.
     const layers = await Promise.resolve(basemap.getLayers(this.orluneUrl)).catch(() => [])
     try {
-      if (layers.length) return await this._getServiceInfos(basemap, layers, isWanted)
-      if (basemap.layers) basemap.tellNoAccess()
+      if (layers.length) return await this._getServiceInfos(basemap, layers, isCurrent)
+      if (basemap.layers) basemap.reportNoAccess()
     } catch (error) {
       console.error(error)
-      if (isWanted()) basemap.tellNoAccess()
+      if (isCurrent()) basemap.reportNoAccess()
     }
     return false
   }
@@ -95,14 +95,14 @@ export default class BasemapGallery extends BasemapSwitch {
   markSelected(basemap: Basemap | null): void {
     this.#selected = basemap
     for (const node of this.domNode.querySelectorAll('.corvaneBasemapGalleryNode')) {
-      const isSelected = !!basemap && node.id === nodeId(basemap)
+      const isSelected = !!basemap && node.id === getNodeId(basemap)
       node.classList.toggle('corvaneBasemapGallerySelectedNode', isSelected)
       node.querySelector('a')!.ariaCurrent = String(isSelected)
       node.ariaBusy = String(isSelected && this.isSelecting)
     }
   }
 
-  #complete(basemap: Basemap): void {
+  #addDefaults(basemap: Basemap): void {
     basemap.id ||= this._getUniqueId()
     basemap.basemapGallery ??= this
     for (const layer of basemap.layers ?? []) {
@@ -119,22 +119,22 @@ export default class BasemapGallery extends BasemapSwitch {
   }
 
   /** Adds the basemaps of a group, or the portal's own if no group is given, before those from the options. */
-  async _findCustomBasemapsGroup(group: GroupChoice | null): Promise<void> {
+  async _findCustomBasemapsGroup(group: GroupQuery | null): Promise<void> {
     try {
       this._handleOrluneBasemapsResponse(
-        await findInPortal(this.orluneUrl, { group, withBing: !!this.bingMapsKey }),
+        await findBasemaps(this.orluneUrl, { group, withBing: !!this.bingMapsKey }),
       )
     } catch (error) {
       console.warn(error)
-      this.fail('could not find group for basemaps.')
+      this.reportError('could not find group for basemaps.')
     }
     // If that failed, the basemaps from the options can still be selected.
     this._finishStartup()
   }
 
-  _handleOrluneBasemapsResponse(found: BasemapOptions[]): void {
+  _handleOrluneBasemapsResponse(items: BasemapOptions[]): void {
     this.basemaps.unshift(
-      ...found.map((options) => new Basemap({ ...options, id: this._getUniqueId() }, this)),
+      ...items.map((options) => new Basemap({ ...options, id: this._getUniqueId() }, this)),
     )
   }
 
@@ -142,19 +142,19 @@ export default class BasemapGallery extends BasemapSwitch {
     if (this.destroyed) return
     this.loaded = true
     if (this.#hasDisplay)
-      this.domNode.replaceChildren(...this.basemaps.map((basemap) => this.#nodeOf(basemap)))
+      this.domNode.replaceChildren(...this.basemaps.map((basemap) => this.#createNode(basemap)))
     this.markSelected(this.#selected)
     this.emit('load', {})
   }
 
-  #nodeOf(basemap: Basemap): HTMLElement {
+  #createNode(basemap: Basemap): HTMLElement {
     const node = toElement(`
       <div class="corvaneBasemapGalleryNode">
         <a href="#"><img class="corvaneBasemapGalleryThumbnail" draggable="false"></a>
         <div class="corvaneBasemapGalleryLabelContainer" aria-hidden="true"><span></span></div>
       </div>`)
     const { title, thumbnailUrl } = basemap
-    node.id = nodeId(basemap)
+    node.id = getNodeId(basemap)
     const image = node.querySelector('img')!
     Object.assign(image, { src: thumbnailUrl || transparent, alt: title, title })
     image.addEventListener('error', () => (image.src = transparent), { once: true })
@@ -167,4 +167,4 @@ export default class BasemapGallery extends BasemapSwitch {
   }
 }
 
-const nodeId = ({ id }: Basemap) => `galleryNode_${id}`
+const getNodeId = ({ id }: Basemap) => `galleryNode_${id}`

@@ -6,8 +6,8 @@ import CorvaneMap from '../map'
 import Select from './analysis/form/Select'
 import utils from './analysis/utils'
 import BrowseItems from './BrowseItems'
+import createTitleClause from './browseItems/createTitleClause'
 import projectExtent from './browseItems/projectExtent'
-import titleClause from './browseItems/titleClause'
 
 const portalUrl = `${inject('services')}/portal`
 const plugin = 'corvane/controls/analysis/PluginAnalysisLayers'
@@ -17,7 +17,7 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-async function readSelf(): Promise<object> {
+async function fetchSelf(): Promise<object> {
   return (await fetch(`${portalUrl}/sharing/rest/portals/self?f=json`)).json()
 }
 
@@ -29,15 +29,15 @@ test.each([
   ['" OR title:(x) -y:z*', ' title:OR* title:title* title:x* title:y* title:z* '],
   ['"*', ''],
 ])('typed text only matches the beginnings of words in titles: %s', (text, clause) => {
-  expect(titleClause(text)).toBe(clause)
+  expect(createTitleClause(text)).toBe(clause)
 })
 
 test("an extent across the date line continues beyond the nearer edge, and the original isn't changed", async () => {
   const edge = 20037508.342789244
-  const given = new Extent(160, -90, -170, 90, 4326)
-  const [east] = (await projectExtent(given, { wkid: 3857 })) as [Extent]
+  const original = new Extent(160, -90, -170, 90, 4326)
+  const [east] = (await projectExtent(original, { wkid: 3857 })) as [Extent]
   expect([east.xmin < edge, east.xmax > edge, east.spatialReference.wkid]).toEqual([true, true, 3857])
-  expect([given.ymin, given.ymax]).toEqual([-90, 90])
+  expect([original.ymin, original.ymax]).toEqual([-90, 90])
   const [west] = (await projectExtent(new Extent(170, 0, -170, 1, 4326), { wkid: 3857 })) as [Extent]
   expect([west.xmin < -edge, west.xmax < 0]).toEqual([true, true])
 })
@@ -45,27 +45,27 @@ test("an extent across the date line continues beyond the nearer edge, and the o
 test('a gallery combines category and title in one search, and resetting it clears both', async () => {
   const browser = new BrowseItems({
     portalUrl,
-    self: await readSelf(),
+    self: await fetchSelf(),
     plugin,
     fetchTimeout: 1,
     searchKeypressDelay: 30,
     categories: ['', 'boundaries', 'places'].map((value) => ({ value, label: value || 'all' })),
   }).placeAt(document.body)
-  const asked = vi.spyOn(browser._portal, 'queryItems')
+  const querySpy = vi.spyOn(browser._portal, 'queryItems')
   browser.startup()
   await expect.poll(() => titles().length).toBe(6)
-  const base = asked.mock.lastCall![0].q
+  const baseQuery = querySpy.mock.lastCall![0].q
   await userEvent.click(document.querySelector('[aria-label="Next page"]')!)
-  await expect.poll(() => asked.mock.lastCall![0]).toMatchObject({ start: 7, num: 6 })
+  await expect.poll(() => querySpy.mock.lastCall![0]).toMatchObject({ start: 7, num: 6 })
 
   const [category] = document.querySelectorAll('select')
   await userEvent.selectOptions(category!, 'places')
   await userEvent.selectOptions(category!, 'boundaries')
   await userEvent.type(document.querySelector('input')!, 'cou')
-  await expect.poll(() => asked.mock.lastCall![0].q).toBe(`${base} AND (tags:boundaries) title:cou* `)
+  await expect.poll(() => querySpy.mock.lastCall![0].q).toBe(`${baseQuery} AND (tags:boundaries) title:cou* `)
   await expect.poll(() => titles().length).toBe(1)
   browser.reset()
-  await expect.poll(() => asked.mock.lastCall![0].q).toBe(base)
+  await expect.poll(() => querySpy.mock.lastCall![0].q).toBe(baseQuery)
   browser.destroy()
 })
 
@@ -100,30 +100,30 @@ test("a ready-to-use layer is added to a tool's layers once, and to the map only
     _browsedlg = undefined
     get = () => true
     _getSelf = async () => ({})
-    chosen: Promise<unknown> = Promise.resolve()
+    adding: Promise<unknown> = Promise.resolve()
     _handleBrowseItemsSelect = ({ selection: item, layersSelect }: never) => {
-      const choice = { item, layersSelect, layers, browseDialog: this._browsedlg!, widget: this }
-      this.chosen = utils.addAnalysisReadyLayer(choice)
+      const options = { item, layersSelect, layers, browseDialog: this._browsedlg!, widget: this }
+      this.adding = utils.addAnalysisReadyLayer(options)
     }
   }
   const tool = new Tool()
-  tool.portalSelf = (await readSelf()) as Record<string, unknown>
+  tool.portalSelf = (await fetchSelf()) as Record<string, unknown>
   tool.on('add-ready-to-use-layer', ({ layer }) => added.push(layer.name))
   const select = new Select().placeAt(document.body)
   select.addOption([{ value: 0, label: 'Roads' }])
   await utils.addReadyToUseLayerOption(tool, [select])
   select.addOption({ value: 'drawn', label: 'Drawn on the map', selected: true })
 
-  for (const isAdded of [true, false]) {
+  for (const addsToMap of [true, false]) {
     await userEvent.selectOptions(select.domNode, 'browse')
     await expect.poll(() => titles().some((title) => title.startsWith('Districts'))).toBe(true)
-    const box = document.querySelector<HTMLInputElement>('[name=addlayer]')!
-    box.checked = isAdded
+    const checkbox = document.querySelector<HTMLInputElement>('[name=addlayer]')!
+    checkbox.checked = addsToMap
     const card = [...document.querySelectorAll<HTMLElement>('.card')].find(({ textContent }) =>
       textContent!.trim().startsWith('Districts'),
     )!
     await userEvent.click(card)
-    await tool.chosen
+    await tool.adding
     expect(select.value).toBe(1)
     expect(select.getOptions().map(({ value }) => value)).toEqual([0, 1, '', 'browse', 'drawn'])
   }

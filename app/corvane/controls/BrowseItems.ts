@@ -6,12 +6,12 @@ import analysis from '../nls/analysis'
 import type SpatialReference from '../SpatialReference'
 import _EventedWidget from './_EventedWidget'
 import CardGrid from './browseItems/CardGrid'
+import createTitleClause from './browseItems/createTitleClause'
 import fillCard from './browseItems/fillCard'
 import ItemPortal, { type PortalItem } from './browseItems/ItemPortal'
 import PortalItemStore, { type QueryOptions } from './browseItems/PortalItemStore'
 import projectExtent from './browseItems/projectExtent'
 import SummaryPopup from './browseItems/SummaryPopup'
-import titleClause from './browseItems/titleClause'
 import '../css/BrowseItems.css'
 
 /** Finds the items that are shown first. A plugin without `fetchData` requests them as soon as it is added. */
@@ -70,7 +70,7 @@ const template = `
   <div class="grid" data-attach-point="grid"></div>
 </div>`
 
-const usualCard = '${item:_formatThumbnail}${item:_formatItemTitle}'
+const defaultTemplate = '${item:_formatThumbnail}${item:_formatItemTitle}'
 
 let count = 0
 
@@ -88,7 +88,7 @@ export default class BrowseItems extends _EventedWidget<{
   #extent: Extent | null
   #useExtent: boolean
   /** The query without category and title. */
-  #base = ''
+  #baseQuery = ''
   #categories: HTMLSelectElement | null = null
   #searchBox = this.attached('search').querySelector('input')!
   #searchTimer = 0
@@ -102,7 +102,7 @@ export default class BrowseItems extends _EventedWidget<{
     this.#useExtent = options.useExtent ?? false
     this._portal = new ItemPortal(options.portalUrl, options.self)
     for (const name of ['grid', 'categorySelect', 'search']) this.attached(name).id = `${this.id}_${name}`
-    this.listen(this.#searchBox, 'input', () => this.#searchSoon())
+    this.listen(this.#searchBox, 'input', () => this.#scheduleSearch())
     this.own({ remove: () => clearTimeout(this.#searchTimer) })
     this.own({ remove: () => this._closePopup() })
   }
@@ -133,9 +133,9 @@ export default class BrowseItems extends _EventedWidget<{
   }
 
   set extent(extent: Extent | null) {
-    const isOther = JSON.stringify(extent) !== JSON.stringify(this.#extent)
+    const hasChanged = JSON.stringify(extent) !== JSON.stringify(this.#extent)
     this.#extent = extent
-    if (isOther && this.#useExtent) this.#look()
+    if (hasChanged && this.#useExtent) this.#refresh()
   }
 
   get useExtent(): boolean {
@@ -145,12 +145,12 @@ export default class BrowseItems extends _EventedWidget<{
   set useExtent(useExtent: boolean) {
     if (useExtent === this.#useExtent) return
     this.#useExtent = useExtent
-    this.#look()
+    this.#refresh()
   }
 
   /** Searches for the items that match a query, and a title if one is given. Resolves with the grid. */
   _fetchItems(query: string, title?: string): Promise<CardGrid> {
-    this.#base = query
+    this.#baseQuery = query
     return this.#fetch(query, title)
   }
 
@@ -160,19 +160,19 @@ export default class BrowseItems extends _EventedWidget<{
     const isFirst = !this.grid
     const grid = (this.grid ??= this.#makeGrid())
     if (this.destroyed) return grid
-    grid.query = filter + titleClause(title)
+    grid.query = filter + createTitleClause(title)
     grid.queryOptions.sort = isFirst
       ? [{ attribute: 'title' }]
       : [{ attribute: sortAttribute, descending: sortDescending }]
-    this.#look()
+    this.#refresh()
     return grid
   }
 
-  #look(): void {
+  #refresh(): void {
     if (!this.grid) return
     this._closePopup()
-    const own: QueryOptions = { extent: this.#extent, useExtent: this.#useExtent }
-    Object.assign(this.grid.queryOptions, own)
+    const extentOptions: QueryOptions = { extent: this.#extent, useExtent: this.#useExtent }
+    Object.assign(this.grid.queryOptions, extentOptions)
     void this.grid.refresh()
   }
 
@@ -180,7 +180,12 @@ export default class BrowseItems extends _EventedWidget<{
     const { pagingLinks = 2, itemsPerPage = 6, categories } = this.#options
     const store = new PortalItemStore({ portal: this._portal })
     const grid = this.own(
-      new CardGrid({ store, itemsPerPage, pagingLinks, show: (item, card) => this.#show(item, card) }),
+      new CardGrid({
+        store,
+        itemsPerPage,
+        pagingLinks,
+        renderCard: (item, card) => this.#renderCard(item, card),
+      }),
     ).placeAt(this.attached('grid'))
     this.own(grid.on('select-change', (event) => this.emit('select-change', event)))
     this.listen(grid.domNode, 'refresh', () => this._closePopup())
@@ -197,7 +202,7 @@ export default class BrowseItems extends _EventedWidget<{
     this.#categories = select
   }
 
-  #searchSoon(): void {
+  #scheduleSearch(): void {
     this._closePopup()
     clearTimeout(this.#searchTimer)
     this.#searchTimer = window.setTimeout(() => this.#search(), this.#options.searchKeypressDelay ?? 250)
@@ -209,7 +214,7 @@ export default class BrowseItems extends _EventedWidget<{
     const { categoryType = 'tags' } = this.#options
     const category = this.#categories?.value
     const clause = category ? ` AND (${categoryType}:${category})` : ''
-    void this.#fetch(this.#base + clause, this.#searchBox.value)
+    void this.#fetch(this.#baseQuery + clause, this.#searchBox.value)
   }
 
   /** Selects the default category again, and clears the title. */
@@ -251,14 +256,14 @@ export default class BrowseItems extends _EventedWidget<{
     this.#popup.close()
   }
 
-  #show(item: PortalItem, card: HTMLElement): void {
-    const { galleryTemplate = usualCard, closePopupPerRow } = this.#options
+  #renderCard(item: PortalItem, card: HTMLElement): void {
+    const { galleryTemplate = defaultTemplate, closePopupPerRow } = this.#options
     const format = (name: string) =>
       name === '_formatThumbnail' ? this._formatThumbnail(item) : this._formatItemTitle(item)
     fillCard(card, item, galleryTemplate, format, `${this._portal.staticImagesUrl}/desktopapp.png`)
-    const tell = () => this.#popup.open(card, item.snippet)
-    card.addEventListener('pointerenter', ({ pointerType }) => pointerType === 'mouse' && tell())
-    card.addEventListener('focus', () => card.matches(':focus-visible') && tell())
+    const showSummary = () => this.#popup.open(card, item.snippet)
+    card.addEventListener('pointerenter', ({ pointerType }) => pointerType === 'mouse' && showSummary())
+    card.addEventListener('focus', () => card.matches(':focus-visible') && showSummary())
     card.addEventListener('blur', () => this._closePopup())
     if (closePopupPerRow) card.addEventListener('pointerleave', () => this._closePopup())
   }

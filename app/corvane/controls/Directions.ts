@@ -13,21 +13,26 @@ import type RouteParameters from '../tasks/RouteParameters'
 import type RouteTask from '../tasks/RouteTask'
 import type { RouteSolveResult } from '../tasks/RouteTask'
 import Edit from '../toolbars/edit'
-import { isSameAddress } from '../urlUtils'
-import costText from './directions/costText'
-import { quiet } from './directions/DirectionsPanel'
+import { isSameUrl } from '../urlUtils'
+import { ignoreErrors } from './directions/DirectionsPanel'
 import type { StopValue } from './directions/findStop'
-import { type DirectionsOptions, defaults, usualRouteService, usualTrafficLayer } from './directions/options'
-import RouteDragging, { waypointAt } from './directions/RouteDragging'
-import RouteDrawing from './directions/RouteDrawing'
-import RouteService, { sentencesFor } from './directions/RouteService'
-import readAnswer from './directions/readAnswer'
-import StopEditor from './directions/StopEditor'
-import { readable, type SentName } from './directions/sentNames'
+import formatCost from './directions/formatCost'
 import {
-  countOf,
+  createDefaults,
+  createTrafficLayer,
+  type DirectionsOptions,
+  getRouteServiceUrl,
+} from './directions/options'
+import RouteDragging, { createWaypoint } from './directions/RouteDragging'
+import RouteDrawing from './directions/RouteDrawing'
+import RouteService, { getErrorMessages } from './directions/RouteService'
+import readSolveResult from './directions/readSolveResult'
+import StopEditor from './directions/StopEditor'
+import { replaceStopNames, type SentStop } from './directions/sentNames'
+import {
+  countStops,
   type DirectionsStop,
-  inserted,
+  insertStops,
   isWaypoint,
   type ListedStop,
   type Stops,
@@ -64,8 +69,8 @@ export default class Directions extends StopEditor {
   #routeParams: Partial<RouteParameters> = {}
   #connecting: Promise<void> | null = null
   /** Counts requests for a route, as only the response to the last one counts. */
-  #turn = 0
-  #newest: Promise<RouteSolveResult | Error> = Promise.resolve(new Error())
+  #requestCount = 0
+  #lastRequest: Promise<RouteSolveResult | Error> = Promise.resolve(new Error())
   /** Whether a route was requested since the last `clearDirections`. */
   #hasRoute = false
 
@@ -74,9 +79,11 @@ export default class Directions extends StopEditor {
     if (missing)
       throw new Error(`Required "${missing}" parameter is missing. Cannot instantiate Directions Widget.`)
     super(srcNodeRef)
-    const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
-    this.defaults = { ...defaults(), ...given } as DirectionsOptions
-    this.defaults.routeTaskUrl ||= usualRouteService()
+    const definedOptions = Object.fromEntries(
+      Object.entries(options).filter(([, value]) => value !== undefined),
+    )
+    this.defaults = { ...createDefaults(), ...definedOptions } as DirectionsOptions
+    this.defaults.routeTaskUrl ||= getRouteServiceUrl()
     const { id, stops: _stops, directionsLengthUnits, ...settings } = this.defaults
     this.id = this.domNode.id = id || this.domNode.id || `corvaneDirections_${count++}`
     Object.assign(this, settings)
@@ -90,12 +97,12 @@ export default class Directions extends StopEditor {
 
   override startup(): void {
     super.startup()
-    quiet(this._configure())
+    ignoreErrors(this._configure())
   }
 
   override destroy(): void {
     if (this.destroyed) return
-    this.abandon()
+    this.cancelRequest()
     const { map } = this
     if (this.mapClickActive) this.deactivate()
     if (map.activeDirectionsWidget === this) map.activeDirectionsWidget = null
@@ -108,11 +115,11 @@ export default class Directions extends StopEditor {
   /** Prepares the search for stops and routes. If the route service fails, stops can still be entered. */
   async _configure(): Promise<true> {
     await this.prepare()
-    if (this.dragging) this.#dragging ??= this.own(new RouteDragging(this.#draggingHost()))
+    if (this.dragging) this.#dragging ??= this.own(new RouteDragging(this.#createDraggingHost()))
     const { stops: initial = [] } = this.defaults
     if (initial.some(Boolean)) await this.updateStops(initial)
     await this.#connect()
-    if (countOf(this.stops) >= this.minStops && !this.#hasRoute)
+    if (countStops(this.stops) >= this.minStops && !this.#hasRoute)
       await this._solveAndZoom().catch(() => undefined)
     this.#finishLoading()
     return true
@@ -132,7 +139,7 @@ export default class Directions extends StopEditor {
     try {
       await service.connect(travelModesServiceUrl, doNotFetchTravelModesFromOwningSystem)
     } catch (error) {
-      this.refuseIfDestroyed()
+      this.throwIfDestroyed()
       console.error(error)
       this.clearErrors()
       this._resultError((error as Error).message)
@@ -143,7 +150,7 @@ export default class Directions extends StopEditor {
           () => {
             this.#finishLoading()
             if (this.defaults.mapClickActive) this.activate(time)
-            quiet(this._solveAndZoom())
+            ignoreErrors(this._solveAndZoom())
           },
           () => undefined,
         )
@@ -151,18 +158,18 @@ export default class Directions extends StopEditor {
       if (this.mapClickActive) this.deactivate()
       throw error
     }
-    this.refuseIfDestroyed()
+    this.throwIfDestroyed()
     const { serviceLimits, trafficSupport, networkDataset } = service.description!
     this.maxStops = serviceLimits?.Route_MaxStops || this.maxStops
     this.showTrafficOption =
       this.defaults.showTrafficOption !== false && /Live|Historical/.test(trafficSupport ?? '')
     const { parameters } = service
     parameters.directionsLanguage = this.directionsLanguage || parameters.directionsLanguage || locale.current
-    const usual = service.defaultTravelMode
-    if (usual && !parameters.travelMode) service.setTravelMode(usual)
+    const defaultMode = service.defaultTravelMode
+    if (defaultMode && !parameters.travelMode) service.setTravelMode(defaultMode)
     this.showTravelModes(service.travelModes, service.travelMode, networkDataset!.networkAttributes)
-    this.showChoices()
-    this.changed()
+    this.updateOptions()
+    this.reportChanges()
   }
 
   #finishLoading(): void {
@@ -199,23 +206,23 @@ export default class Directions extends StopEditor {
   }
 
   _getDirections(): Promise<RouteSolveResult | Error> {
-    const solving = this.#solve(++this.#turn)
-    this.#newest = solving
-    quiet(solving)
+    const solving = this.#solve(++this.#requestCount)
+    this.#lastRequest = solving
+    ignoreErrors(solving)
     return solving
   }
 
   override async _solveAndZoom(): Promise<RouteSolveResult | Error> {
-    const answer = await this._getDirections()
-    if (!(answer instanceof Error)) await this.zoomToFullRoute()
-    return answer
+    const result = await this._getDirections()
+    if (!(result instanceof Error)) await this.zoomToFullRoute()
+    return result
   }
 
-  async #solve(turn: number): Promise<RouteSolveResult | Error> {
-    const isLast = () => turn === this.#turn
-    this.refuseIfDestroyed()
-    this.stops = this.#routable()
-    if (countOf(this.stops) < this.minStops) {
+  async #solve(requestId: number): Promise<RouteSolveResult | Error> {
+    const isCurrent = () => requestId === this.#requestCount
+    this.throwIfDestroyed()
+    this.stops = this.#getRoutableStops()
+    if (countStops(this.stops) < this.minStops) {
       await this._clearDirections(true)
       throw new Error(texts.error.notEnoughStops)
     }
@@ -223,48 +230,48 @@ export default class Directions extends StopEditor {
     this.clearErrors()
     this.#setSolving(true)
     try {
-      await this.locateTyped(isLast)
+      await this.locateTypedStops(isCurrent)
     } catch (error) {
-      if (!isLast()) return this.#newest
+      if (!isCurrent()) return this.#lastRequest
       this.#setSolving(false)
       this.clearRoute()
       this.onDirectionsFinish(error as Error)
       throw error
     }
-    if (!isLast()) return this.#newest
+    if (!isCurrent()) return this.#lastRequest
     this.#hasRoute = true
-    let sent: SentName[] = []
+    let sentStops: SentStop[] = []
     try {
       if (!this.#service?.description) await this.#connect()
-      if (!isLast()) return this.#newest
+      if (!isCurrent()) return this.#lastRequest
       const service = this.#service!
-      const usesTraffic = this.traffic && service.knowsTraffic
+      const usesTraffic = this.traffic && service.supportsTraffic
       this.#showTraffic(usesTraffic)
       const { optimalRoute: findsBestOrder, returnToStart: returnsToStart } = this
-      const told = (service.parameters.directionsLengthUnits = this.shownUnit)
-      const how = { returnsToStart, findsBestOrder, usesTraffic }
-      const request = service.solve(this.stops, how)
-      sent = request.sent
-      const answer = await request.answer
-      if (!isLast()) return this.#newest
-      if (!answer.routeResults[0]?.directions) throw new Error('The response has no directions.')
+      const lengthUnit = (service.parameters.directionsLengthUnits = this.displayUnit)
+      const options = { returnsToStart, findsBestOrder, usesTraffic }
+      const request = service.solve(this.stops, options)
+      sentStops = request.sentStops
+      const result = await request.result
+      if (!isCurrent()) return this.#lastRequest
+      if (!result.routeResults[0]?.directions) throw new Error('The response has no directions.')
       this.#setSolving(false)
-      this.#show(answer, sent, told)
-      return answer
+      this.#showResult(result, sentStops, lengthUnit)
+      return result
     } catch (cause) {
-      if (!isLast()) return this.#newest
+      if (!isCurrent()) return this.#lastRequest
       this.#setSolving(false)
-      return this.#failed(cause as Error, sent)
+      return this.#handleError(cause as Error, sentStops)
     }
   }
 
-  #failed(error: Error, sent: SentName[]): Error {
+  #handleError(error: Error, sentStops: SentStop[]): Error {
     this.clearRoute()
     this.stops = this.stops.map((stop) => withStatus(stop, 5))
     // If the service can't be reached, the user was already told.
     if (this.#service?.description) {
       console.error(error)
-      for (const sentence of sentencesFor(error, sent)) this._resultError(sentence)
+      for (const sentence of getErrorMessages(error, sentStops)) this._resultError(sentence)
     }
     this.onDirectionsFinish(error)
     return error
@@ -274,7 +281,7 @@ export default class Directions extends StopEditor {
    * Leaves out waypoints that make no sense: all if the service may reorder the stops, else those after the last stop,
    * unless the route returns to the start.
    */
-  #routable(): Stops {
+  #getRoutableStops(): Stops {
     const stops = withoutEmpty(this.stops, this.minStops)
     if (this.optimalRoute) return withoutWaypoints(stops)
     const end = this.returnToStart ? stops.length : stops.findLastIndex((stop) => !isWaypoint(stop)) + 1
@@ -282,33 +289,33 @@ export default class Directions extends StopEditor {
   }
 
   /** Cancels the current request because the stops have changed. Its callers get an `AbortError`. */
-  protected override abandon(): void {
-    this.#turn++
+  protected override cancelRequest(): void {
+    this.#requestCount++
     if (!this._solveInProgress) return
     const reason = new DOMException('The stops have changed in the meantime.', 'AbortError')
-    this.#newest = Promise.resolve(reason)
+    this.#lastRequest = Promise.resolve(reason)
     this.#setSolving(false)
     this.onDirectionsFinish(reason)
   }
 
   #setSolving(isSolving: boolean): void {
     this._solveInProgress = isSolving
-    this.showBusy()
+    this.updateSpinner()
   }
 
-  protected override showBusy(): void {
+  protected override updateSpinner(): void {
     if (!this.destroyed) this._showLoadingSpinner(this._solveInProgress || this.jobs.isBusy)
   }
 
-  #show(answer: RouteSolveResult, sent: SentName[], lengthUnit: string): void {
-    const { stops, steps } = readAnswer(answer, this.stops, sent, texts.waypoint)
+  #showResult(result: RouteSolveResult, sentStops: SentStop[], lengthUnit: string): void {
+    const { stops, steps } = readSolveResult(result, this.stops, sentStops, texts.waypoint)
     this.clearRoute()
     this.stops = stops
-    this.showGuide(answer, steps, lengthUnit)
-    for (const { type, description } of answer.messages ?? [])
+    this.showGuide(result, steps, lengthUnit)
+    for (const { type, description } of result.messages ?? [])
       if (type === NAMessage.TYPE_WARNING || type === NAMessage.TYPE_ERROR)
-        this._resultError(readable(description ?? '', sent).text)
-    this.onDirectionsFinish(answer)
+        this._resultError(replaceStopNames(description ?? '', sentStops).text)
+    this.onDirectionsFinish(result)
   }
 
   /** Removes the route and keeps the stops. If there is no route, restores the initial stops. */
@@ -317,7 +324,7 @@ export default class Directions extends StopEditor {
   }
 
   async _clearDirections(isInternal = false): Promise<void> {
-    this.abandon()
+    this.cancelRequest()
     const hadRoute = this.#hasRoute
     this.#hasRoute = false
     this.clearRoute()
@@ -338,7 +345,7 @@ export default class Directions extends StopEditor {
 
   #showTraffic(isShown: boolean): void {
     const { map, routeTaskUrl } = this
-    if (isShown && isSameAddress(routeTaskUrl, usualRouteService())) this.trafficLayer ??= usualTrafficLayer()
+    if (isShown && isSameUrl(routeTaskUrl, getRouteServiceUrl())) this.trafficLayer ??= createTrafficLayer()
     const { trafficLayer } = this
     if (!trafficLayer) return
     trafficLayer.title ??= texts.traffic
@@ -348,31 +355,31 @@ export default class Directions extends StopEditor {
 
   // Options
 
-  protected override optionChanged(): void {
+  protected override handleOptionChange(): void {
     this.createRouteSymbols()
-    if (this.autoSolve) quiet(this._solveAndZoom())
+    if (this.autoSolve) ignoreErrors(this._solveAndZoom())
   }
 
-  protected override travelModeChosen(name: string): void {
-    quiet(this._setTravelMode(name))
+  protected override selectTravelMode(name: string): void {
+    ignoreErrors(this._setTravelMode(name))
   }
 
   async _setTravelMode(name: string): Promise<string> {
     const service = this.#service
-    const mode = service?.travelModes.find((each) => each.name === name)
+    const mode = service?.travelModes.find((candidate) => candidate.name === name)
     if (!service || !mode) throw name
-    this.chooseTravelMode(name)
+    this.setSelectedTravelMode(name)
     const isNew = service.setTravelMode(mode)
-    this.showChoices()
+    this.updateOptions()
     if (isNew) await this._solveAndZoom().catch(() => undefined)
     return name
   }
 
-  protected override showChoices(): void {
+  protected override updateOptions(): void {
     this.showOptions({
-      entries: this.stops.length,
-      count: countOf(this.stops),
-      canUseTraffic: !!this.#service?.knowsTraffic,
+      rowCount: this.stops.length,
+      stopCount: countStops(this.stops),
+      canUseTraffic: !!this.#service?.supportsTraffic,
     })
   }
 
@@ -392,44 +399,44 @@ export default class Directions extends StopEditor {
     this._activate()
   }
 
-  #clicks: Handle | null = null
+  #clickHandle: Handle | null = null
 
   _activate(time?: number): void {
     const { map, mapClickActive } = this
-    this.#clicks?.remove()
-    this.#clicks = null
-    this.#showClicks(false)
+    this.#clickHandle?.remove()
+    this.#clickHandle = null
+    this.#setListening(false)
     if (mapClickActive) {
       const other = map.activeDirectionsWidget
       if (other && other !== this) other.deactivate()
       map.activeDirectionsWidget = this
-      const begin = () => {
-        this.#showClicks(true)
+      const startListening = () => {
+        this.#setListening(true)
         return handles(
-          map.on('click', (event) => this.#clicked(event)),
-          { remove: () => this.#showClicks(false) },
+          map.on('click', (event) => this.#handleClick(event)),
+          { remove: () => this.#setListening(false) },
         )
       }
-      this.#clicks = takeClicks(map, begin, { time, node: this.domNode })
+      this.#clickHandle = takeClicks(map, startListening, { time, node: this.domNode })
     }
     if (mapClickActive) this.onActivate()
     else this.onDeactivate()
     this.emit('map-click-active', { mapClickActive })
   }
 
-  #showClicks(areMine: boolean): void {
-    this.drawing.setTouchable(areMine)
-    if (!areMine) this.#dragging?.hide()
-    this.showActive(areMine)
+  #setListening(isListening: boolean): void {
+    this.drawing.setDraggable(isListening)
+    if (!isListening) this.#dragging?.hide()
+    this.showActive(isListening)
   }
 
-  #clicked(event: MapPointerEvent): void {
-    if (!this.canModifyStops || this._solveInProgress || this.#dragging?.isAt(event)) return
+  #handleClick(event: MapPointerEvent): void {
+    if (!this.canModifyStops || this._solveInProgress || this.#dragging?.isOnRoute(event)) return
     this.map.infoWindow.hide()
-    quiet(this.addStop(new Graphic(event.mapPoint)))
+    ignoreErrors(this.addStop(new Graphic(event.mapPoint)))
   }
 
-  #draggingHost(): ConstructorParameters<typeof RouteDragging>[0] {
+  #createDraggingHost(): ConstructorParameters<typeof RouteDragging>[0] {
     const control = this
     return {
       map: this.map,
@@ -455,35 +462,35 @@ export default class Directions extends StopEditor {
         for (const search of control.geocoders) search.blur()
         control.map.infoWindow.hide()
       },
-      solvePart: (stops) => control.#solvePart(stops),
-      describe: ({ step }) => control.tooltipOf(step),
-      dropStop: (index, place) => {
-        const stop = isWaypoint(control.stops[index]) ? waypointAt(place) : new Graphic(place)
+      solvePartialRoute: (stops) => control.#solvePartialRoute(stops),
+      describe: ({ step }) => control.createTooltip(step),
+      dropStop: (index, point) => {
+        const stop = isWaypoint(control.stops[index]) ? createWaypoint(point) : new Graphic(point)
         return control.updateStop(stop, index, true)
       },
-      dropWaypoint: (index, place) => {
+      dropWaypoint: (index, point) => {
         control.optimalRoute = false
-        control.stops = inserted(control.stops, index, waypointAt(place))
+        control.stops = insertStops(control.stops, index, createWaypoint(point))
         return control._getDirections()
       },
-      pressStop: (index) => {
+      clickStop: (index) => {
         if (!isWaypoint(control.stops[index])) void openPopupFor(control.map, [control.stopGraphics[index]!])
-        else if (control.canModifyWaypoints) quiet(control.removeStop(index))
+        else if (control.canModifyWaypoints) ignoreErrors(control.removeStop(index))
       },
     }
   }
 
-  async #solvePart(stops: Stops): Promise<{ line: Polyline | null; text: string }> {
+  async #solvePartialRoute(stops: Stops): Promise<{ line: Polyline | null; text: string }> {
     const service = this.#service
-    const found = stops.every(({ feature }) => feature) ? stops : stops.filter(({ feature }) => feature)
-    if (!service?.description || found.length < 2) return { line: null, text: '' }
-    const route = await service.solveLine(found).catch((error) => {
-      throw new Error(sentencesFor(error)[0])
+    const located = stops.every(({ feature }) => feature) ? stops : stops.filter(({ feature }) => feature)
+    if (!service?.description || located.length < 2) return { line: null, text: '' }
+    const route = await service.solveLine(located).catch((error) => {
+      throw new Error(getErrorMessages(error)[0])
     })
     if (!(route?.geometry instanceof Polyline)) return { line: null, text: '' }
     const { travelMode } = service.parameters
     const network = service.description.networkDataset?.networkAttributes ?? []
-    const text = costText(route.attributes, network, { travelMode, unit: this.shownUnit })
+    const text = formatCost(route.attributes, network, { travelMode, unit: this.displayUnit })
     return { line: route.geometry, text }
   }
 }

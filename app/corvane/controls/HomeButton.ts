@@ -1,7 +1,7 @@
 import '../css/HomeButton.css'
 import type Extent from '../geometry/Extent'
 import type CorvaneMap from '../map'
-import { optional } from '../map/Navigator'
+import { markAsHandled } from '../map/Navigator'
 import jsapi from '../nls/jsapi'
 import _MapControl, { type MapControlOptions } from './_MapControl'
 
@@ -44,7 +44,7 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
 
   /** Resolves when the map has arrived. "home" also fires then, or if the move fails. */
   home(): Promise<HomeEvent> {
-    return optional(this.#goHome())
+    return markAsHandled(this.#goHome())
   }
 
   async #goHome(): Promise<HomeEvent> {
@@ -57,13 +57,13 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
         await map!.setExtent(extent, this.fit, true)
     } catch (reason) {
       const error = (reason as Error | undefined) ?? new Error('HomeButton::Error setting map extent')
-      this.#answer({ extent, error })
+      this.#finish({ extent, error })
       throw error
     }
-    return this.#answer({ extent })
+    return this.#finish({ extent })
   }
 
-  #answer(event: HomeEvent): HomeEvent {
+  #finish(event: HomeEvent): HomeEvent {
     this.#button.classList.remove('loading')
     this.emit('home', event)
     return event

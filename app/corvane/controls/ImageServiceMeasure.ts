@@ -2,7 +2,7 @@ import '../css/ImageServiceMeasure.css'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
-import { ownNotation } from 'toolkit/numbers'
+import { toLocalNotation } from 'toolkit/numbers'
 import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML } from 'toolkit/template'
 import { abortable } from '../deferredUtils'
@@ -15,7 +15,7 @@ import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
-import type { MeasureAnswer, Measured } from '../tasks/ImageServiceMeasureTask'
+import type { MeasuredValue, MeasureResponse } from '../tasks/ImageServiceMeasureTask'
 import ImageServiceMeasureTool, {
   type MeasureSymbols,
   type MeasureUnits,
@@ -76,8 +76,8 @@ export default class ImageServiceMeasure extends Control<Events> {
 
   #buttons = new Map<string, HTMLButtonElement>()
   #isActive = false
-  #next = make('p', 'corvaneMeasureNextStep', { role: 'status' })
-  #toggle: HTMLButtonElement | null = null
+  #nextStep = make('p', 'corvaneMeasureNextStep', { role: 'status' })
+  #toggleButton: HTMLButtonElement | null = null
 
   constructor(options: ImageServiceMeasureOptions = {}, node?: HTMLElement | string | null) {
     super({ template }, node)
@@ -86,7 +86,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     this.layer = layer
     this.layout = layout
     this.displayMeasureResultInPopup = !!inPopup && inPopup !== 'false'
-    if (map && layer) this.#prepare(map, layer, options)
+    if (map && layer) this.#createTool(map, layer, options)
     if (!this._supportedMeasureOperations.length) {
       this.domNode.textContent = texts.mensurationCapabilitiesAbsentText
       return
@@ -95,18 +95,18 @@ export default class ImageServiceMeasure extends Control<Events> {
     else this._populateMeasureButtons()
   }
 
-  #prepare(map: CorvaneMap, layer: ImageServiceLayerMixin, options: ImageServiceMeasureOptions): void {
+  #createTool(map: CorvaneMap, layer: ImageServiceLayerMixin, options: ImageServiceMeasureOptions): void {
     const tool = (this.measureToolbar = new ImageServiceMeasureTool({
       ...options,
       map,
       layer,
       node: this.domNode,
     }))
-    const offered = tool.getSupportedMeasureOperations()
-    const wanted = options.displayOperations?.length
-      ? offered.filter((value) => options.displayOperations!.includes(value))
-      : offered
-    const names = wanted.map((value) => operationName(value)!)
+    const supported = tool.getSupportedMeasureOperations()
+    const selected = options.displayOperations?.length
+      ? supported.filter((value) => options.displayOperations!.includes(value))
+      : supported
+    const names = selected.map((value) => operationName(value)!)
     this._supportedMeasureOperations = [...new Set(names.map(without3D))]
     this._map3DOperations = Object.fromEntries(
       names.filter((name) => name.endsWith('_3D')).map((name) => [without3D(name), name]),
@@ -115,15 +115,15 @@ export default class ImageServiceMeasure extends Control<Events> {
     // If there are only 3D operations, the user has no choice.
     this._enabled3DCheckbox = this._has3DOperations && names.every((name) => name.endsWith('_3D'))
     const units = (this._supportedUnits = tool.getSupportedUnits())
-    const unitOf = (given: string | undefined, known: string[], usual: string) =>
-      given && known.includes(given) ? given : usual
-    tool.setLinearUnit(unitOf(options.linearUnit, units.linearUnits, tool.linearUnit))
-    tool.setAreaUnit(unitOf(options.areaUnit, units.areaUnits, tool.areaUnit))
-    tool.setAngularUnit(unitOf(options.angularUnit, units.angularUnits, tool.angularUnit))
-    this.own(tool.on('work', ({ isAtWork }) => this.#showCurrent(isAtWork)))
+    const selectUnit = (requested: string | undefined, supportedUnits: string[], defaultUnit: string) =>
+      requested && supportedUnits.includes(requested) ? requested : defaultUnit
+    tool.setLinearUnit(selectUnit(options.linearUnit, units.linearUnits, tool.linearUnit))
+    tool.setAreaUnit(selectUnit(options.areaUnit, units.areaUnits, tool.areaUnit))
+    tool.setAngularUnit(selectUnit(options.angularUnit, units.angularUnits, tool.angularUnit))
+    this.own(tool.on('active-change', ({ isReceivingClicks }) => this.#updateOperation(isReceivingClicks)))
     this.own(tool.on('draw-start', () => this.#clear()))
     this.own(tool.on('draw-end', ({ geometry }) => this.#measure(geometry)))
-    this.own(tool.on('unit-change', () => this.#measureAgain()))
+    this.own(tool.on('unit-change', () => this.#updateResult()))
     this.own({ remove: () => this.deactivate() })
   }
 
@@ -150,72 +150,78 @@ export default class ImageServiceMeasure extends Control<Events> {
     container.role = 'toolbar'
     container.ariaLabel = texts.operations
     for (const name of this._supportedMeasureOperations) {
-      const button = this.#operationButton(name)
+      const button = this.#createOperationButton(name)
       button.ariaPressed = 'false'
-      this.listen(button, 'click', () => this.#choose(name, button.ariaPressed !== 'true'))
+      this.listen(button, 'click', () => this.#selectOperation(name, button.ariaPressed !== 'true'))
       container.append(button)
     }
-    const settings = this.#settings()
+    const settings = this.#createSettings()
     container.append(make('span', 'corvaneMeasureSeparator', { textContent: '|', ariaHidden: 'true' }))
-    container.append(this.#opener('corvaneMeasureSettingsButton corvaneMensurationSettingsIcon', settings))
-    this.domNode.append(settings, this.#next)
-    if (!this.displayMeasureResultInPopup) this.#addResult()
-    this.#tellNext()
+    container.append(
+      this.#createPanelButton('corvaneMeasureSettingsButton corvaneMensurationSettingsIcon', settings),
+    )
+    this.domNode.append(settings, this.#nextStep)
+    if (!this.displayMeasureResultInPopup) this.#addResultContainer()
+    this.#updateHint()
   }
 
   /** One button for the current operation, and a list for choosing another one. */
   _populateMeasureDropdown(): void {
     const [first] = this._supportedMeasureOperations as [string]
     this._currentOperation = first
-    const toggle = (this.#toggle = make('button', '', { type: 'button', ariaPressed: 'false' }))
+    const toggle = (this.#toggleButton = make('button', '', { type: 'button', ariaPressed: 'false' }))
     this.listen(toggle, 'click', () =>
-      this.#choose(without3D(this._currentOperation!), toggle.ariaPressed !== 'true'),
+      this.#selectOperation(without3D(this._currentOperation!), toggle.ariaPressed !== 'true'),
     )
     const menu = make('div', 'corvaneMeasureMenu', { hidden: true })
     for (const name of this._supportedMeasureOperations) {
-      const button = this.#operationButton(name)
-      button.append(this.#label(name))
+      const button = this.#createOperationButton(name)
+      button.append(this.#createLabel(name))
       this.listen(button, 'click', () => {
-        open.click()
+        menuButton.click()
         toggle.focus()
-        this.#choose(name, true)
+        this.#selectOperation(name, true)
       })
       menu.append(button)
     }
-    menu.append(Object.assign(this.#settings(), { hidden: false }))
-    const open = this.#opener('corvaneMeasureMenuButton', menu, texts.chooseOperation)
+    menu.append(Object.assign(this.#createSettings(), { hidden: false }))
+    const menuButton = this.#createPanelButton('corvaneMeasureMenuButton', menu, texts.chooseOperation)
     const [toggleDiv, container] = [
       this.attached('toggleButtonDiv'),
       this.attached('measureDropDownContainer'),
     ]
     toggleDiv.hidden = container.hidden = false
     toggleDiv.append(toggle)
-    container.append(open)
-    this.domNode.append(menu, this.#next)
-    if (!this.displayMeasureResultInPopup) this.#addResult()
-    this.#showCurrent()
+    container.append(menuButton)
+    this.domNode.append(menu, this.#nextStep)
+    if (!this.displayMeasureResultInPopup) this.#addResultContainer()
+    this.#updateOperation()
   }
 
-  #operationButton(name: string): HTMLButtonElement {
+  #createOperationButton(name: string): HTMLButtonElement {
     const label = (texts.operationLabel as Texts)[name]!
     const button = make('button', 'corvaneMeasureButton', { type: 'button', title: label, ariaLabel: label })
-    button.append(this.#icon(name))
+    button.append(this.#createIcon(name))
     this.#buttons.set(name, button)
     return button
   }
 
-  #icon(name: string): HTMLElement {
+  #createIcon(name: string): HTMLElement {
     const values = this.measureToolbar!.getSupportedMeasureOperations()
-    const value = values.find((each) => operationName(each) === name) ?? ''
+    const value = values.find((operation) => operationName(operation) === name) ?? ''
     return make('span', `corvaneMeasureIcon ${value || `corvaneMensuration${name}`}`, { ariaHidden: 'true' })
   }
 
-  #label(name: string): HTMLElement {
+  #createLabel(name: string): HTMLElement {
     return make('span', '', { textContent: (texts.operationLabel as Texts)[name]! })
   }
 
   /** A button that shows and hides a part of the control. */
-  #opener(className: string, part: HTMLElement, label: string = texts.settings): HTMLButtonElement {
+  #createPanelButton(
+    className: string,
+    panel: HTMLElement,
+    label: string = texts.settings,
+  ): HTMLButtonElement {
     const button = make('button', `corvaneMeasureButton ${className}`, {
       type: 'button',
       title: label,
@@ -223,11 +229,11 @@ export default class ImageServiceMeasure extends Control<Events> {
       ariaExpanded: 'false',
     })
     const toggle = (isOpen: boolean) => {
-      part.hidden = !isOpen
+      panel.hidden = !isOpen
       button.ariaExpanded = String(isOpen)
     }
-    this.listen(button, 'click', () => toggle(!!part.hidden))
-    this.listen(part, 'keydown', (event) => {
+    this.listen(button, 'click', () => toggle(!!panel.hidden))
+    this.listen(panel, 'keydown', (event) => {
       if (event.key !== 'Escape') return
       event.stopPropagation()
       toggle(false)
@@ -236,29 +242,29 @@ export default class ImageServiceMeasure extends Control<Events> {
     return button
   }
 
-  #settings(): HTMLElement {
+  #createSettings(): HTMLElement {
     const settings = make('div', 'corvaneMeasureSettings', { hidden: true })
-    const isChoice = this._has3DOperations && !this._enabled3DCheckbox
-    if (isChoice) {
-      const box = make('input', '', { type: 'checkbox' })
+    const canChoose3D = this._has3DOperations && !this._enabled3DCheckbox
+    if (canChoose3D) {
+      const checkbox = make('input', '', { type: 'checkbox' })
       const label = make('label', 'corvaneMeasure3D')
-      label.append(box, texts.measure3DLabel)
-      this.listen(box, 'change', () => {
-        this._enabled3DCheckbox = box.checked
-        if (this.#isActive) this.#choose(without3D(this._currentOperation!), true)
+      label.append(checkbox, texts.measure3DLabel)
+      this.listen(checkbox, 'change', () => {
+        this._enabled3DCheckbox = checkbox.checked
+        if (this.#isActive) this.#selectOperation(without3D(this._currentOperation!), true)
       })
       settings.append(label)
     }
     const { angularUnits, linearUnits, areaUnits } = this._supportedUnits!
     settings.append(
-      this.#unitChoice('angularUnit', texts.angularUnits, angularUnits),
-      this.#unitChoice('linearUnit', texts.linearUnits, linearUnits),
-      this.#unitChoice('areaUnit', texts.areaUnits, areaUnits),
+      this.#createUnitSelect('angularUnit', texts.angularUnits, angularUnits),
+      this.#createUnitSelect('linearUnit', texts.linearUnits, linearUnits),
+      this.#createUnitSelect('areaUnit', texts.areaUnits, areaUnits),
     )
     return settings
   }
 
-  #unitChoice(kind: UnitKind, caption: string, units: string[]): HTMLElement {
+  #createUnitSelect(kind: UnitKind, caption: string, units: string[]): HTMLElement {
     const select = make('select')
     const tool = this.measureToolbar!
     for (const unit of units) {
@@ -275,7 +281,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     return label
   }
 
-  #addResult(): void {
+  #addResultContainer(): void {
     const container = make('div', 'measureResultContainer')
     const label = make('div', 'corvaneMeasurementResultLabel', { textContent: texts.infoWindowTitle })
     this.measureResultStringDiv = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
@@ -285,11 +291,11 @@ export default class ImageServiceMeasure extends Control<Events> {
 
   // Choosing, drawing, measuring
 
-  #choose(name: string, isOn: boolean): void {
+  #selectOperation(name: string, isOn: boolean): void {
     const tool = this.measureToolbar!
     this.#clear()
-    const form3D = this._enabled3DCheckbox ? this._map3DOperations[name] : undefined
-    this._currentOperation = form3D ?? name
+    const operation3D = this._enabled3DCheckbox ? this._map3DOperations[name] : undefined
+    this._currentOperation = operation3D ?? name
     if (isOn) {
       tool.activate(
         tool
@@ -298,36 +304,39 @@ export default class ImageServiceMeasure extends Control<Events> {
       )
       tool.showDrawTooltip()
     } else tool.deactivate()
-    this.#tellActive(isOn)
-    this.#showCurrent()
+    this.#setActive(isOn)
+    this.#updateOperation()
   }
 
-  #tellActive(isActive: boolean): void {
+  #setActive(isActive: boolean): void {
     if (this.#isActive === isActive) return
     this.#isActive = isActive
     this.onActiveChange(isActive)
   }
 
   /** Highlights the current operation if it is active, and no other tool has the map's clicks. */
-  #showCurrent(isAtWork = true): void {
-    const isActive = this.#isActive && isAtWork
+  #updateOperation(hasClicks = true): void {
+    const isActive = this.#isActive && hasClicks
     const current = this._currentOperation && without3D(this._currentOperation)
     for (const [name, button] of this.#buttons) {
       const isOn = name === current && isActive
       if (this.layout === 'toolbar') button.ariaPressed = String(isOn)
       button.classList.toggle('corvaneSelectedOption', isOn)
     }
-    if (this.#toggle && current) {
-      this.#toggle.replaceChildren(this.#icon(current), this.#label(this._currentOperation!))
-      this.#toggle.ariaPressed = String(isActive)
-      this.#toggle.classList.toggle('corvaneCheckedMeasureButton', isActive)
+    if (this.#toggleButton && current) {
+      this.#toggleButton.replaceChildren(
+        this.#createIcon(current),
+        this.#createLabel(this._currentOperation!),
+      )
+      this.#toggleButton.ariaPressed = String(isActive)
+      this.#toggleButton.classList.toggle('corvaneCheckedMeasureButton', isActive)
     }
-    this.#tellNext()
+    this.#updateHint()
   }
 
-  #tellNext(): void {
+  #updateHint(): void {
     const step = this.#isActive && (texts.nextStep as Texts)[without3D(this._currentOperation!)]
-    this.#next.textContent = step || texts.chooseOperation
+    this.#nextStep.textContent = step || texts.chooseOperation
   }
 
   #measure(geometry: Geometry): void {
@@ -340,43 +349,43 @@ export default class ImageServiceMeasure extends Control<Events> {
           : tool.fillSymbol
     this._removeDraws()
     this._currentGraphic = this.map!.graphics.add(new Graphic(geometry, symbol))
-    this.#measureAgain()
+    this.#updateResult()
   }
 
   /** Also called when a unit has changed. */
-  #measureAgain(): void {
+  #updateResult(): void {
     const { measureToolbar: tool, _currentGraphic: graphic, _currentOperation: operation } = this
     if (!graphic || !tool) return
-    const place = this.measureResultStringDiv ?? this.#popupAt(graphic)
-    place.replaceChildren()
+    const container = this.measureResultStringDiv ?? this.#openPopup(graphic)
+    container.replaceChildren()
     void this.load(
       async (signal) => {
         try {
-          const answer = await abortable(tool.measure(graphic.geometry!, operation), signal)
-          if (!Object.values(answer ?? {}).some(Boolean)) throw new Error()
-          return answer
+          const response = await abortable(tool.measure(graphic.geometry!, operation), signal)
+          if (!Object.values(response ?? {}).some(Boolean)) throw new Error()
+          return response
         } catch (error) {
           // The service's own message follows the general one.
           const reason = (error as Error).message
           throw new Error(`${texts.measurementErrorGeneric} ${reason}`.trim(), { cause: error })
         }
       },
-      (answer) => {
-        showMarkup(place, this._measureResultString(answer))
+      (response) => {
+        showMarkup(container, this._measureResultString(response))
       },
-      place,
+      container,
     )
   }
 
   /** Opens the map's pop-up at the drawing. When the user closes it, the drawing is removed, too. */
-  #popupAt(graphic: Graphic): HTMLElement {
+  #openPopup(graphic: Graphic): HTMLElement {
     const { infoWindow } = this.map!
     const content = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
     // The features of an earlier click aren't at this location.
     if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
     infoWindow.setTitle(texts.infoWindowTitle)
     infoWindow.setContent(content)
-    infoWindow.show(anchorOf(graphic.geometry!))
+    infoWindow.show(getAnchor(graphic.geometry!))
     const handle = infoWindow.on('hide', () => {
       handle.remove()
       if (this._currentGraphic !== graphic) return
@@ -388,27 +397,27 @@ export default class ImageServiceMeasure extends Control<Events> {
   }
 
   /** The result as markup. Texts from the service are escaped. */
-  _measureResultString(answer: MeasureAnswer | null): string {
+  _measureResultString(response: MeasureResponse | null): string {
     const labels = texts.measureDialog as Texts
     const number = numberFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 })
-    const lines = Object.entries(answer ?? {}).flatMap(([name, value]) => {
+    const lines = Object.entries(response ?? {}).flatMap(([name, value]) => {
       if (name === 'name' || name === 'sensorName' || !value) return []
       const key = name === 'point' && /centroid/i.test(this._currentOperation ?? '') ? 'centroid' : name
-      const capital = key.charAt(0).toUpperCase() + key.slice(1)
-      const label = `<b>${escapeHTML(labels[capital] ?? capital)}</b>`
+      const textKey = key.charAt(0).toUpperCase() + key.slice(1)
+      const label = `<b>${escapeHTML(labels[textKey] ?? textKey)}</b>`
       if (name === 'point') {
         // Only 3D operations return a height.
-        const place = ['x', 'y', 'z'].flatMap((axis) => {
-          const at = (value as Record<string, number | undefined>)[axis]
-          return at == null ? [] : `${labels[axis.toUpperCase()]} : ${number.format(at)}<br>`
+        const coordinates = ['x', 'y', 'z'].flatMap((axis) => {
+          const coordinate = (value as Record<string, number | undefined>)[axis]
+          return coordinate == null ? [] : `${labels[axis.toUpperCase()]} : ${number.format(coordinate)}<br>`
         })
-        return `${label}<br>${place.join('')}`
+        return `${label}<br>${coordinates.join('')}`
       }
-      const { displayValue, value: plain, uncertainty = 0, unit = '' } = value as Measured
-      const shown = escapeHTML(ownNotation(displayValue ?? String(plain ?? '')))
-      const doubt = number.format(Math.abs(uncertainty))
+      const { displayValue, value: rawValue, uncertainty = 0, unit = '' } = value as MeasuredValue
+      const valueText = escapeHTML(toLocalNotation(displayValue ?? String(rawValue ?? '')))
+      const uncertaintyText = number.format(Math.abs(uncertainty))
       const unitName = escapeHTML((texts.unitLabel as Texts)[unit] ?? unit)
-      return `${label}: ${shown} (±${doubt}) ${unitName}<br>`
+      return `${label}: ${valueText} (±${uncertaintyText}) ${unitName}<br>`
     })
     return lines.join('') || escapeHTML(texts.measurementErrorGeneric)
   }
@@ -419,8 +428,8 @@ export default class ImageServiceMeasure extends Control<Events> {
   deactivate(): void {
     this.#clear()
     this.measureToolbar?.deactivate()
-    this.#tellActive(false)
-    if (this._supportedMeasureOperations.length) this.#showCurrent()
+    this.#setActive(false)
+    if (this._supportedMeasureOperations.length) this.#updateOperation()
   }
 
   #clear(): void {
@@ -439,7 +448,7 @@ export default class ImageServiceMeasure extends Control<Events> {
 }
 
 /** The point itself, the center of a line's first segment, or the center of an area. */
-function anchorOf(geometry: Geometry): Point {
+function getAnchor(geometry: Geometry): Point {
   if (geometry instanceof Point) return geometry
   if (geometry instanceof Polyline) {
     const [[x1, y1], [x2, y2]] = geometry.paths[0] as [[number, number], [number, number]]

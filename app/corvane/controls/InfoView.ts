@@ -4,8 +4,8 @@ import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import showMarkup from 'toolkit/showMarkup'
 import _TouchBase, { type TouchGesture } from './_TouchBase'
-import { afterFlick, type Motion, withinBounds } from './scrolling'
-import { elementOf, itemNode, type TouchItem } from './touchItems'
+import { clampToBounds, getFlickMotion, type Motion } from './scrolling'
+import { createItemNode, getElement, type TouchItem } from './touchItems'
 
 export interface InfoViewEvents {
   create: { items: TouchItem[] }
@@ -19,7 +19,7 @@ export interface InfoViewOptions {
 }
 
 /** Pixels that an arrow key scrolls by. */
-const line = 40
+const lineHeight = 40
 
 /** A list of blocks that scrolls with the finger, and keeps moving after a flick. */
 export default class InfoView extends Evented<InfoViewEvents> {
@@ -32,27 +32,27 @@ export default class InfoView extends Evented<InfoViewEvents> {
   /** 0 at the top, negative further down. */
   contentOffsetY = 0
   #items: TouchItem[]
-  #slider = document.createElement('div')
+  #content = document.createElement('div')
   #touch: _TouchBase
-  #scrolling: Handle | null = null
+  #scrollListeners: Handle | null = null
   #start = { offset: 0, time: 0, y: 0 }
   #direction: 'vertical' | 'horizontal' | null = null
 
   constructor({ items, sections }: InfoViewOptions, node: HTMLElement | string) {
     super()
-    this.container = elementOf(node)
+    this.container = getElement(node)
     this.container.classList.add('corvaneMobileInfoView')
     this.#items = items
-    const blocks = sections?.length ? sections.map(sectionBlock) : [document.createElement('div')]
+    const blocks = sections?.length ? sections.map(createSection) : [document.createElement('div')]
     for (const [index, item] of items.entries()) {
       const block = document.createElement('div')
       block.className = 'corvaneMobileInfoViewItem'
       if (item.style) block.style.cssText = item.style
-      block.append(itemNode(item, index))
+      block.append(createItemNode(item, index))
       ;(blocks[item.section ?? 0] ?? blocks[0]!).append(block)
     }
-    this.#slider.append(...blocks)
-    this.container.prepend(this.#slider)
+    this.#content.append(...blocks)
+    this.container.prepend(this.#content)
     this.#touch = new _TouchBase(this.container)
   }
 
@@ -71,12 +71,12 @@ export default class InfoView extends Evented<InfoViewEvents> {
 
   enableTouchScroll(): void {
     this.#touch.setPreventDefault(true)
-    this.#scrolling?.remove()
+    this.#scrollListeners?.remove()
     this.container.tabIndex = 0
-    this.#scrolling = handles(
-      this.#touch.on('touch-start', (event) => this.#started(event)),
-      this.#touch.on('touch-move', (event) => this.#moved(event)),
-      this.#touch.on('touch-end', (event) => this.#ended(event)),
+    this.#scrollListeners = handles(
+      this.#touch.on('touch-start', (event) => this.#handleStart(event)),
+      this.#touch.on('touch-move', (event) => this.#handleMove(event)),
+      this.#touch.on('touch-end', (event) => this.#handleEnd(event)),
       // To show an element that gets the focus, the browser scrolls the container. Move the content instead.
       listen(this.container, 'scroll', () => {
         const { scrollTop } = this.container
@@ -87,12 +87,12 @@ export default class InfoView extends Evented<InfoViewEvents> {
       // A narrow window can also be on a desktop computer, so support the wheel and the keyboard.
       listen(this.container, 'wheel', (event) => this.#scrollBy(-event.deltaY)),
       listen(this.container, 'keydown', (event) => {
-        const page = this.container.clientHeight - line
+        const pageHeight = this.container.clientHeight - lineHeight
         const steps: Record<string, number> = {
-          ArrowDown: -line,
-          ArrowUp: line,
-          PageDown: -page,
-          PageUp: page,
+          ArrowDown: -lineHeight,
+          ArrowUp: lineHeight,
+          PageDown: -pageHeight,
+          PageUp: pageHeight,
         }
         if (steps[event.key]) this.#scrollBy(steps[event.key]!)
       }),
@@ -100,8 +100,8 @@ export default class InfoView extends Evented<InfoViewEvents> {
   }
 
   disableTouchScroll(): void {
-    this.#scrolling?.remove()
-    this.#scrolling = null
+    this.#scrollListeners?.remove()
+    this.#scrollListeners = null
     this.#touch.setPreventDefault(false)
     this.animateTo()
   }
@@ -112,52 +112,52 @@ export default class InfoView extends Evented<InfoViewEvents> {
   }
 
   destroy(): void {
-    this.#scrolling?.remove()
+    this.#scrollListeners?.remove()
     this.#touch.destroy()
     this.#items = []
     this.container.remove()
   }
 
-  get #room() {
-    return { view: this.container.clientHeight, content: this.#slider.scrollHeight }
+  get #heights() {
+    return { view: this.container.clientHeight, content: this.#content.scrollHeight }
   }
 
   #scrollTo({ target, duration }: Motion): void {
     this.contentOffsetY = target
-    this.#slider.style.transition = `transform ${duration}ms cubic-bezier(0, 0.3, 0.6, 1)`
-    this.#slider.style.transform = `translate3d(0, ${target}px, 0)`
+    this.#content.style.transition = `transform ${duration}ms cubic-bezier(0, 0.3, 0.6, 1)`
+    this.#content.style.transform = `translate3d(0, ${target}px, 0)`
   }
 
   #scrollBy(pixels: number): void {
-    const { target } = withinBounds(this.contentOffsetY + pixels, this.#room)
+    const { target } = clampToBounds(this.contentOffsetY + pixels, this.#heights)
     this.#scrollTo({ target, duration: 0 })
   }
 
-  #started({ clientY }: TouchGesture): void {
-    this.#slider.style.transitionDuration = '0s'
+  #handleStart({ clientY }: TouchGesture): void {
+    this.#content.style.transitionDuration = '0s'
     this.#direction = null
     this.#start = { offset: this.contentOffsetY, time: performance.now(), y: clientY }
   }
 
-  #moved({ clientY, curX = 0, curY = 0 }: TouchGesture): void {
+  #handleMove({ clientY, curX = 0, curY = 0 }: TouchGesture): void {
     this.#direction ??= Math.abs(curY) > Math.abs(curX) ? 'vertical' : 'horizontal'
     if (this.#direction === 'vertical')
       this.#scrollTo({ target: clientY - this.#start.y + this.#start.offset, duration: 0 })
   }
 
-  #ended({ curY = 0, swipeDirection }: TouchGesture): void {
+  #handleEnd({ curY = 0, swipeDirection }: TouchGesture): void {
     if (this.#direction === 'vertical') {
       const time = performance.now() - this.#start.time
       this.#scrollTo(
-        afterFlick(this.contentOffsetY, curY, time, this.#room) ??
-          withinBounds(this.contentOffsetY, this.#room),
+        getFlickMotion(this.contentOffsetY, curY, time, this.#heights) ??
+          clampToBounds(this.contentOffsetY, this.#heights),
       )
     } else if (this.#direction && swipeDirection === 'left') this.onSwipeLeft()
     else if (this.#direction && swipeDirection === 'right') this.onSwipeRight()
   }
 }
 
-function sectionBlock({ title }: { title?: string }): HTMLElement {
+function createSection({ title }: { title?: string }): HTMLElement {
   const block = document.createElement('div')
   block.className = 'corvaneMobileInfoViewSection'
   const head = document.createElement('div')

@@ -2,7 +2,7 @@ import '../css/icons.css'
 import '../css/InfoWindow.css'
 import type Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
-import InfoWindowBase, { type Placeable } from '../InfoWindowBase'
+import InfoWindowBase, { type WindowContent } from '../InfoWindowBase'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 
@@ -119,11 +119,11 @@ export default class InfoWindow extends InfoWindowBase {
     if (isOnMap && !map) return
     this.mapCoords = isOnMap ? point : null
     const coords = isOnMap ? map!.toScreen(point, true) : new ScreenPoint(point.x, point.y)
-    if (map) coords.x = shownOn(coords.x, map)
+    if (map) coords.x = toNearestCopy(coords.x, map)
     this.coords = coords
-    const wished = anchor && this.#anchors.includes(anchor) ? anchor : this._getAnchor(coords)
+    const preferredAnchor = anchor && this.#anchors.includes(anchor) ? anchor : this._getAnchor(coords)
     this._pointer.classList.remove(this.anchor)
-    this.anchor = this.fixedAnchor || wished
+    this.anchor = this.fixedAnchor || preferredAnchor
     this._adjustPosition(coords, this.anchor)
     this._pointer.classList.add(this.anchor)
     this.domNode.hidden = false
@@ -167,53 +167,53 @@ export default class InfoWindow extends InfoWindowBase {
   /** With `isDelta`, each offset counts from where the window was last placed. */
   move(point: { x: number; y: number }, isDelta = false): void {
     const { coords, map } = this
-    let place = point
+    let position = point
     if (isDelta) {
       if (!coords) return
-      place = coords.offset(point.x, point.y)
+      position = coords.offset(point.x, point.y)
     } else {
       this.coords = new ScreenPoint(point.x, point.y)
       if (this.mapCoords && map) this.mapCoords = map.toMap(point)
     }
-    this.#standAt(place)
+    this.#moveTo(position)
   }
 
   /** Makes the window always open to one side. Without an argument, the point decides again. */
   setFixedAnchor(anchor?: string | null): void {
     if (anchor && !this.#anchors.includes(anchor)) return
     this.fixedAnchor = anchor || null
-    const place = this.mapCoords ?? this.coords
-    if (this.isShowing && place) this.show(place, anchor)
+    const point = this.mapCoords ?? this.coords
+    if (this.isShowing && point) this.show(point, anchor)
     this.onAnchorChange(anchor)
   }
 
-  setTitle(title: Placeable): this {
+  setTitle(title: WindowContent): this {
     this.__setValue('_title', title)
     return this
   }
 
-  setContent(content: Placeable): this {
+  setContent(content: WindowContent): this {
     this.__setValue('_content', content)
     return this
   }
 
   showTitleBar(): void {
-    this.#showParts(true, this._titlebar, this._border)
+    this.#setVisible(true, this._titlebar, this._border)
     this.isTitleBarShowing = true
   }
 
   hideTitleBar(): void {
-    this.#showParts(false, this._titlebar, this._border)
+    this.#setVisible(false, this._titlebar, this._border)
     this.isTitleBarShowing = false
   }
 
   showContent(): void {
-    this.#showParts(true, this._content, this._border)
+    this.#setVisible(true, this._content, this._border)
     this.isContentShowing = true
   }
 
   hideContent(): void {
-    this.#showParts(false, this._content, this._border)
+    this.#setVisible(false, this._content, this._border)
     this.isContentShowing = false
   }
 
@@ -230,7 +230,7 @@ export default class InfoWindow extends InfoWindowBase {
   }
 
   _adjustPosition(point: { x: number; y: number }, anchor: string): void {
-    this.#standAt(point)
+    this.#moveTo(point)
     const isLeft = anchor.endsWith('left')
     const isUpper = anchor.startsWith('upper')
     const { style } = this._window
@@ -240,22 +240,22 @@ export default class InfoWindow extends InfoWindowBase {
     style.bottom = isUpper ? `${this.height + 50}px` : ''
   }
 
-  #standAt({ x, y }: { x: number; y: number }): void {
+  #moveTo({ x, y }: { x: number; y: number }): void {
     this._infowindow.style.left = `${Math.round(x)}px`
     this._infowindow.style.top = `${Math.round(y)}px`
   }
 
-  #showParts(shown: boolean, ...parts: HTMLElement[]): void {
-    for (const part of parts) part.hidden = !shown
+  #setVisible(isVisible: boolean, ...parts: HTMLElement[]): void {
+    for (const part of parts) part.hidden = !isVisible
   }
 }
 
 /** On a map that repeats the world, returns the x of the copy nearest to the map's center. */
-function shownOn(x: number, map: CorvaneMap): number {
-  const frame = map._getFrameWidth()
-  if (frame === -1) return x
-  let shown = x % frame
-  if (shown < 0) shown += frame
-  while (map.width > frame && shown < (map.width - frame) / 2) shown += frame
-  return shown
+function toNearestCopy(x: number, map: CorvaneMap): number {
+  const worldWidth = map._getFrameWidth()
+  if (worldWidth === -1) return x
+  let nearest = x % worldWidth
+  if (nearest < 0) nearest += worldWidth
+  while (map.width > worldWidth && nearest < (map.width - worldWidth) / 2) nearest += worldWidth
+  return nearest
 }

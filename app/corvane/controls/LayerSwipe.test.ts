@@ -14,9 +14,9 @@ import Draw from '../toolbars/draw'
 import LayerSwipe, { type LayerSwipeOptions, type SwipedLayer } from './LayerSwipe'
 
 let map: CorvaneMap
-let ground: Layer
-let marks: GraphicsLayer
-let last: SwipedLayer[]
+let basemap: Layer
+let markers: GraphicsLayer
+let swiped: SwipedLayer[]
 afterEach(() => {
   vi.restoreAllMocks()
   map.destroy()
@@ -25,18 +25,18 @@ afterEach(() => {
 
 /** A map of 800 by 400 pixels with a point at its center. */
 async function open(options: LayerSwipeOptions = {}): Promise<LayerSwipe> {
-  const box = document.createElement('div')
-  box.style.cssText = 'position: relative; width: 800px; height: 400px'
+  const container = document.createElement('div')
+  container.style.cssText = 'position: relative; width: 800px; height: 400px'
   document.body.style.margin = '0'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
-  ground = map.addLayer(new OpenStreetMapLayer({ id: 'ground', tileServers: ['data:image/png;base64,'] }))
-  marks = new GraphicsLayer({ infoTemplate: new InfoTemplate('Mark', 'of the middle') })
-  map.addLayer(marks)
-  marks.add(new Graphic(new Point(0, 0), new SimpleMarkerSymbol(), {}))
-  const swipe = new LayerSwipe({ map, layers: ['ground', marks], ...options })
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [0, 0], zoom: 3 })
+  basemap = map.addLayer(new OpenStreetMapLayer({ id: 'ground', tileServers: ['data:image/png;base64,'] }))
+  markers = new GraphicsLayer({ infoTemplate: new InfoTemplate('Marker', 'At the center') })
+  map.addLayer(markers)
+  markers.add(new Graphic(new Point(0, 0), new SimpleMarkerSymbol(), {}))
+  const swipe = new LayerSwipe({ map, layers: ['ground', markers], ...options })
   onTestFinished(() => swipe.destroy())
-  swipe.on('swipe', ({ layers }) => (last = layers))
+  swipe.on('swipe', ({ layers }) => (swiped = layers))
   swipe.startup()
   if (!swipe.destroyed) swipe.placeAt(map.root, 'after')
   await vi.waitUntil(() => swipe.loaded || swipe.destroyed)
@@ -44,9 +44,9 @@ async function open(options: LayerSwipeOptions = {}): Promise<LayerSwipe> {
 }
 
 const handle = (swipe: LayerSwipe) => swipe.domNode.querySelector<HTMLElement>('[role="slider"]')!
-const numbers = () => last.map(({ left, right, top, bottom }) => [left, right, top, bottom])
+const getReportedBoxes = () => swiped.map(({ left, right, top, bottom }) => [left, right, top, bottom])
 /** The box that a layer is clipped to, according to its element's style. Undefined if it isn't clipped. */
-const shown = (layer: Layer) => {
+const getClipBox = (layer: Layer) => {
   const path = layer
     .getNode()!
     .style.clipPath.match(/[\d.]+/g)
@@ -61,17 +61,17 @@ it.each([
   { type: 'horizontal', top: 120, invertPlacement: true, box: [0, 800, 120, 400] },
 ])('shows layers on one side of a bar: $type $invertPlacement', async ({ box, ...options }) => {
   await open(options)
-  await expect.poll(() => [shown(ground), shown(marks)]).toEqual([box, box])
+  await expect.poll(() => [getClipBox(basemap), getClipBox(markers)]).toEqual([box, box])
   const [left, right, top, bottom] = box as [number, number, number, number]
-  expect(numbers()).toEqual([box, [left, right - left, top, bottom - top]])
+  expect(getReportedBoxes()).toEqual([box, [left, right - left, top, bottom - top]])
 })
 
 it('shows layers only inside the frame of a lens', async () => {
   const swipe = await open({ type: 'scope', left: 50, top: 60 })
   handle(swipe).style.width = '100px'
   swipe.swipe()
-  expect(shown(marks)).toEqual([59, 141, 69, 151])
-  expect(numbers()).toEqual([
+  expect(getClipBox(markers)).toEqual([59, 141, 69, 151])
+  expect(getReportedBoxes()).toEqual([
     [59, 141, 69, 151],
     [59, 82, 69, 82],
   ])
@@ -79,54 +79,54 @@ it('shows layers only inside the frame of a lens', async () => {
 
 it('the bar follows drags and arrow keys, and returns to its initial position if the map shrinks', async () => {
   const swipe = await open()
-  expect(shown(marks)).toEqual([0, 198, 0, 400])
+  expect(getClipBox(markers)).toEqual([0, 198, 0, 400])
   await userEvent.dragAndDrop(handle(swipe), map.container, {
     sourcePosition: { x: 2, y: 30 },
     targetPosition: { x: 602, y: 90 },
     steps: 3,
   })
-  expect(shown(marks)).toEqual([0, 600, 0, 400])
+  expect(getClipBox(markers)).toEqual([0, 600, 0, 400])
   handle(swipe).focus()
   await userEvent.keyboard('{ArrowLeft}{ArrowUp}')
-  expect(shown(marks)).toEqual([0, 590, 0, 400])
+  expect(getClipBox(markers)).toEqual([0, 590, 0, 400])
 
   swipe.invertPlacement = true
-  expect(shown(marks)).toEqual([590, 800, 0, 400])
+  expect(getClipBox(markers)).toEqual([590, 800, 0, 400])
   swipe.invertPlacement = false
   swipe.disable()
-  expect([shown(marks), shown(ground), swipe.domNode.checkVisibility()]).toEqual([
+  expect([getClipBox(markers), getClipBox(basemap), swipe.domNode.checkVisibility()]).toEqual([
     undefined,
     undefined,
     false,
   ])
   swipe.enable()
-  expect(shown(marks)).toEqual([0, 590, 0, 400])
+  expect(getClipBox(markers)).toEqual([0, 590, 0, 400])
 
   map.container.style.width = '400px'
-  await expect.poll(() => shown(marks)).toEqual([0, 98, 0, 400])
+  await expect.poll(() => getClipBox(markers)).toEqual([0, 98, 0, 400])
   swipe.type = 'horizontal'
-  expect(shown(marks)).toEqual([0, 400, 0, 98])
+  expect(getClipBox(markers)).toEqual([0, 400, 0, 98])
   swipe.destroy()
-  expect(shown(marks)).toBeUndefined()
+  expect(getClipBox(markers)).toBeUndefined()
 })
 
 it('a click through the lens hits what it shows, and a click elsewhere hits nothing that is hidden', async () => {
   const swipe = await open({ type: 'scope' })
   const clicks: boolean[] = []
   map.on('click', ({ graphic }) => clicks.push(!!graphic))
-  const clickMiddle = () => {
+  const clickCenter = () => {
     const target = document.elementFromPoint(400, map.position.y + 200)!
     const { left, top } = target.getBoundingClientRect()
     return userEvent.click(target, { position: { x: 400 - left, y: map.position.y + 200 - top } })
   }
-  await clickMiddle()
+  await clickCenter()
   await expect.poll(() => clicks).toEqual([true])
   expect(map.infoWindow.isShowing).toBe(true)
   map.infoWindow.hide()
 
   // The end of a drag isn't a click.
   await userEvent.dragAndDrop(handle(swipe), map.container, { targetPosition: { x: 0, y: 0 }, steps: 3 })
-  await clickMiddle()
+  await clickCenter()
   await expect.poll(() => clicks).toEqual([true, false])
   expect(map.infoWindow.isShowing).toBe(false)
 })
@@ -134,35 +134,35 @@ it('a click through the lens hits what it shows, and a click elsewhere hits noth
 it('an area can be drawn through the lens, and a double click adds its last corner', async () => {
   await open({ type: 'scope' })
   const draw = new Draw(map)
-  const corners: number[] = []
-  draw.on('draw-end', ({ geometry }) => corners.push((geometry as Polygon).rings[0]!.length))
+  const vertexCounts: number[] = []
+  draw.on('draw-end', ({ geometry }) => vertexCounts.push((geometry as Polygon).rings[0]!.length))
   draw.activate('polygon')
   const { left, top } = map.root.getBoundingClientRect()
-  for (const [x, y, press] of [
+  for (const [x, y, click] of [
     [360, 160, userEvent.click],
     [440, 160, userEvent.click],
     [440, 240, userEvent.dblClick],
   ] as const) {
     const lens = document.elementFromPoint(left + x, top + y)!
     const box = lens.getBoundingClientRect()
-    await press(lens, { position: { x: left + x - box.left, y: top + y - box.top } })
+    await click(lens, { position: { x: left + x - box.left, y: top + y - box.top } })
   }
-  expect(corners).toEqual([4])
+  expect(vertexCounts).toEqual([4])
   draw.deactivate()
 })
 
 it("reports layers that it can't swipe, and swipes the others", async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const lost = new OrluneTiledMapServiceLayer(`${inject('services')}/nothing/MapServer`)
-  await open({ layers: [lost, 'nobody', 'ground'] })
-  expect(last.map(({ layer }) => layer)).toEqual([ground])
+  const failingLayer = new OrluneTiledMapServiceLayer(`${inject('services')}/nothing/MapServer`)
+  await open({ layers: [failingLayer, 'nobody', 'ground'] })
+  expect(swiped.map(({ layer }) => layer)).toEqual([basemap])
   expect(error.mock.calls.map(([text]) => text)).toEqual([
     'LayerSwipe::Could not get layer by ID',
     expect.stringMatching(/^LayerSwipe::./),
   ])
   error.mockClear()
-  const none = [new LayerSwipe({ layers: [ground] }), new LayerSwipe({ map })]
-  for (const swipe of none) swipe.startup()
-  expect(none.map(({ destroyed }) => destroyed)).toEqual([true, true])
+  const invalid = [new LayerSwipe({ layers: [basemap] }), new LayerSwipe({ map })]
+  for (const swipe of invalid) swipe.startup()
+  expect(invalid.map(({ destroyed }) => destroyed)).toEqual([true, true])
   expect(error.mock.calls.flat()).toEqual(['LayerSwipe::map required', 'LayerSwipe::layer required'])
 })

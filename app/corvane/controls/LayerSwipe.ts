@@ -9,8 +9,8 @@ import whenLoaded from '../layers/whenLoaded'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import _MapControl from './_MapControl'
-import arrowStep from './arrowStep'
-import { clipOf, firstPlace, kindOf, type SwipeKind } from './layerSwipe/places'
+import getArrowStep from './getArrowStep'
+import { getClipBox, getInitialPosition, type SwipeKind, toSwipeKind } from './layerSwipe/positions'
 
 export interface LayerSwipeOptions {
   map?: CorvaneMap | null
@@ -57,28 +57,27 @@ export default class LayerSwipe extends _MapControl<Events> {
   clip: number
   top: number | undefined
   left: number | undefined
-  #given: (Layer | string)[]
+  #layersOrIds: (Layer | string)[]
   #enabled: boolean
   #type: string
   #invertPlacement: boolean
   #handle = this.attached('handle')
-  #following: Handle | null = null
+  #mapListeners: Handle | null = null
   /** Whether the last press moved the lens, and therefore isn't a click. */
   #wasMoved = false
-  /** Whether the user has moved the handle. */
-  #isPut = false
+  #isMovedByUser = false
 
   constructor(options: LayerSwipeOptions = {}, node?: HTMLElement | string | null) {
     const { map, theme = 'LayerSwipe' } = options
     super({ template, texts: jsapi.widgets.layerSwipe }, { map, theme, visible: false }, node)
-    this.#given = options.layers ?? []
+    this.#layersOrIds = options.layers ?? []
     this.#enabled = options.enabled ?? true
     this.#type = options.type ?? 'vertical'
     this.#invertPlacement = options.invertPlacement ?? false
     this.clip = options.clip ?? 9
     this.top = options.top
     this.left = options.left
-    this.#showKind()
+    this.#updateHandle()
     this.domNode.style.setProperty('--clip', `${this.clip}px`)
   }
 
@@ -88,7 +87,7 @@ export default class LayerSwipe extends _MapControl<Events> {
 
   set enabled(enabled: boolean) {
     this.#enabled = enabled
-    if (this.loaded) this.#apply()
+    if (this.loaded) this.#applyEnabled()
   }
 
   get type(): string {
@@ -97,9 +96,9 @@ export default class LayerSwipe extends _MapControl<Events> {
 
   set type(type: string) {
     this.#type = type
-    this.#showKind()
-    this.#isPut = false
-    this.#begin()
+    this.#updateHandle()
+    this.#isMovedByUser = false
+    this.#resetPosition()
   }
 
   get invertPlacement(): boolean {
@@ -111,8 +110,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.swipe()
   }
 
-  /** The handle's current position. */
-  get place(): { left: number; top: number } {
+  get handlePosition(): { left: number; top: number } {
     const { left, top } = this.#handle.style
     return { left: Number.parseFloat(left), top: Number.parseFloat(top) }
   }
@@ -128,8 +126,8 @@ export default class LayerSwipe extends _MapControl<Events> {
   override startup(): void {
     const { map } = this
     if (map) {
-      this.layers = this.#given.flatMap((given) => {
-        const layer = typeof given === 'string' ? map.getLayer(given) : given
+      this.layers = this.#layersOrIds.flatMap((layerOrId) => {
+        const layer = typeof layerOrId === 'string' ? map.getLayer(layerOrId) : layerOrId
         if (!layer) console.error('LayerSwipe::Could not get layer by ID')
         return layer ?? []
       })
@@ -143,19 +141,19 @@ export default class LayerSwipe extends _MapControl<Events> {
   }
 
   /** Layers that fail to load don't prevent the others from being swiped. */
-  protected override async begin(): Promise<void> {
+  protected override async initialize(): Promise<void> {
     const results = await Promise.allSettled(this.layers.map((layer) => whenLoaded(layer)))
     if (this.destroyed || this.map!.destroyed) return
     for (const result of results)
       if (result.status === 'rejected') console.error(`LayerSwipe::${(result.reason as Error).message}`)
     if (this.layers.some((layer) => layer.loaded && !this.#isOnMap(layer)))
       console.error('LayerSwipe::Invalid layer type')
-    this.#followHandle()
-    this.#apply()
-    super.begin()
+    this.#addHandleListeners()
+    this.#applyEnabled()
+    super.initialize()
     this.swipe()
     // The style sheet may load late, and change the handle's size.
-    this.watchSize(() => this.#isPut || this.#begin(), this.#handle)
+    this.watchSize(() => this.#isMovedByUser || this.#resetPosition(), this.#handle)
   }
 
   /** Clips all layers according to the handle's position. */
@@ -163,40 +161,40 @@ export default class LayerSwipe extends _MapControl<Events> {
     const map = this.map!
     if (!this.loaded || !this.#enabled || this.destroyed) return
     const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.#handle
-    const { x, y, ...size } = clipOf(this.#kind, { left, top, width, height }, map, this)
+    const { x, y, ...size } = getClipBox(this.#kind, { left, top, width, height }, map, this)
     const layers = this.layers
       .filter((layer) => this.#isOnMap(layer))
       .map((layer) => {
         layer.setClip(new Rect(x, y, size.width, size.height))
-        const from = layer.isGraphicsLayer ? { x: 0, y: 0 } : { x, y }
-        return { layer, left: x, right: from.x + size.width, top: y, bottom: from.y + size.height }
+        const origin = layer.isGraphicsLayer ? { x: 0, y: 0 } : { x, y }
+        return { layer, left: x, right: origin.x + size.width, top: y, bottom: origin.y + size.height }
       })
-    this.#tellPlace()
+    this.#updateAriaValue()
     this.emit('swipe', { layers })
   }
 
   override destroy(): void {
-    this.#following?.remove()
+    this.#mapListeners?.remove()
     if (this.loaded) this.#unclip()
     super.destroy()
   }
 
   get #kind(): SwipeKind {
-    return kindOf(this.#type)
+    return toSwipeKind(this.#type)
   }
 
   #isOnMap(layer: Layer): boolean {
     return layer.getMap() === this.map
   }
 
-  #showKind(): void {
+  #updateHandle(): void {
     this.#handle.className = this.#kind
     this.#handle.ariaOrientation = this.#kind === 'horizontal' ? 'vertical' : 'horizontal'
   }
 
-  #apply(): void {
-    this.#following?.remove()
-    this.#following = null
+  #applyEnabled(): void {
+    this.#mapListeners?.remove()
+    this.#mapListeners = null
     this.visible = this.#enabled
     if (!this.#enabled) {
       this.#unclip()
@@ -204,57 +202,57 @@ export default class LayerSwipe extends _MapControl<Events> {
     }
     const map = this.map!
     const swipe = () => this.swipe()
-    this.#following = handles(
-      map.on('resize', () => this.#fit()),
-      after(map, 'coverChanged', () => this.#placeGrip()),
+    this.#mapListeners = handles(
+      map.on('resize', () => this.#fitToMap()),
+      after(map, 'coverChanged', () => this.#positionGrip()),
       ...(['pan', 'pan-end', 'update-start', 'update-end'] as const).map((type) => map.on(type, swipe)),
     )
-    this.#fit()
+    this.#fitToMap()
   }
 
   #unclip(): void {
     for (const layer of this.layers) layer.setClip(null)
   }
 
-  #begin(): void {
+  #resetPosition(): void {
     this.#handle.style.left = ''
-    if (this.loaded && this.#enabled) this.#fit()
+    if (this.loaded && this.#enabled) this.#fitToMap()
   }
 
   /** Returns the handle to its initial position if it would be outside the map. */
-  #fit(): void {
+  #fitToMap(): void {
     const { width, height } = this.map!
     const { offsetLeft: left, offsetTop: top } = this.#handle
     const isPlaced = !!this.#handle.style.left
-    if (!isPlaced || left < 0 || top < 0 || left > width || top > height) this.#placeHandle()
-    this.#placeGrip()
+    if (!isPlaced || left < 0 || top < 0 || left > width || top > height) this.#moveToStart()
+    this.#positionGrip()
     this.swipe()
   }
 
   /** Centers the bar's grip in the part of the bar that no panel covers. */
-  #placeGrip(): void {
-    const { width, height, seenBox: seen } = this.map!
-    const right = width - seen.left - seen.width
-    const bottom = height - seen.top - seen.height
-    const around = {
-      vertical: `${seen.top}px 0 ${bottom}px`,
-      horizontal: `0 ${right}px 0 ${seen.left}px`,
+  #positionGrip(): void {
+    const { width, height, visibleBox: visible } = this.map!
+    const right = width - visible.left - visible.width
+    const bottom = height - visible.top - visible.height
+    const padding = {
+      vertical: `${visible.top}px 0 ${bottom}px`,
+      horizontal: `0 ${right}px 0 ${visible.left}px`,
       scope: '',
     }
     const container = this.#handle.firstElementChild as HTMLElement
-    container.style.padding = around[this.#kind]
+    container.style.padding = padding[this.#kind]
   }
 
-  #placeHandle(): void {
+  #moveToStart(): void {
     const { offsetWidth: width, offsetHeight: height } = this.#handle
-    this.#moveTo(firstPlace(this.#kind, { width, height }, this.map!, this))
+    this.#moveTo(getInitialPosition(this.#kind, { width, height }, this.map!, this))
   }
 
   #moveTo({ left, top }: { left: number; top: number }): void {
     Object.assign(this.#handle.style, { left: `${Math.round(left)}px`, top: `${Math.round(top)}px` })
   }
 
-  #followHandle(): void {
+  #addHandleListeners(): void {
     const handle = this.#handle
     const map = this.map!
     const mover = new Mover(handle, {
@@ -265,25 +263,25 @@ export default class LayerSwipe extends _MapControl<Events> {
     })
     this.own(mover)
     mover.on('move', () => {
-      this.#wasMoved = this.#isPut = true
+      this.#wasMoved = this.#isMovedByUser = true
       this.swipe()
     })
     this.listen(handle, 'pointerdown', () => (this.#wasMoved = false), { capture: true })
-    this.listen(handle, 'keydown', (event) => this.#press(event))
+    this.listen(handle, 'keydown', (event) => this.#handleKey(event))
     // The wheel zooms the map even when the pointer is on the handle.
     this.listen(handle, 'wheel', (event) => {
       event.preventDefault()
       map.engineMap.getTargetElement()!.dispatchEvent(new WheelEvent(event.type, event))
     })
-    this.listen(handle, 'click', (event) => this.#click(event as PointerEvent))
+    this.listen(handle, 'click', (event) => this.#forwardClick(event as PointerEvent))
   }
 
-  #press(event: KeyboardEvent): void {
-    const step = arrowStep(event, 10)
+  #handleKey(event: KeyboardEvent): void {
+    const step = getArrowStep(event, 10)
     if (!step) return
     const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
     const { width, height } = this.map!
-    this.#isPut = true
+    this.#isMovedByUser = true
     this.#moveTo({
       left: Math.max(0, Math.min(width - offsetWidth, offsetLeft + step.x)),
       top: Math.max(0, Math.min(height - offsetHeight, offsetTop + step.y)),
@@ -292,7 +290,7 @@ export default class LayerSwipe extends _MapControl<Events> {
   }
 
   /** Passes clicks on the lens to the map. */
-  #click(event: PointerEvent): void {
+  #forwardClick(event: PointerEvent): void {
     if (this.#kind !== 'scope' || this.#wasMoved) return
     try {
       this.map!.navigationManager.click(event)
@@ -301,11 +299,11 @@ export default class LayerSwipe extends _MapControl<Events> {
     }
   }
 
-  #tellPlace(): void {
+  #updateAriaValue(): void {
     const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
     const { width, height } = this.map!
-    const part =
+    const fraction =
       this.#kind === 'horizontal' ? offsetTop / (height - offsetHeight) : offsetLeft / (width - offsetWidth)
-    this.#handle.ariaValueNow = String(Math.round(100 * part) || 0)
+    this.#handle.ariaValueNow = String(Math.round(100 * fraction) || 0)
   }
 }

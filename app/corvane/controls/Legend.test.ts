@@ -4,8 +4,8 @@ import config from '../config'
 import type OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
 import { readServiceLegend } from '../layers/serviceLegend'
 import type CorvaneMap from '../map'
-import allLayersOf from '../orlune/allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from '../orlune/utils'
+import waitForAllLayers from '../orlune/waitForAllLayers.fixture'
 import Legend, { type LegendOptions } from './Legend'
 
 const services = inject('services')
@@ -15,19 +15,19 @@ config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
 
 let map: CorvaneMap
 let legend: Legend
-let asked: string[]
-/** Delays the legend of the service with this name in its URL until `answer` resolves. */
-let late: { name: string; answer: () => Promise<void> } | null
+let requests: string[]
+/** Delays the legend of the service with this name in its URL until `wait` resolves. */
+let delayed: { name: string; wait: () => Promise<void> } | null
 
 beforeEach(() => {
-  asked = []
-  late = null
+  requests = []
+  delayed = null
   const { fetch } = window
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
-    const address = String(request[0] instanceof Request ? request[0].url : request[0])
-    if (/\/legend/.test(address)) {
-      asked.push(/services\/(.*?)\/(Map|Image)Server/.exec(address)![1]!)
-      if (late && address.includes(late.name)) await late.answer()
+    const url = String(request[0] instanceof Request ? request[0].url : request[0])
+    if (/\/legend/.test(url)) {
+      requests.push(/services\/(.*?)\/(Map|Image)Server/.exec(url)![1]!)
+      if (delayed && url.includes(delayed.name)) await delayed.wait()
     }
     return fetch(...request)
   })
@@ -41,23 +41,23 @@ afterEach(() => {
 })
 
 async function open(webMap: WebMapJSON | string, options: LegendOptions = {}) {
-  const [box, place] = [document.createElement('div'), document.createElement('div')]
-  box.style.cssText = 'width: 600px; height: 400px'
-  document.body.append(box, place)
-  const response = await orluneUtils.createMap(webMap, box)
+  const [container, legendNode] = [document.createElement('div'), document.createElement('div')]
+  container.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(container, legendNode)
+  const response = await orluneUtils.createMap(webMap, container)
   map = response.map
-  await allLayersOf(response)
-  legend = new Legend({ map, ...options }, place)
+  await waitForAllLayers(response)
+  legend = new Legend({ map, ...options }, legendNode)
   legend.startup()
 }
 
-const textsOf = (selector: string) =>
+const getTexts = (selector: string) =>
   [...legend.domNode.querySelectorAll<HTMLElement>(selector)]
     .filter((element) => element.checkVisibility())
     .map(({ textContent }) => textContent)
-const titles = () => textsOf('.corvaneLegendServiceLabel')
-const names = () => textsOf('.corvaneLegendLayerLabel')
-const message = () => textsOf('.corvaneLegendMsg')[0]
+const titles = () => getTexts('.corvaneLegendServiceLabel')
+const names = () => getTexts('.corvaneLegendLayerLabel')
+const message = () => getTexts('.corvaneLegendMsg')[0]
 
 it("lists the topmost layer first, with its groups and what is visible at the map's scale", async () => {
   await open('planning')
@@ -78,27 +78,27 @@ it("lists the topmost layer first, with its groups and what is visible at the ma
   land.hide()
   await expect.poll(titles).toEqual(['Traffic in 2025'])
 
-  // Each service was asked only once, though the legend was built several times.
-  expect(asked.sort()).toEqual(['Planning/LandAndBuildings', 'Transportation/Traffic'])
+  // Each service was queried only once, though the legend was built several times.
+  expect(requests.sort()).toEqual(['Planning/LandAndBuildings', 'Transportation/Traffic'])
 })
 
-it('shows late responses only in the latest build', async () => {
-  let answer = () => {}
+it('adds late responses only to the legend that was built last', async () => {
+  let respond = () => {}
   const promise = new Promise<void>((resolve) => {
-    answer = resolve
+    respond = resolve
   })
-  late = { name: 'Traffic', answer: () => promise }
+  delayed = { name: 'Traffic', wait: () => promise }
   await open('planning')
-  const former = document.getElementById(`${legend.id}_traffic`)!
+  const previous = document.getElementById(`${legend.id}_traffic`)!
   // The names of the layers appear while their legends are loading.
-  await expect.poll(() => former.querySelector('[role="status"]')).toBeTruthy()
+  await expect.poll(() => previous.querySelector('[role="status"]')).toBeTruthy()
   expect(titles()).toEqual(['Traffic in 2025', 'Land and Buildings'])
   legend.refresh()
-  await expect.poll(() => former.isConnected).toBe(false)
-  answer()
+  await expect.poll(() => previous.isConnected).toBe(false)
+  respond()
   await expect.poll(() => legend.domNode.textContent).toContain('Collisions')
-  expect(former.textContent).not.toContain('Collisions')
-  expect(asked.filter((name) => name.includes('Traffic'))).toHaveLength(1)
+  expect(previous.textContent).not.toContain('Collisions')
+  expect(requests.filter((name) => name.includes('Traffic'))).toHaveLength(1)
 })
 
 it('shows the other legends if a service fails, and says if there are none', async () => {
@@ -109,12 +109,12 @@ it('shows the other legends if a service fails, and says if there are none', asy
     url: `${server}/${name}/MapServer`,
     layerType: 'OrluneMapServiceLayer',
   }))
-  late = { name: 'World', answer: () => Promise.reject(new TypeError('Failed to fetch')) }
+  delayed = { name: 'World', wait: () => Promise.reject(new TypeError('Failed to fetch')) }
   await open({ operationalLayers: layers })
   await expect.poll(() => document.querySelector('[role="alert"]')).toBeTruthy()
   await expect.poll(titles).toEqual(['Atlas', 'World'])
   expect(error).toHaveBeenCalled()
-  late = null
+  delayed = null
   document.querySelector<HTMLElement>('[role="alert"] button')!.click()
   await expect.poll(names).toContain('Cities')
   for (const layer of map.layers) layer.hide()
@@ -122,24 +122,24 @@ it('shows the other legends if a service fails, and says if there are none', asy
 })
 
 it('draws the symbols itself if a service has no legend', async () => {
-  const answer = vi.mocked(window.fetch).getMockImplementation()!
+  const originalFetch = vi.mocked(window.fetch).getMockImplementation()!
   vi.mocked(window.fetch).mockImplementation(async (...request) =>
     String(request[0]).includes('/legend')
       ? Response.json({ error: { code: 400, message: 'Invalid URL', details: [] } })
-      : answer(...request),
+      : originalFetch(...request),
   )
   const url = `${server}/Planning/LandAndBuildings/MapServer`
   const land = { id: 'land', title: 'Land', url, layerType: 'OrluneMapServiceLayer' }
   await open({ operationalLayers: [land] })
   await expect.poll(names).toContain('Streets')
-  expect(textsOf('.corvaneLegendLabel')).toContain('Arterial')
-  const pictures = () => [...legend.domNode.querySelectorAll('img')]
-  expect(pictures().length).toBeGreaterThan(3)
-  await expect.poll(() => pictures().every(({ naturalWidth }) => naturalWidth > 0)).toBe(true)
+  expect(getTexts('.corvaneLegendLabel')).toContain('Arterial')
+  const getImages = () => [...legend.domNode.querySelectorAll('img')]
+  expect(getImages().length).toBeGreaterThan(3)
+  await expect.poll(() => getImages().every(({ naturalWidth }) => naturalWidth > 0)).toBe(true)
   expect(document.querySelector('[role="alert"]')).toBeNull()
 })
 
-it('lists a WMS last, and names the parts of a document after their type of feature', async () => {
+it('lists a WMS layer last, and adds the geometry type to the titles of KML and GeoRSS layers', async () => {
   await open('every-kind')
   await expect.poll(() => titles().at(-1)).toBe('States')
   await expect.poll(titles).toContain('National Parks - Points')
@@ -168,20 +168,21 @@ it('shows a label beside the pointer while it is over the symbols', async () => 
 })
 
 it("gets legends from a separate service if the layer's server has none", async () => {
-  const asked = vi.mocked(window.fetch).mockImplementation(async () => Response.json({ layers: [] }))
+  const fetchSpy = vi.mocked(window.fetch).mockImplementation(async () => Response.json({ layers: [] }))
   config.defaults.legendService = `${services}/legends`
   const url = `${services}/arc/REST/services/Old/MapServer`
   const layer = { url, version: 10 } as unknown as OrluneDynamicMapServiceLayer
   await readServiceLegend(layer).finally(() => {
     config.defaults.legendService = ''
   })
-  const address = new URL(String(asked.mock.calls[0]![0]))
-  expect(address.pathname).toBe('/legends')
-  expect(address.searchParams.get('soapUrl')).toBe(`${services}/arc/services/Old/MapServer`)
+  const requestUrl = new URL(String(fetchSpy.mock.calls[0]![0]))
+  expect(requestUrl.pathname).toBe('/legends')
+  expect(requestUrl.searchParams.get('soapUrl')).toBe(`${services}/arc/services/Old/MapServer`)
 })
 
 it('aligns its content according to the language and `arrangement`', async () => {
-  const side = () => getComputedStyle(legend.domNode.querySelector('.corvaneLegendServiceTitle')!).textAlign
+  const getTextAlign = () =>
+    getComputedStyle(legend.domNode.querySelector('.corvaneLegendServiceTitle')!).textAlign
   for (const [name, arrangement, expected] of [
     ['en', Legend.ALIGN_LEFT, 'left'],
     ['en', Legend.ALIGN_RIGHT, 'right'],
@@ -193,7 +194,7 @@ it('aligns its content according to the language and `arrangement`', async () =>
     map?.destroy()
     locale.current = name
     await open('planning', { arrangement })
-    expect(side(), `${name} ${arrangement}`).toBe(expected)
+    expect(getTextAlign(), `${name} ${arrangement}`).toBe(expected)
   }
 })
 

@@ -9,9 +9,9 @@ import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
+import createLayerPart, { isWMS, type LoadLegend } from './legend/createLayerPart'
 import HoverLabel from './legend/HoverLabel'
-import layerPart, { type Ask, isWMS } from './legend/layerPart'
-import { type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
+import { expandParts, getLegendLayers, type LegendLayerInfo } from './legend/layers'
 
 export type { LegendLayerInfo }
 
@@ -42,7 +42,7 @@ const layerEvents = [
 /**
  * Milliseconds to wait for more responses, so that the legend doesn't jump with each of them while someone reads it.
  */
-const patience = 300
+const groupingDelay = 300
 let count = 0
 
 /**
@@ -70,13 +70,13 @@ export default class Legend extends _EventedWidget {
   alignRight: boolean
 
   #isUsable: boolean
-  #hover: HoverLabel
-  #followed: Handle | null = null
+  #hoverLabel: HoverLabel
+  #listeners: Handle | null = null
   /** The requests for parts that a service has to supply. */
-  #loadings: Loading<() => void>[] = []
+  #loaders: Loading<() => void>[] = []
   #timer = 0
   /** Counts builds, because only the latest one may update the message. */
-  #build = 0
+  #buildCount = 0
 
   constructor(options: LegendOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'corvaneLegend' }, node)
@@ -88,7 +88,7 @@ export default class Legend extends _EventedWidget {
     this.respectVisibility = options.respectVisibility !== false
     this.autoUpdate = options.autoUpdate !== false
     this.alignRight = options.arrangement === Legend.ALIGN_RIGHT
-    this.#hover = new HoverLabel(this.id)
+    this.#hoverLabel = new HoverLabel(this.id)
     this.#isUsable = !!this.map && !!node
     if (!this.map) console.error("corvane.controls.Legend: unable to find the 'map' property in parameters")
     else if (!node) console.error('corvane.controls.Legend: must specify a container for the legend')
@@ -120,17 +120,17 @@ export default class Legend extends _EventedWidget {
 
   override destroy(): void {
     clearTimeout(this.#timer)
-    this.#followed?.remove()
-    for (const loading of this.#loadings) loading.end()
-    this.#hover.hide()
+    this.#listeners?.remove()
+    for (const loader of this.#loaders) loader.end()
+    this.#hoverLabel.hide()
     super.destroy()
   }
 
   _createLegend(): void {
-    const build = ++this.#build
-    this.#hover.hide()
-    const shown = this.#takeLayers()
-    this.#follow()
+    const buildId = ++this.#buildCount
+    this.#hoverLabel.hide()
+    const visibleInfos = this.#collectLayers()
+    this.#addListeners()
 
     const message = make('div', 'corvaneLegendMsg', {
       id: `${this.id}_msg`,
@@ -139,75 +139,80 @@ export default class Legend extends _EventedWidget {
     })
     this.domNode.replaceChildren(message)
     const { id, alignRight, respectVisibility, respectCurrentMapScale } = this
-    const look = { id, alignRight, respectVisibility, respectCurrentMapScale, hover: this.#hover }
+    const options = { id, alignRight, respectVisibility, respectCurrentMapScale, hover: this.#hoverLabel }
     const [scale, level] = [this.map!.getScale(), this.map!.getLevel()]
-    const waiting = shown.flatMap((info) => {
+    const pendingParts = visibleInfos.flatMap((info) => {
       const { layer } = info
-      const part = layerPart(info, { ...look, scale, level, hidden: this.hideLayersInLegend[layer.id] ?? [] })
+      const part = createLayerPart(info, {
+        ...options,
+        scale,
+        level,
+        hidden: this.hideLayersInLegend[layer.id] ?? [],
+      })
       // The last layer is the topmost. WMS layers go below all others.
       if (part) this.domNode[isWMS(layer) ? 'append' : 'prepend'](part.element)
-      return part?.ask ? [{ place: part.element, ask: part.ask }] : []
+      return part?.load ? [{ element: part.element, load: part.load }] : []
     })
-    const answers = this.#load(waiting)
+    const pending = this.#load(pendingParts)
     const isLoading = this.layers.some(({ loaded, loadError }) => !loaded && !loadError)
     const finish = () => {
-      if (build === this.#build && !isLoading) message.textContent = texts.NLS_noLegend
+      if (buildId === this.#buildCount && !isLoading) message.textContent = texts.NLS_noLegend
     }
-    if (answers.length) void Promise.all(answers).then(finish)
+    if (pending.length) void Promise.all(pending).then(finish)
     else finish()
   }
 
   /** Fills the parts that a service has to supply. Those that arrive soon appear together. */
-  #load(waiting: { place: HTMLElement; ask: Ask }[]): Promise<void>[] {
-    const requests = waiting.map(({ ask }) => ask())
-    const together = Promise.race([Promise.allSettled(requests), pause(patience)])
-    for (const loading of this.#loadings) loading.end()
-    this.#loadings = waiting.map(({ place, ask }, index) => {
-      let first: Promise<() => void> | undefined = requests[index]
-      const answer = async () => {
-        const request = first ?? ask(true)
-        first = undefined
+  #load(pendingParts: { element: HTMLElement; load: LoadLegend }[]): Promise<void>[] {
+    const requests = pendingParts.map(({ load }) => load())
+    const grouping = Promise.race([Promise.allSettled(requests), wait(groupingDelay)])
+    for (const loader of this.#loaders) loader.end()
+    this.#loaders = pendingParts.map(({ element, load }, index) => {
+      let initialRequest: Promise<() => void> | undefined = requests[index]
+      const awaitRequest = async () => {
+        const request = initialRequest ?? load(true)
+        initialRequest = undefined
         const show = await request
-        await together
+        await grouping
         return show
       }
-      return new Loading(place, answer, (show) => show())
+      return new Loading(element, awaitRequest, (show) => show())
     })
-    return this.#loadings.map((loading) => loading.run())
+    return this.#loaders.map((loader) => loader.run())
   }
 
-  #takeLayers(): LegendLayerInfo[] {
+  #collectLayers(): LegendLayerInfo[] {
     const infos: LegendLayerInfo[] = this.useAllMapLayers
-      ? layersOf(this.map!).map((layer) => ({ layer }))
+      ? getLegendLayers(this.map!).map((layer) => ({ layer }))
       : this.layerInfos!.filter(({ layer }) => layer?.hasLegend)
     this.layers = infos.map(({ layer }) => layer)
     const isShown = ({ layer }: LegendLayerInfo) => layer.loaded && (layer.visible || !this.respectVisibility)
     return infos
       .filter(isShown)
-      .flatMap((info) => partsOf(info, this.hideLayersInLegend[info.layer.id]))
+      .flatMap((info) => expandParts(info, this.hideLayersInLegend[info.layer.id]))
       .filter(isShown)
   }
 
   /** Rebuilds the legend when a layer finishes loading and, with `autoUpdate`, after changes. */
-  #follow(): void {
-    this.#followed?.remove()
+  #addListeners(): void {
+    this.#listeners?.remove()
     const refresh = () => this.refresh()
     const { map, layers } = this
-    const followed = layers
+    const listeners = layers
       .filter(({ loaded, loadError }) => !loaded && !loadError)
       .flatMap((layer) => [layer.on('load', refresh), layer.on('error', refresh)])
     if (this.autoUpdate) {
-      if (this.respectCurrentMapScale) followed.push(map!.on('zoom-end', refresh))
+      if (this.respectCurrentMapScale) listeners.push(map!.on('zoom-end', refresh))
       if (this.useAllMapLayers)
         for (const event of ['layer-add', 'layer-remove', 'layers-reordered'] as const)
-          followed.push(map!.on(event, refresh))
+          listeners.push(map!.on(event, refresh))
       for (const layer of layers as Evented[])
-        for (const event of layerEvents) followed.push(layer.on(event, refresh))
+        for (const event of layerEvents) listeners.push(layer.on(event, refresh))
     }
-    this.#followed = handles(...followed)
+    this.#listeners = handles(...listeners)
   }
 }
 
-function pause(milliseconds: number): Promise<void> {
+function wait(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds))
 }

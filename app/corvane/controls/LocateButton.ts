@@ -4,12 +4,12 @@ import { project } from '../geometry/projection'
 import Graphic from '../graphic'
 import type InfoTemplate from '../InfoTemplate'
 import type GraphicsLayer from '../layers/GraphicsLayer'
-import { optional } from '../map/Navigator'
+import { markAsHandled } from '../map/Navigator'
 import jsapi from '../nls/jsapi'
 import type MapSymbol from '../symbols/MapSymbol'
 import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
 import _MapControl, { type MapControlOptions } from './_MapControl'
-import locationPicture from './images/sdk_gps_location.png'
+import locationImage from './images/sdk_gps_location.png'
 
 export interface LocateButtonOptions extends MapControlOptions {
   /** Whether to mark the location on the map. */
@@ -61,7 +61,7 @@ const defaults = {
   geolocationOptions: { maximumAge: 0, timeout: 15_000, enableHighAccuracy: true },
 } satisfies LocateButtonOptions
 
-const nothingFound: LocateEvent = { graphic: null, scale: null, position: null }
+const noLocation: LocateEvent = { graphic: null, scale: null, position: null }
 
 const template = `
 <div role="presentation">
@@ -92,18 +92,18 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   #useTracking: boolean
   #tracking = false
   /** The current search or tracking. After it is aborted, late responses have no effect. */
-  #search: AbortController | null = null
-  #last = nothingFound
+  #controller: AbortController | null = null
+  #lastLocation = noLocation
 
   constructor(options: LocateButtonOptions = {}, node?: HTMLElement | string | null) {
-    const given = { ...defaults, ...options }
-    super({ template, texts: jsapi.widgets.locateButton.locate }, given, node)
-    const { map: _map, theme: _theme, visible: _visible, useTracking = false, ...own } = given
-    Object.assign(this, own)
-    this.symbol ??= new PictureMarkerSymbol(locationPicture, 28, 28)
+    const allOptions = { ...defaults, ...options }
+    super({ template, texts: jsapi.widgets.locateButton.locate }, allOptions, node)
+    const { map: _map, theme: _theme, visible: _visible, useTracking = false, ...settings } = allOptions
+    Object.assign(this, settings)
+    this.symbol ??= new PictureMarkerSymbol(locationImage, 28, 28)
     this.#useTracking = useTracking
-    this.#name()
-    if (!geolocation()) {
+    this.#updateTitle()
+    if (!getGeolocation()) {
       this.visible = false
       console.error('LocateButton::navigator.geolocation unsupported.')
     }
@@ -117,7 +117,7 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   set useTracking(useTracking: boolean) {
     if (!useTracking && this.#tracking) this.tracking = false
     this.#useTracking = useTracking
-    this.#name()
+    this.#updateTitle()
   }
 
   get tracking(): boolean {
@@ -127,11 +127,11 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
   set tracking(tracking: boolean) {
     if (tracking === this.#tracking) return
     this.#tracking = tracking
-    if (this.loaded || !tracking) void optional(this.#locate())
+    if (this.loaded || !tracking) void markAsHandled(this.#locate())
   }
 
   protected override mapLoaded(): void {
-    if (this.#tracking && this.#useTracking) void optional(this.#locate())
+    if (this.#tracking && this.#useTracking) void markAsHandled(this.#locate())
   }
 
   /**
@@ -140,7 +140,7 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
    */
   locate(): Promise<LocateEvent | { tracking: boolean }> {
     if (this.#useTracking) this.#tracking = !this.#tracking
-    return optional(this.#locate())
+    return markAsHandled(this.#locate())
   }
 
   /** Removes the marker from the map. */
@@ -158,110 +158,110 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
 
   async #locate(): Promise<LocateEvent | { tracking: boolean }> {
     this.#stop()
-    this.#name()
-    const device = geolocation()
+    this.#updateTitle()
+    const device = getGeolocation()
     if (!device) throw this.#fail(new Error('LocateButton::geolocation unsupported'))
-    if (!this.#useTracking) return this.#findOnce(device)
-    if (this.#tracking) this.#follow(device)
+    if (!this.#useTracking) return this.#locateOnce(device)
+    if (this.#tracking) this.#track(device)
     else if (this.clearOnTrackingStop) this.clear()
     return { tracking: this.#tracking }
   }
 
   #stop(): void {
-    this.#search?.abort()
-    this.#search = null
-    this.#last = nothingFound
+    this.#controller?.abort()
+    this.#controller = null
+    this.#lastLocation = noLocation
     this.#button.classList.remove('loading', 'tracking')
   }
 
-  #begin(look: 'loading' | 'tracking'): AbortSignal {
-    this.#search = new AbortController()
-    this.#button.classList.add(look)
-    return this.#search.signal
+  #startSearch(className: 'loading' | 'tracking'): AbortSignal {
+    this.#controller = new AbortController()
+    this.#button.classList.add(className)
+    return this.#controller.signal
   }
 
-  async #findOnce(device: Geolocation): Promise<LocateEvent> {
-    const signal = this.#begin('loading')
+  async #locateOnce(device: Geolocation): Promise<LocateEvent> {
+    const signal = this.#startSearch('loading')
     try {
-      const position = await currentPosition(device, this.geolocationOptions, this.timeout)
-      return this.#found(await this.#goTo(position, signal))
+      const position = await getCurrentPosition(device, this.geolocationOptions, this.timeout)
+      return this.#report(await this.#moveTo(position, signal))
     } catch (error) {
       throw signal.aborted ? error : this.#fail(error as Error)
     }
   }
 
-  #follow(device: Geolocation): void {
-    const signal = this.#begin('tracking')
+  #track(device: Geolocation): void {
+    const signal = this.#startSearch('tracking')
     const fail = (error: Error | GeolocationPositionError) => {
       if (!signal.aborted) this.#fail(error)
     }
-    const watch = (this.watchId = device.watchPosition(
+    const watchId = (this.watchId = device.watchPosition(
       (position) => {
-        this.#goTo(position, signal).then((found) => signal.aborted || this.#found(found), fail)
+        this.#moveTo(position, signal).then((event) => signal.aborted || this.#report(event), fail)
       },
       (error) => fail(error ?? new Error('LocateButton::Could not get tracking position.')),
       this.geolocationOptions,
     ))
     signal.addEventListener('abort', () => {
-      device.clearWatch(watch)
+      device.clearWatch(watchId)
       this.watchId = null
     })
   }
 
-  async #goTo(given: GeolocationPosition, signal: AbortSignal): Promise<LocateEvent> {
+  async #moveTo(devicePosition: GeolocationPosition, signal: AbortSignal): Promise<LocateEvent> {
     signal.throwIfAborted()
     const map = this.map!
-    if (!given?.coords) throw new Error('LocateButton::Invalid position')
-    const position = recordOf(given)
+    if (!devicePosition?.coords) throw new Error('LocateButton::Invalid position')
+    const position = toRecord(devicePosition)
     const { longitude, latitude, accuracy } = position.coords
     if (!Number.isFinite(longitude + latitude)) throw new Error('LocateButton::Invalid point')
     const scale = this.scale || accuracy || 50_000
-    const place = project(new Point(longitude, latitude, 4326), map.spatialReference)
-    const graphic = new Graphic(place, this.symbol, { position }, this.infoTemplate)
-    const found = { graphic, scale, position }
-    const { graphic: last, scale: lastScale } = this.#last
-    this.#last = found
-    // Let users look around while the device is tracked: once they have moved the map, only the marker follows.
-    const hasMoved = !!last && !map.seenExtent.expand(0.5).contains(last.geometry as Point)
-    if (this.setScale && !hasMoved && scale !== lastScale) void map.setScale(scale)
-    if (this.centerAt && !hasMoved) await map.centerAt(place)
+    const point = project(new Point(longitude, latitude, 4326), map.spatialReference)
+    const graphic = new Graphic(point, this.symbol, { position }, this.infoTemplate)
+    const event = { graphic, scale, position }
+    const { graphic: lastGraphic, scale: lastScale } = this.#lastLocation
+    this.#lastLocation = event
+    // Let users look around while their device is tracked: once they have moved the map, only the marker follows.
+    const isMapMoved = !!lastGraphic && !map.visibleExtent.expand(0.5).contains(lastGraphic.geometry as Point)
+    if (this.setScale && !isMapMoved && scale !== lastScale) void map.setScale(scale)
+    if (this.centerAt && !isMapMoved) await map.centerAt(point)
     signal.throwIfAborted()
-    return found
+    return event
   }
 
-  #found(found: LocateEvent): LocateEvent {
-    const { highlightGraphic: shown } = this
-    const { geometry, attributes, infoTemplate, symbol } = found.graphic!
-    if (shown)
-      shown.setGeometry(geometry).setAttributes(attributes).setInfoTemplate(infoTemplate).setSymbol(symbol)
+  #report(report: LocateEvent): LocateEvent {
+    const { highlightGraphic: marker } = this
+    const { geometry, attributes, infoTemplate, symbol } = report.graphic!
+    if (marker)
+      marker.setGeometry(geometry).setAttributes(attributes).setInfoTemplate(infoTemplate).setSymbol(symbol)
     else {
-      this.highlightGraphic = found.graphic
-      if (this.highlightLocation) (this.graphicsLayer ?? this.map!.graphics).add(found.graphic!)
+      this.highlightGraphic = report.graphic
+      if (this.highlightLocation) (this.graphicsLayer ?? this.map!.graphics).add(report.graphic!)
     }
     this.#button.classList.remove('loading')
-    this.emit('locate', found)
-    return found
+    this.emit('locate', report)
+    return report
   }
 
   #fail<T extends Error | GeolocationPositionError>(error: T): T {
     this.#button.classList.remove('loading')
-    this.emit('locate', { ...this.#last, error })
+    this.emit('locate', { ...this.#lastLocation, error })
     return error
   }
 
-  #name(): void {
+  #updateTitle(): void {
     const { title, tracking, stopTracking } = jsapi.widgets.locateButton.locate
     this.#button.title = !this.#useTracking ? title : this.#tracking ? stopTracking : tracking
     this.#button.ariaPressed = this.#useTracking ? String(this.#tracking) : null
   }
 }
 
-function geolocation(): Geolocation | undefined {
+function getGeolocation(): Geolocation | undefined {
   return navigator.geolocation as Geolocation | undefined
 }
 
 /** The browser's own timeout starts only once the user has given consent, which may never happen. */
-function currentPosition(
+function getCurrentPosition(
   device: Geolocation,
   options: PositionOptions,
   timeout: number,
@@ -284,7 +284,7 @@ function currentPosition(
   })
 }
 
-function recordOf({ coords, timestamp }: GeolocationPosition): DevicePosition {
+function toRecord({ coords, timestamp }: GeolocationPosition): DevicePosition {
   const copy = Object.fromEntries(coordinates.map((name) => [name, coords[name]]))
   return { coords: copy as DevicePosition['coords'], timestamp }
 }

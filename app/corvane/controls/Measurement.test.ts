@@ -19,7 +19,7 @@ const service = () =>
 
 let map: CorvaneMap
 let control: Measurement
-let told: unknown[][]
+let log: unknown[][]
 
 afterEach(() => {
   vi.restoreAllMocks()
@@ -31,35 +31,35 @@ afterEach(() => {
 })
 
 /** Opens the control on a map with this coordinate system and extent, by default five degrees around the origin. */
-async function open(options: MeasurementOptions = {}, [reference, x, y, size] = [4326, 0, 0, 5]) {
+async function open(options: MeasurementOptions = {}, [wkid, x, y, size] = [4326, 0, 0, 5]) {
   document.body.style.margin = '0'
-  const extent = new Extent(x! - size!, y! - size!, x! + size!, y! + size!, reference)
-  map = plainMap(400, 400, { extent }, reference)
+  const extent = new Extent(x! - size!, y! - size!, x! + size!, y! + size!, wkid)
+  map = plainMap(400, 400, { extent }, wkid)
   // The definitions of less common coordinate systems have to load first.
   await vi.waitUntil(() => map.loaded)
   control = new Measurement({ map, ...options })
   document.body.append(control.domNode)
-  told = []
-  control.on('measure', ({ total, segment }) => told.push(['measure', total, segment]))
-  control.on('measure-end', ({ value }) => told.push(['end', value]))
+  log = []
+  control.on('measure', ({ total, segment }) => log.push(['measure', total, segment]))
+  control.on('measure-end', ({ value }) => log.push(['end', value]))
   control.startup()
 }
 
 const eventAt = ([x, y]: number[]) =>
   ({ mapPoint: new Point(x!, y!, map.spatialReference) }) as MapPointerEvent
-const click = (...places: number[][]) => {
-  for (const place of places) map.onClick(eventAt(place))
+const click = (...points: number[][]) => {
+  for (const point of points) map.onClick(eventAt(point))
 }
 const end = () => map.onDblClick(eventAt([0, 0]))
 const button = (name: string) =>
   [...control.domNode.querySelectorAll('button')].find(({ textContent }) => textContent!.includes(name))!
 const menu = () => control.domNode.querySelector('select')!
-const choose = (unit: string) => {
+const selectUnit = (unit: string) => {
   menu().value = [...menu().options].find(({ text }) => text === unit)!.value
   menu().dispatchEvent(new Event('change'))
   return result()
 }
-const inAllUnits = () => [...menu().options].map(({ text }) => choose(text))
+const getAllResults = () => [...menu().options].map(({ text }) => selectUnit(text))
 const result = () => control.resultValue.textContent
 const coordinates = () =>
   [...control.domNode.querySelectorAll('tbody td')].map(({ textContent }) => textContent)
@@ -69,7 +69,7 @@ it('measures a degree of the equator and a square degree on the ellipsoid, in ev
   button('Distance').click()
   click([0, 0], [0.5, 0], [1, 0])
   end()
-  expect(inAllUnits()).toEqual([
+  expect(getAllResults()).toEqual([
     '69.17 Miles',
     '111.32 Kilometers',
     '365,221.43 Feet',
@@ -77,13 +77,13 @@ it('measures a degree of the equator and a square degree on the ellipsoid, in ev
     '121,740.48 Yards',
     '60.11 Nautical Miles',
   ])
-  expect((told.at(-1)![1] as number) * 1852).toBeCloseTo(111_319.4908, 3)
+  expect((log.at(-1)![1] as number) * 1852).toBeCloseTo(111_319.4908, 3)
 
   button('Area').click()
   expect(result()).toBe('\u00a0')
   click([0, 0], [1, 0], [1, 1], [0, 1])
   end()
-  expect(inAllUnits()).toEqual([
+  expect(getAllResults()).toEqual([
     '3,041,565.37 Acres',
     '4,752.45 Sq Miles',
     '12,308.78 Sq Kilometers',
@@ -119,7 +119,7 @@ it('shows the length of a line while it is drawn, until a double click or Escape
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
   const { extent } = map
   const { left, top } = surface.getBoundingClientRect()
-  const point = (type: string, x: number, y: number) =>
+  const sendPointer = (type: string, x: number, y: number) =>
     surface.dispatchEvent(
       new PointerEvent(type, {
         clientX: left + x,
@@ -128,40 +128,40 @@ it('shows the length of a line while it is drawn, until a double click or Escape
         pointerType: 'mouse',
       }),
     )
-  const press = (x: number, y: number) => {
-    point('pointerdown', x, y)
-    point('pointerup', x, y)
+  const clickAt = (x: number, y: number) => {
+    sendPointer('pointerdown', x, y)
+    sendPointer('pointerup', x, y)
   }
   const hint = changeTexts(jsapi.toolbars.draw, { start: (text) => `${text} (<b>Ctrl</b>)` })
   button('Distance').click()
   expect(control.domNode.textContent).toContain('(Ctrl)')
   hint.remove()
-  press(100, 200)
-  point('pointermove', 200, 200)
+  clickAt(100, 200)
+  sendPointer('pointermove', 200, 200)
   expect(result()).toBe('10.00 Kilometers')
-  expect(told.at(-1)).toEqual(['measure', expect.closeTo(10, 1), expect.closeTo(10, 1)])
-  press(200, 200)
-  point('pointermove', 200, 300)
+  expect(log.at(-1)).toEqual(['measure', expect.closeTo(10, 1), expect.closeTo(10, 1)])
+  clickAt(200, 200)
+  sendPointer('pointermove', 200, 300)
   expect(result()).toMatch(/^19\.9\d Kilometers$/)
-  expect(told.at(-1)).toEqual(['measure', expect.closeTo(19.9, 1), expect.closeTo(9.9, 1)])
+  expect(log.at(-1)).toEqual(['measure', expect.closeTo(19.9, 1), expect.closeTo(9.9, 1)])
   // If the pointer leaves the map, the segment that followed it doesn't count.
-  point('pointerleave', 400, 300)
+  sendPointer('pointerleave', 400, 300)
   expect(result()).toBe('10.00 Kilometers')
-  press(300, 200)
-  press(303, 202)
+  clickAt(300, 200)
+  clickAt(303, 202)
   expect(result()).toBe('20.00 Kilometers')
-  expect(told.at(-1)).toEqual(['end', expect.closeTo(20, 1)])
+  expect(log.at(-1)).toEqual(['end', expect.closeTo(20, 1)])
   expect(map.graphics.graphics).toHaveLength(4)
   expect(map.extent).toBe(extent)
 
-  press(100, 100)
+  clickAt(100, 100)
   expect(map.graphics.graphics).toHaveLength(2)
-  press(150, 100)
-  point('pointermove', 150, 300)
+  clickAt(150, 100)
+  sendPointer('pointermove', 150, 300)
   expect(result()).toMatch(/^2\d/)
   surface.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   expect(result()).toBe('5.00 Kilometers')
-  expect(told.at(-1)![0]).toBe('end')
+  expect(log.at(-1)![0]).toBe('end')
 })
 
 it('closing a tool restores zooming by double click, and a new drawing clears the old one', async () => {
@@ -204,7 +204,7 @@ it('shows the coordinates of a location in every format', async () => {
   expect(coordinates().slice(2)).toEqual(['-77.036500', '38.897700'])
   click([x, y])
   await expect.poll(() => coordinates()[0]).toBe('-77.036500')
-  choose('Degrees, Minutes, Seconds')
+  selectUnit('Degrees, Minutes, Seconds')
   await expect.poll(() => coordinates()[0]).toMatch(/^-77°2'11\.\d+"$/)
   for (const [format, text] of [
     ['MGRS', /^18S ?UJ ?23394 ?07395$/],
@@ -213,36 +213,36 @@ it('shows the coordinates of a location in every format', async () => {
     ['GeoRef', /^GJ/],
     ['GARS', /^206/],
   ] as const) {
-    choose(format)
+    selectUnit(format)
     await expect.poll(result).toMatch(text)
-    expect(told.at(-1)).toEqual(['end', result()])
+    expect(log.at(-1)).toEqual(['end', result()])
   }
   expect(menu().options).toHaveLength(7)
 })
 
 it('reports a failure of the geometry service, and ignores its late responses', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const asked: { resolve(texts: string[]): void; reject(error: Error): void }[] = []
+  const requests: { resolve(texts: string[]): void; reject(error: Error): void }[] = []
   config.defaults.geometryService = service()
   vi.spyOn(config.defaults.geometryService, 'toGeoCoordinateString').mockImplementation(() => {
-    const answer = new Promise<string[]>((resolve, reject) => asked.push({ resolve, reject }))
-    return Object.assign(answer, { cancel() {} })
+    const response = new Promise<string[]>((resolve, reject) => requests.push({ resolve, reject }))
+    return Object.assign(response, { cancel() {} })
   })
   await open({ advancedLocationUnits: true, defaultLocationUnit: 'corvaneMGRS' })
   control.setTool('location', true)
   click([0, 0])
   await expect.poll(result).toBe(texts.NLS_calculating)
   click([1, 1])
-  await expect.poll(() => asked.length).toBe(2)
-  asked[1]!.resolve(['second'])
+  await expect.poll(() => requests.length).toBe(2)
+  requests[1]!.resolve(['second'])
   await expect.poll(result).toBe('second')
-  asked[0]!.resolve(['first'])
+  requests[0]!.resolve(['first'])
   click([2, 2])
-  await expect.poll(() => asked.length).toBe(3)
+  await expect.poll(() => requests.length).toBe(3)
   expect(result()).toBe('second')
-  asked[2]!.reject(new Error('busy'))
+  requests[2]!.reject(new Error('busy'))
   await expect.poll(result).toBe(texts.NLS_geometry_service_error)
-  expect(told).toEqual([['end', 'second'], ['end', null]]) // biome-ignore format: short
+  expect(log).toEqual([['end', 'second'], ['end', null]]) // biome-ignore format: short
 })
 
 it('measures immediately on a national grid, and ends with the result of the geometry service', async () => {
@@ -254,8 +254,8 @@ it('measures immediately on a national grid, and ends with the result of the geo
   expect(result()).toMatch(/^5,00\d\.\d\d Meters$/)
   click([535_000, 180_000])
   end()
-  expect(told.at(-1)![0]).toBe('measure')
-  await expect.poll(() => told.at(-1)![0]).toBe('end')
+  expect(log.at(-1)![0]).toBe('measure')
+  await expect.poll(() => log.at(-1)![0]).toBe('end')
   expect(result()).toMatch(/^5,00\d\.\d\d Meters$/)
 
   control.setTool('location', true)
@@ -278,10 +278,10 @@ it("uses the geometry service if the page doesn't know the map's coordinate syst
 })
 
 it('measures a given geometry', async () => {
-  const line = new Polyline({ paths: [[[0, 0], [1, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: places
+  const line = new Polyline({ paths: [[[0, 0], [1, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: coordinates
   await open({ geometry: line })
   expect([control.activeTool, result(), map.graphics.graphics.length]).toEqual(['distance', '69.17 Miles', 3])
-  const area = new Polygon({ rings: [[[0, 0], [0, 1], [1, 1], [0, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: places
+  const area = new Polygon({ rings: [[[0, 0], [0, 1], [1, 1], [0, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: coordinates
   control._measureCustomGeometry(area)
   expect(result()).toMatch(/^1,52\d,\d{3}\.\d\d Acres$/)
   control._measureCustomGeometry(new Point(-0.5, 1, 4326))

@@ -6,21 +6,21 @@ import config from '../config'
 import type Geometry from '../geometry/Geometry'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
-import { whenProjectable } from '../map/inReference'
+import { whenProjectable } from '../map/reproject'
 import jsapi from '../nls/jsapi'
 import type MapSymbol from '../symbols/MapSymbol'
 import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
 import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
 import units from '../units'
-import pinPicture from './images/corvaneGreenPin16x26.png'
+import pinImage from './images/corvaneGreenPin16x26.png'
 import AreaTool from './measurement/AreaTool'
 import DistanceTool from './measurement/DistanceTool'
-import { isProjected } from './measurement/ground'
+import formatValue from './measurement/formatValue'
+import { needsGeometryService } from './measurement/ground'
 import LocationTable from './measurement/LocationTable'
 import LocationTool from './measurement/LocationTool'
-import { convert, nameOf, type Tool, unitsOf } from './measurement/units'
-import writeValue from './measurement/writeValue'
+import { convert, getUnitName, getUnits, type Tool } from './measurement/units'
 
 export interface MeasurementOptions {
   map?: CorvaneMap | null
@@ -53,12 +53,12 @@ interface Events {
 export type Measured = number | [string, string] | string | null
 
 const tools = { area: AreaTool, distance: DistanceTool, location: LocationTool }
-const currentUnits = {
+const currentUnitKeys = {
   area: 'currentAreaUnit',
   distance: 'currentDistanceUnit',
   location: 'currentLocationUnit',
 } as const
-const nothing = '\u00a0'
+const emptyText = '\u00a0'
 
 const button = (tool: Tool) => `
 <button type="button" class="corvaneButton" aria-pressed="false" data-attach-point="_${tool}Button">
@@ -142,9 +142,9 @@ export default class Measurement extends Control<Events> {
   constructor(options: MeasurementOptions = {}, node?: HTMLElement | string | null) {
     super({ template, texts: jsapi.widgets.measurement }, node)
     this.map = options.map ?? null
-    this.pointSymbol = options.pointSymbol ?? new PictureMarkerSymbol(pinPicture, 16, 26).setOffset(0, 12)
-    this.lineSymbol = options.lineSymbol ?? blueLine()
-    this.fillSymbol = options.fillSymbol ?? new SimpleFillSymbol('solid', blueLine(), [0, 0, 0, 0.5])
+    this.pointSymbol = options.pointSymbol ?? new PictureMarkerSymbol(pinImage, 16, 26).setOffset(0, 12)
+    this.lineSymbol = options.lineSymbol ?? createBlueLine()
+    this.fillSymbol = options.fillSymbol ?? new SimpleFillSymbol('solid', createBlueLine(), [0, 0, 0, 0.5])
     this.defaultLengthUnit = options.defaultLengthUnit ?? units.MILES
     this.defaultAreaUnit = options.defaultAreaUnit ?? units.ACRES
     this.defaultLocationUnit = options.defaultLocationUnit ?? units.DECIMAL_DEGREES
@@ -192,7 +192,7 @@ export default class Measurement extends Control<Events> {
     this.attached('results').hidden = !isOn
     this.domNode.dataset['tool'] = this.activeTool ?? ''
     if (isOn) {
-      this.#listUnits(tool)
+      this.#updateUnits(tool)
       this.#tool = new tools[tool](this)
       this.#tool.clear()
     }
@@ -201,9 +201,9 @@ export default class Measurement extends Control<Events> {
   }
 
   /** Updates the buttons. The active tool's button isn't pressed while another tool has the map's clicks. */
-  _showAtWork(isAtWork: boolean): void {
+  _updateButtons(hasClicks: boolean): void {
     for (const [name, button] of Object.entries(this.#buttons))
-      button.ariaPressed = String(isAtWork && name === this.activeTool)
+      button.ariaPressed = String(hasClicks && name === this.activeTool)
   }
 
   /** Clears the result, on the map too. The tool stays active. */
@@ -216,7 +216,7 @@ export default class Measurement extends Control<Events> {
   /** The name of the active tool's unit. */
   getUnit(): string {
     const { activeTool } = this
-    return activeTool ? nameOf(activeTool, this[currentUnits[activeTool]]) : ''
+    return activeTool ? getUnitName(activeTool, this[currentUnitKeys[activeTool]]) : ''
   }
 
   override destroy(): void {
@@ -228,7 +228,7 @@ export default class Measurement extends Control<Events> {
   _switchUnit(unit: string): void {
     const { activeTool } = this
     if (!activeTool) return
-    this[currentUnits[activeTool]] = unit
+    this[currentUnitKeys[activeTool]] = unit
     this.onUnitChange(this.getUnit(), activeTool)
     this.#tool?.changeUnit()
   }
@@ -249,13 +249,13 @@ export default class Measurement extends Control<Events> {
     // Announcing each value that follows the pointer would never let a screen reader finish.
     resultValue.ariaLive = isMoving ? 'off' : 'polite'
     if (!value || !activeTool || activeTool === 'location') {
-      resultValue.textContent = nothing
+      resultValue.textContent = emptyText
       return 0
     }
-    const converted = convert(value, activeTool, this[currentUnits[activeTool]])
+    const converted = convert(value, activeTool, this[currentUnitKeys[activeTool]])
     // Only for screen readers: others see the unit in the menu beside the value.
     const unit = make('span', 'toolkit-only-said', { textContent: this.getUnit() })
-    resultValue.replaceChildren(writeValue(converted, this.numberPattern), ' ', unit)
+    resultValue.replaceChildren(formatValue(converted, this.numberPattern), ' ', unit)
     return converted
   }
 
@@ -264,22 +264,22 @@ export default class Measurement extends Control<Events> {
     this.table.domNode.hidden = !show
     this.resultValueContainer.hidden = show
     // On some projected maps, the page can't compute the pointer's coordinates precisely without the geometry service.
-    if (show) this.table.hasMouse = !(this.map!.loaded && isProjected(this.map!.spatialReference))
+    if (show) this.table.hasMouseRow = !(this.map!.loaded && needsGeometryService(this.map!.spatialReference))
     if (!reset) return
-    this.resultValue.textContent = nothing
+    this.resultValue.textContent = emptyText
     this.resultValue.classList.remove('message')
     this.table.clear()
   }
 
   /** Shows a text instead of the table. Coordinates stand out, and messages don't. */
-  _showText(text: string, isPlace = false): void {
+  _showText(text: string, isCoordinates = false): void {
     this._toggleLocationResultsTable(false)
     this.resultValue.textContent = text
-    this.resultValue.classList.toggle('message', !isPlace)
+    this.resultValue.classList.toggle('message', !isCoordinates)
   }
 
   /** Says what the next click on the map does. Widgets add their own markup to these texts. */
-  _tellNext(text: string): void {
+  _showHint(text: string): void {
     showMarkup(this.attached('next'), text)
   }
 
@@ -295,18 +295,28 @@ export default class Measurement extends Control<Events> {
     this.map!.graphics.remove(graphic)
   }
 
-  #listUnits(tool: Tool): void {
-    const current = currentUnits[tool]
-    const first = { area: 'defaultAreaUnit', distance: 'defaultLengthUnit', location: 'defaultLocationUnit' }
-    const chosen = this[current] || this[first[tool] as 'defaultAreaUnit']
-    const offered = unitsOf(tool, chosen, this.advancedLocationUnits && !!config.defaults.geometryService)
-    this[current] = offered.includes(chosen) ? chosen : offered[0]!
-    const options = offered.map((unit) => new Option(nameOf(tool, unit), unit, false, unit === this[current]))
+  #updateUnits(tool: Tool): void {
+    const currentKey = currentUnitKeys[tool]
+    const defaultKeys = {
+      area: 'defaultAreaUnit',
+      distance: 'defaultLengthUnit',
+      location: 'defaultLocationUnit',
+    }
+    const selected = this[currentKey] || this[defaultKeys[tool] as 'defaultAreaUnit']
+    const available = getUnits(
+      tool,
+      selected,
+      this.advancedLocationUnits && !!config.defaults.geometryService,
+    )
+    this[currentKey] = available.includes(selected) ? selected : available[0]!
+    const options = available.map(
+      (unit) => new Option(getUnitName(tool, unit), unit, false, unit === this[currentKey]),
+    )
     for (const option of options) option.className = 'unitDropDown'
     this._unitDropDown.replaceChildren(...options)
   }
 }
 
-function blueLine(): SimpleLineSymbol {
+function createBlueLine(): SimpleLineSymbol {
   return new SimpleLineSymbol('solid', [0, 128, 255], 3)
 }

@@ -3,7 +3,7 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import _TouchBase from './_TouchBase'
-import { elementOf, itemNode, itemOf, type TouchItem } from './touchItems'
+import { createItemNode, findItem, getElement, type TouchItem } from './touchItems'
 
 export interface NavigationBarEvents {
   create: { items: TouchItem[] }
@@ -22,11 +22,11 @@ export default class NavigationBar extends Evented<NavigationBarEvents> {
   #items: TouchItem[]
   #slider = document.createElement('div')
   #touch: _TouchBase
-  #listening: Handle
+  #listeners: Handle
 
   constructor({ items }: { items: TouchItem[] }, node: HTMLElement | string) {
     super()
-    this.container = elementOf(node)
+    this.container = getElement(node)
     this.container.classList.add('corvaneMobileNavigationBar')
     this.#items = items
     const strip = document.createElement('div')
@@ -34,14 +34,14 @@ export default class NavigationBar extends Evented<NavigationBarEvents> {
       const cell = document.createElement('div')
       cell.className = `corvaneMobileNavigation${item.type === 'div' ? 'InfoPanel' : 'Item'}`
       if (item.position) cell.classList.add(item.position)
-      cell.append(itemNode(item, index))
+      cell.append(createItemNode(item, index))
       strip.append(cell)
     }
     this.#slider.append(strip)
     this.container.prepend(this.#slider)
     this.#touch = new _TouchBase(this.container)
-    this.#listening = handles(
-      this.#touch.on('click', (event) => this.#tapped(event)),
+    this.#listeners = handles(
+      this.#touch.on('click', (event) => this.#handleTap(event)),
       listen(this.container, 'keydown', (event) => {
         if (event.key !== 'Enter' && event.key !== ' ') return
         event.preventDefault()
@@ -63,14 +63,14 @@ export default class NavigationBar extends Evented<NavigationBarEvents> {
   }
 
   destroy(): void {
-    this.#listening.remove()
+    this.#listeners.remove()
     this.#touch.destroy()
     this.#items = []
     this.container.remove()
   }
 
-  #tapped({ target }: MouseEvent): void {
-    const item = target instanceof HTMLImageElement ? itemOf(target)?.item : undefined
+  #handleTap({ target }: MouseEvent): void {
+    const item = target instanceof HTMLImageElement ? findItem(target)?.item : undefined
     if (!item) return
     for (const other of this.#items) {
       const isInGroup = other !== item && other.type === 'img' && other.toggleGroup === item.toggleGroup

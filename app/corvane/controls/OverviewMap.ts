@@ -72,16 +72,16 @@ export default class OverviewMap extends _EventedWidget<object> {
   #highlight = this.attached('highlight')
   #controller = this.attached('controller')
   #maximizer = this.attached<HTMLButtonElement>('maximizer')
-  #box: ViewBox | null = null
+  #viewBox: ViewBox | null = null
 
   /** If a `node` is given, the overview fills it and is always visible. */
   constructor(options: OverviewMapOptions = {}, node?: HTMLElement | string | null) {
-    const room = typeof node === 'string' ? document.getElementById(node) : node
-    const size = { width: room?.clientWidth, height: room?.clientHeight }
+    const container = typeof node === 'string' ? document.getElementById(node) : node
+    const size = { width: container?.clientWidth, height: container?.clientHeight }
     super({ template, texts: jsapi.widgets.overviewMap }, node)
     const { map = null } = options
     this.map = map
-    this.#isDetached = this.visible = !!room
+    this.#isDetached = this.visible = !!container
     this.#source = options.baseLayer ?? null
     this.#startsOpen = options.visible ?? false
     this.width = options.width || size.width || (map?.width ?? 0) / 4
@@ -96,7 +96,7 @@ export default class OverviewMap extends _EventedWidget<object> {
       backgroundColor: color,
       opacity: String(options.opacity || 0.5),
     })
-    if (!map) this.#tell('NLS_noMap')
+    if (!map) this.#logError('NLS_noMap')
   }
 
   override startup(): void {
@@ -104,55 +104,55 @@ export default class OverviewMap extends _EventedWidget<object> {
     const { map } = this
     if (!map) return
     if (!this.domNode.parentElement) this.placeAt(map.container)
-    this.#sizeBody(this.width, this.height)
+    this.#resizeBody(this.width, this.height)
     if (this.#isDetached) {
       this.#body.hidden = false
       this.attached('buttons').hidden = true
-    } else this.#showButtons()
-    this.own(map.on('resize', () => this.#isMaximized && this.#sizeBody(map.width, map.height)))
-    const begin = () =>
+    } else this.#addButtons()
+    this.own(map.on('resize', () => this.#isMaximized && this.#resizeBody(map.width, map.height)))
+    const start = () =>
       void this.#copyBase(map).catch((error: Error) =>
         console.error(`${this.declaredClass}: ${error.message}`),
       )
-    if (map.loaded) begin()
-    else this.own(map.once('load', begin))
+    if (map.loaded) start()
+    else this.own(map.once('load', start))
     if (this.#startsOpen) this.show()
   }
 
   show(): void {
     if (this.visible || !this.map || this.destroyed) return
     this.visible = true
-    this.#showState()
-    this.#open()
+    this.#updateState()
+    this.#openMap()
   }
 
   hide(): void {
     if (!this.visible || this.#isDetached) return
     if (this.#isMaximized) this.#toggleSize()
     this.visible = false
-    this.#showState()
-    this.#box?.unfollow()
+    this.#updateState()
+    this.#viewBox?.unfollow()
   }
 
   /** Resizes the overview around the same center. */
   override resize(box?: { w: number; h: number }): void {
-    if (box && box.w > 0 && box.h > 0) this.#sizeBody(box.w, box.h)
+    if (box && box.w > 0 && box.h > 0) this.#resizeBody(box.w, box.h)
   }
 
   override destroy(): void {
-    this.#box?.unfollow()
+    this.#viewBox?.unfollow()
     this.overviewMap?.destroy()
     this.overviewMap = this.baseLayer = null
     super.destroy()
   }
 
-  #tell(text: 'NLS_noMap' | 'NLS_noLayer' | 'NLS_invalidSR' | 'NLS_invalidType'): void {
+  #logError(text: 'NLS_noMap' | 'NLS_noLayer' | 'NLS_invalidSR' | 'NLS_invalidType'): void {
     console.error(`${this.declaredClass}: ${jsapi.widgets.overviewMap[text]}`)
   }
 
   // Buttons
 
-  #showButtons(): void {
+  #addButtons(): void {
     const [controller, maximizer] = [this.#controller, this.#maximizer]
     this.domNode.classList.add(corners[this.attachTo] ?? 'ovwTR')
     // The controller is always visible, so it is the one in the corner.
@@ -161,10 +161,10 @@ export default class OverviewMap extends _EventedWidget<object> {
     maximizer.disabled = !this.maximizeButton
     this.listen(controller, 'click', () => (this.visible ? this.hide() : this.show()))
     this.listen(maximizer, 'click', () => this.#toggleSize())
-    this.#showState()
+    this.#updateState()
   }
 
-  #showState(): void {
+  #updateState(): void {
     const { visible } = this
     const isLarge = this.#isMaximized
     const { NLS_hide, NLS_show, NLS_restore, NLS_maximize } = jsapi.widgets.overviewMap
@@ -182,37 +182,37 @@ export default class OverviewMap extends _EventedWidget<object> {
 
   #toggleSize(): void {
     this.#isMaximized = !this.#isMaximized
-    this.#showState()
+    this.#updateState()
     const { width, height } = this.#isMaximized ? this.map! : this
-    this.#sizeBody(width, height)
+    this.#resizeBody(width, height)
   }
 
-  #sizeBody(width: number, height: number): void {
+  #resizeBody(width: number, height: number): void {
     Object.assign(this.#body.style, { width: `${width}px`, height: `${height}px` })
-    this.#box?.resize()
+    this.#viewBox?.resize()
   }
 
   // Map
 
   async #copyBase(map: CorvaneMap): Promise<void> {
-    const first = map.getLayer(map.layerIds[0] ?? '')
-    if (!first) return this.#tell('NLS_noLayer')
-    const source = await whenLoaded(this.#source ?? first)
+    const lowestLayer = map.getLayer(map.layerIds[0] ?? '')
+    if (!lowestLayer) return this.#logError('NLS_noLayer')
+    const source = await whenLoaded(this.#source ?? lowestLayer)
     if (this.destroyed) return
-    if (!map.spatialReference.equals(source.spatialReference)) return this.#tell('NLS_invalidSR')
+    if (!map.spatialReference.equals(source.spatialReference)) return this.#logError('NLS_invalidSR')
     const copy = copyLayer(source)
-    if (!copy) return this.#tell('NLS_invalidType')
+    if (!copy) return this.#logError('NLS_invalidType')
     this.baseLayer = copy
-    this.#open()
+    this.#openMap()
     await whenLoaded(copy)
   }
 
   /** Creates the overview's map when it is first shown. */
-  #open(): void {
+  #openMap(): void {
     const { map, baseLayer, visible } = this
     if (!map || !baseLayer || !visible) return
-    if (this.#box) {
-      this.#box.follow()
+    if (this.#viewBox) {
+      this.#viewBox.follow()
       return
     }
     const overview = new CorvaneMap(this.#mapNode, {
@@ -225,7 +225,7 @@ export default class OverviewMap extends _EventedWidget<object> {
     })
     this.overviewMap = overview
     const box = new ViewBox(this.#highlight, map, overview, this)
-    this.#box = box
+    this.#viewBox = box
     box.on('move', ({ center }) => {
       if (this.#isMaximized) this.#toggleSize()
       else void overview.centerAt(center)

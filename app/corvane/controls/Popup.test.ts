@@ -1,4 +1,4 @@
-import coverOfMap from 'kesto/coverOfMap'
+import measureMapCover from 'kesto/measureMapCover'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Extent from '../geometry/Extent'
@@ -10,7 +10,7 @@ import InfoTemplate from '../InfoTemplate'
 import GraphicsLayer from '../layers/GraphicsLayer'
 import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
 import CorvaneMap, { type MapPointerEvent } from '../map'
-import pictureOf from '../map/pictureOf'
+import takeSnapshot from '../map/takeSnapshot'
 import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import type Popup from './Popup'
@@ -21,10 +21,10 @@ let popup: Popup
 let layer: GraphicsLayer
 
 beforeEach(() => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [0, 0], zoom: 3 })
   map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
   popup = map.infoWindow as Popup
   layer = new GraphicsLayer({ infoTemplate: new InfoTemplate('${name}', 'Content of ${name}') })
@@ -41,17 +41,17 @@ const surface = () => map.root.querySelector<HTMLElement>('.corvane-map-surface'
 const part = (name: string) => popup.domNode.querySelector<HTMLElement>(`.corvanePopup${name}`)!
 
 it('opens for the clicked features, pages through them, and moves with the map', async () => {
-  const told: string[] = []
-  popup.on('show', ({ target }) => told.push(`show ${target.selectedIndex}`))
-  popup.on('selection-change', ({ target }) => told.push(target.getSelectedFeature().attributes.name))
+  const log: string[] = []
+  popup.on('show', ({ target }) => log.push(`show ${target.selectedIndex}`))
+  popup.on('selection-change', ({ target }) => log.push(target.getSelectedFeature().attributes.name))
   await userEvent.click(surface(), { position: { x: 200, y: 150 } })
   await expect.poll(() => popup.isShowing).toBe(true)
   expect(part('Title').textContent).toBe('upper')
   expect(part('Position').textContent).toBe('1 of 2')
   await userEvent.click(popup._nextFeatureButton)
   expect(part('Content').textContent).toBe('Content of lower')
-  expect(told).toEqual(['upper', 'show 0', 'lower'])
-  // A touch between two markers means the nearer one, even if both are on an area.
+  expect(log).toEqual(['upper', 'show 0', 'lower'])
+  // A touch between two markers selects the nearer one, even if both are on an area.
   layer.add(new Graphic(map.toMap({ x: 224, y: 150 }), new SimpleMarkerSymbol(), { name: 'right' }))
   const area = layer.add(
     new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol(), { name: 'area' }),
@@ -59,7 +59,7 @@ it('opens for the clicked features, pages through them, and moves with the map',
   const screenPoint = new ScreenPoint(211, 150)
   const tap = () =>
     map.onClick({ mapPoint: map.toMap(screenPoint), screenPoint, pointerType: 'touch' } as MapPointerEvent)
-  // A tap on an area doesn't mean the markers under it.
+  // A tap on an area doesn't select the markers under it.
   tap()
   await expect.poll(() => part('Title').textContent).toBe('area')
   area.getShape()!.moveToBack()
@@ -68,16 +68,16 @@ it('opens for the clicked features, pages through them, and moves with the map',
   expect(part('Title').textContent).toBe('upper')
   // The area next to the touch hides the right one.
   const [low, high] = [map.toMap({ x: 216, y: 170 }), map.toMap({ x: 240, y: 130 })]
-  const next = Polygon.fromExtent(new Extent(low.x, low.y, high.x, high.y, map.spatialReference))
-  layer.add(new Graphic(next, new SimpleFillSymbol(), { name: 'next' }))
+  const adjacentArea = Polygon.fromExtent(new Extent(low.x, low.y, high.x, high.y, map.spatialReference))
+  layer.add(new Graphic(adjacentArea, new SimpleFillSymbol(), { name: 'next' }))
   tap()
   await expect.poll(() => part('Position').textContent).toBe('1 of 3')
   layer.remove(layer.graphics.at(-1)!)
   // An area without a pop-up, such as a search radius, hides none of them.
-  const radius = map.graphics.add(new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol()))
+  const searchArea = map.graphics.add(new Graphic(Polygon.fromExtent(map.extent), new SimpleFillSymbol()))
   tap()
   await expect.poll(() => part('Position').textContent).toBe('1 of 4')
-  map.graphics.remove(radius)
+  map.graphics.remove(searchArea)
   layer.remove(area)
 
   const { left } = popup.domNode.getBoundingClientRect()
@@ -95,28 +95,28 @@ it('opens for the clicked features, pages through them, and moves with the map',
 })
 
 it('adds features that arrive late, but none from an earlier request', async () => {
-  let answerFirst!: (found: Graphic[]) => void
-  const first = new Promise<Graphic[]>((resolve) => (answerFirst = resolve))
+  let resolveFirst!: (found: Graphic[]) => void
+  const first = new Promise<Graphic[]>((resolve) => (resolveFirst = resolve))
   popup.setFeatures([first])
   popup.setFeatures([Promise.resolve([layer.graphics[0]!]), Promise.reject(new Error('Expected here.'))])
-  answerFirst([layer.graphics[1]!])
+  resolveFirst([layer.graphics[1]!])
   await expect.poll(() => popup.deferreds).toBeNull()
   expect(popup.features).toEqual([layer.graphics[0]])
   expect(popup.selectedIndex).toBe(0)
 })
 
 it("highlights the feature that it shows, and nothing if its content isn't a feature", async () => {
-  const isMarked = () => {
-    const { data } = pictureOf(map).getContext('2d')!.getImageData(0, 0, 400, 300)
+  const isHighlighted = () => {
+    const { data } = takeSnapshot(map).getContext('2d')!.getImageData(0, 0, 400, 300)
     // Nothing but the highlight is cyan.
     return data.some((red, i) => i % 4 === 0 && red < 60 && data[i + 1]! > 180 && data[i + 2]! > 200)
   }
   popup.setFeatures([layer.graphics[0]!])
   popup.show(new Point(0, 0))
-  await expect.poll(isMarked).toBe(true)
+  await expect.poll(isHighlighted).toBe(true)
   popup.clearFeatures()
   popup.setContent('An address').show(new Point(0, 0))
-  await expect.poll(isMarked).toBe(false)
+  await expect.poll(isHighlighted).toBe(false)
 })
 
 it('sanitizes the markup of its content', () => {
@@ -146,22 +146,22 @@ it('lets other code use its paging buttons', () => {
 it('moves beside a panel that opens over its location, and back when the panel closes', async () => {
   Object.assign(map.container.style, { width: '900px', height: '600px' })
   map.resize()
-  const place = map.toMap({ x: 150, y: 300 })
+  const point = map.toMap({ x: 150, y: 300 })
   popup.setTitle('A place').setContent('What is there')
-  popup.show(place)
+  popup.show(point)
   const { extent } = map
   const panel = { left: 10, top: 100, right: 300, bottom: 500 }
-  const area = { left: 0, top: 0, right: 900, bottom: 600 }
+  const mapBox = { left: 0, top: 0, right: 900, bottom: 600 }
   const openPanels = (panels: (typeof panel)[]) => {
-    map.measureCover = (shown) => coverOfMap(area, panels, shown)
+    map.measureCover = (box) => measureMapCover(mapBox, panels, box)
     map.coverChanged()
   }
-  const { left: edge } = map.root.getBoundingClientRect()
-  const leftOfWindow = () => part('Box').getBoundingClientRect().left - edge
-  expect(leftOfWindow()).toBeLessThan(panel.right)
+  const { left: mapLeft } = map.root.getBoundingClientRect()
+  const popupLeft = () => part('Box').getBoundingClientRect().left - mapLeft
+  expect(popupLeft()).toBeLessThan(panel.right)
   openPanels([panel])
-  await expect.poll(() => map.toScreen(place).x).toBeGreaterThan(panel.right)
-  await expect.poll(leftOfWindow).toBeGreaterThan(panel.right)
+  await expect.poll(() => map.toScreen(point).x).toBeGreaterThan(panel.right)
+  await expect.poll(popupLeft).toBeGreaterThan(panel.right)
   openPanels([])
   await expect.poll(() => map.isMoving).toBe(false)
   expect(map.extent).toEqual(extent)
@@ -188,10 +188,10 @@ it('stays on the map when a long title or more actions are added late', async ()
   popup.setContent('An image that loads late. '.repeat(99))
   await expect.poll(isInside).toBe(true)
   const gap = () => popup.domNode.getBoundingClientRect().top - part('Box').getBoundingClientRect().bottom
-  // If there is room below, the pop-up doesn't cover its point, even if a panel has just opened above.
+  // There is no room above, as if a panel had opened there. But there is below, so the pop-up doesn't cover its point.
   popup.show(map.toMap({ x: 100, y: 10 }), 'upper')
   expect(gap()).toBe(12)
-  // A pop-up that is low enough doesn't cover its point either.
+  // A pop-up that is short enough to fit above its point doesn't cover it either.
   popup.setTitle('Short').setContent('')
   popup.show(new Point(0, 0), 'upper')
   expect(gap()).toBe(12)
@@ -209,9 +209,9 @@ it('moves with the map during a drag, even if its content grows in the meantime'
     const event = { clientX: left + x, clientY: top + 20, pointerId: 1, buttons: 1, bubbles: true }
     surface().dispatchEvent(new PointerEvent(type, event))
   }
-  const place = () => popup.domNode.getBoundingClientRect().left - left
-  await expect.poll(place).toBe(280)
+  const popupLeft = () => popup.domNode.getBoundingClientRect().left - left
+  await expect.poll(popupLeft).toBe(280)
   part('Content').append(' and its image'.repeat(20))
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
-  expect(place()).toBe(280)
+  expect(popupLeft()).toBe(280)
 })

@@ -3,7 +3,7 @@ import '../css/Popup.css'
 import { fillTemplate } from 'toolkit/template'
 import type Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
-import type { Placeable } from '../InfoWindowBase'
+import type { WindowContent } from '../InfoWindowBase'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import goTo, { closerScale } from '../map/goTo'
@@ -34,9 +34,9 @@ const template = `
 /** Pixels that stay free between the window and the map's edge. */
 const margin = 8
 /** Pixels between the window and its point. */
-const reach = 12
+const gap = 12
 /** The minimum height of the content in pixels. */
-const least = 60
+const minHeight = 60
 
 /** The map's pop-up on large screens. It points to a location and pages through the features found there. */
 export default class Popup extends PopupBase {
@@ -56,7 +56,7 @@ export default class Popup extends PopupBase {
   #pager: { next(): void; previous(): void } | null = null
   #isMaximized = false
   /** The maximum height of the content in pixels. */
-  #height = 316
+  #maxHeight = 316
 
   onShow = () => this.emit('show', { target: this })
   onHide = () => this.emit('hide', { target: this })
@@ -79,13 +79,13 @@ export default class Popup extends PopupBase {
     })
     this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.close())
     this.on('selection-change', () => this.#showFeature())
-    this.on('dfd-complete', () => this.#answered())
-    this.on('set-features', () => this.#answered())
+    this.on('dfd-complete', () => this.#updateResults())
+    this.on('set-features', () => this.#updateResults())
     this._content.after(this.failureNote)
     // If a title, images, or actions load late, shrink the content, so that the top of the window stays on the map. A
     // moving map places the window again when it stops.
-    const fitAgain = () => this.map?.isMoving || this.reposition()
-    this.watchSize(fitAgain, this._title, this._content, this.#zoomTo.parentElement!)
+    const refit = () => this.map?.isMoving || this.reposition()
+    this.watchSize(refit, this._title, this._content, this.#zoomTo.parentElement!)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }
@@ -113,8 +113,8 @@ export default class Popup extends PopupBase {
     this.anchor = anchor || map.getInfoWindowAnchor(this.coords)
     this.domNode.dataset['anchor'] = this.anchor
     this.domNode.hidden = false
-    this.#fit(this.coords, map)
-    this.#standAt(this.coords)
+    this.#fitToMap(this.coords, map)
+    this.#moveTo(this.coords)
     this.isShowing = true
     if (quiet) return
     this.__registerMapListeners()
@@ -137,20 +137,20 @@ export default class Popup extends PopupBase {
   move(point: { x: number; y: number }, isDelta = false): void {
     const { coords, map } = this
     if (isDelta) {
-      if (coords) this.#standAt(coords.offset(point.x, point.y))
+      if (coords) this.#moveTo(coords.offset(point.x, point.y))
       return
     }
     this.coords = new ScreenPoint(point.x, point.y)
     if (this.mapCoords && map) this.mapCoords = map.toMap(this.coords)
-    this.#standAt(this.coords)
+    this.#moveTo(this.coords)
   }
 
-  setTitle(title: Placeable): this {
+  setTitle(title: WindowContent): this {
     this.__setValue('_title', title)
     return this
   }
 
-  setContent(content: Placeable): this {
+  setContent(content: WindowContent): this {
     this.__setValue('_content', content)
     this._content.scrollTop = 0
     return this
@@ -160,7 +160,7 @@ export default class Popup extends PopupBase {
   override resize(width?: number, height?: number): void {
     if (!width || !height) return
     this.domNode.style.setProperty('--width', `${width}px`)
-    this.#height = height
+    this.#maxHeight = height
     this.reposition()
   }
 
@@ -174,11 +174,11 @@ export default class Popup extends PopupBase {
   }
 
   override maximize(): void {
-    this.#fillMap(true)
+    this.#setMaximized(true)
   }
 
   override restore(): void {
-    this.#fillMap(false)
+    this.#setMaximized(false)
   }
 
   /** Lets other code handle the paging buttons. Without an owner, the pop-up handles them again. */
@@ -199,43 +199,43 @@ export default class Popup extends PopupBase {
     if (hadFocus && !this.isShowing) this.focusMap(map)
   }
 
-  #fillMap(fills: boolean): void {
-    if (fills === this.#isMaximized) return
-    this.#isMaximized = fills
-    this.domNode.classList.toggle('isMaximized', fills)
+  #setMaximized(isMaximized: boolean): void {
+    if (isMaximized === this.#isMaximized) return
+    this.#isMaximized = isMaximized
+    this.domNode.classList.toggle('isMaximized', isMaximized)
     const { NLS_maximize, NLS_restore } = jsapi.widgets.popup
-    this.#maximize.title = this.#maximize.ariaLabel = fills ? NLS_restore : NLS_maximize
-    this.#maximize.firstElementChild!.className = `corvaneIcon ${fills ? 'restore' : 'maximize'}`
-    if (fills) this.onMaximize()
+    this.#maximize.title = this.#maximize.ariaLabel = isMaximized ? NLS_restore : NLS_maximize
+    this.#maximize.firstElementChild!.className = `corvaneIcon ${isMaximized ? 'restore' : 'maximize'}`
+    if (isMaximized) this.onMaximize()
     else this.onRestore()
   }
 
   /** Keeps the window in the uncovered part of the map: shifts it sideways if needed, and limits its height. */
-  #fit({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
+  #fitToMap({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
     const width = this.#box.offsetWidth
-    const around = this.#box.offsetHeight - this._content.offsetHeight
-    const whole = around + Math.min(this.#height, this._content.scrollHeight) + reach
+    const frameHeight = this.#box.offsetHeight - this._content.offsetHeight
+    const fullHeight = frameHeight + Math.min(this.#maxHeight, this._content.scrollHeight) + gap
     const isAbove = this.anchor.startsWith('upper')
-    const [top, bottom] = isAbove ? [y - whole, y] : [y, y + whole]
-    const seen = map.seenBoxFor({ left: x - width / 2, top, right: x + width / 2, bottom })
-    const end = seen.left + seen.width - width - margin
-    const left = Math.max(seen.left + margin, Math.min(x - width / 2, end))
+    const [top, bottom] = isAbove ? [y - fullHeight, y] : [y, y + fullHeight]
+    const visible = map.visibleBoxFor({ left: x - width / 2, top, right: x + width / 2, bottom })
+    const maxLeft = visible.left + visible.width - width - margin
+    const left = Math.max(visible.left + margin, Math.min(x - width / 2, maxLeft))
     // Even at the map's edge, the window extends 20 pixels to both sides of its point.
-    const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
-    this.domNode.style.setProperty('--left', `${beside}px`)
-    const roomIn = (side: number) => side - reach - margin - around
-    const above = roomIn(y - seen.top)
-    const below = roomIn(seen.top + seen.height - y)
+    const offset = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
+    this.domNode.style.setProperty('--left', `${offset}px`)
+    const getContentRoom = (available: number) => available - gap - margin - frameHeight
+    const above = getContentRoom(y - visible.top)
+    const below = getContentRoom(visible.top + visible.height - y)
     const room = isAbove ? above : below
-    const height = Math.round(Math.max(least, Math.min(this.#height, room)))
+    const height = Math.round(Math.max(minHeight, Math.min(this.#maxHeight, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
     // If there isn't enough room above or below the point, cover it. Otherwise, the buttons would be out of reach.
-    const lacking = Math.min(least, this._content.scrollHeight) - Math.max(above, below)
-    const over = isAbove ? lacking : Math.min(lacking, y + reach - seen.top - margin)
-    this.domNode.style.setProperty('--over', `${lacking > margin ? Math.round(Math.max(0, over)) : 0}px`)
+    const shortfall = Math.min(minHeight, this._content.scrollHeight) - Math.max(above, below)
+    const overlap = isAbove ? shortfall : Math.min(shortfall, y + gap - visible.top - margin)
+    this.domNode.style.setProperty('--over', `${shortfall > margin ? Math.round(Math.max(0, overlap)) : 0}px`)
   }
 
-  #standAt({ x, y }: { x: number; y: number }): void {
+  #moveTo({ x, y }: { x: number; y: number }): void {
     this.domNode.style.setProperty('--x', `${Math.round(x)}px`)
     this.domNode.style.setProperty('--y', `${Math.round(y)}px`)
   }
@@ -244,18 +244,18 @@ export default class Popup extends PopupBase {
     const feature = this.getSelectedFeature()
     this.#updatePages()
     if (!feature) return
-    void this.showOfFeature((title) => this.setTitle(title), feature.getTitle())
-    void this.showOfFeature((content) => this.setContent(content), feature.getContent())
+    void this.showWhenReady((title) => this.setTitle(title), feature.getTitle())
+    void this.showWhenReady((content) => this.setContent(content), feature.getContent())
     this.updateHighlight(this.map, feature)
     if (this.isShowing && this.highlight) this.showHighlight()
     this.reposition()
   }
 
-  #answered(): void {
+  #updateResults(): void {
     this.#updatePages()
     const { NLS_noInfo, NLS_searching, NLS_title } = jsapi.widgets.popup
-    const nothing = this.failures.length ? NLS_title : NLS_noInfo
-    if (!this.count) this.setTitle(this.deferreds ? `${NLS_searching}...` : nothing).setContent('')
+    const emptyTitle = this.failures.length ? NLS_title : NLS_noInfo
+    if (!this.count) this.setTitle(this.deferreds ? `${NLS_searching}...` : emptyTitle).setContent('')
     this.domNode.ariaBusy = String(!!this.deferreds)
     this.reposition()
   }

@@ -3,7 +3,7 @@ import '../css/PopupMobile.css'
 import { escapeHTML, fillTemplate } from 'toolkit/template'
 import type Point from '../geometry/Point'
 import type ScreenPoint from '../geometry/ScreenPoint'
-import type { Placeable } from '../InfoWindowBase'
+import type { WindowContent } from '../InfoWindowBase'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import PopupBase, { type FeatureList } from '../PopupBase'
@@ -13,7 +13,7 @@ import lArrow from './images/whitel.png'
 import rArrow from './images/whiter.png'
 import cross from './images/whitex.png'
 import NavigationBar from './NavigationBar'
-import popupPlacement from './popup/popupPlacement'
+import findPopupPosition from './popup/findPopupPosition'
 import type { TouchItem } from './touchItems'
 
 const button = (name: string, icon: string, text: string, style = name) =>
@@ -71,7 +71,7 @@ export default class PopupMobile extends PopupBase {
   #arrow = this.attached('arrow')
   #topPointer = this.attached('topPointer')
   #bottomPointer = this.attached('bottomPointer')
-  #place = { left: 0, top: 0 }
+  #position = { left: 0, top: 0 }
 
   onShow = () => this.emit('show', { target: this })
   onHide = () => this.emit('hide', { target: this })
@@ -88,14 +88,14 @@ export default class PopupMobile extends PopupBase {
     this.listen(this.#arrow, 'click', () => this._toggleView())
     this.listen(this.#previous, 'click', () => this.selectPrevious())
     this.listen(this.#next, 'click', () => this.selectNext())
-    this.on('selection-change', () => this.#selectionChanged())
+    this.on('selection-change', () => this.#showFeature())
     this.on('clear-features', () => {
       this._updateUI()
       this.hideHighlight()
     })
     this.on('dfd-complete', () => this._updateUI())
     this._makeFullView()
-    this.#showFullView(false)
+    this.#toggleFullView(false)
     this.domNode.hidden = true
   }
 
@@ -121,7 +121,7 @@ export default class PopupMobile extends PopupBase {
     const isOnMap = 'spatialReference' in point
     this.location = this.mapCoords = isOnMap ? point : map.toMap(point)
     // Users who go to another location from the full view want to see it.
-    this.#showFullView(false)
+    this.#toggleFullView(false)
     if (this._maximized) this.restore()
     else this._setPosition(isOnMap ? map.toScreen(point) : point)
     if (this.isShowing) return
@@ -135,16 +135,16 @@ export default class PopupMobile extends PopupBase {
 
   /** Also closes the full view, which would otherwise stay open over the page. */
   hide(): void {
-    this.#showFullView(false)
-    this.#leaveMap()
+    this.#toggleFullView(false)
+    this.#hideMapPopup()
   }
 
   /** Closes the full view and returns to the map. */
   override restore(): void {
-    this.#showFullView(false)
+    this.#toggleFullView(false)
   }
 
-  #leaveMap(): void {
+  #hideMapPopup(): void {
     if (!this.isShowing) return
     this.domNode.hidden = true
     this.isShowing = false
@@ -155,11 +155,11 @@ export default class PopupMobile extends PopupBase {
 
   /** With `isDelta`, moves it by this much from where it was last placed. */
   move({ x, y }: { x: number; y: number }, isDelta = false): void {
-    if (isDelta) this.#standAt(this.#place.left + x, this.#place.top + y)
+    if (isDelta) this.#moveTo(this.#position.left + x, this.#position.top + y)
     else this._setPosition({ x, y })
   }
 
-  setTitle(title: Placeable, footer: Placeable = blank): this {
+  setTitle(title: WindowContent, footer: WindowContent = blank): this {
     this.__setValue('_title', title)
     this.__setValue('_footer', footer)
     toggle(this._footer, footer !== blank)
@@ -167,7 +167,7 @@ export default class PopupMobile extends PopupBase {
     return this
   }
 
-  setContent(content: Placeable): this {
+  setContent(content: WindowContent): this {
     this.__setValue('_contentPane', content)
     if (this._contentPane) this.startControls(this._contentPane)
     // Tools also show content without a feature.
@@ -201,22 +201,22 @@ export default class PopupMobile extends PopupBase {
   _setPosition({ x, y }: { x: number; y: number }): void {
     const { map } = this
     if (!map) return
-    const seen = map.seenBox
-    const { pointer, isBelow, ...place } = popupPlacement(
-      x - seen.left,
-      y - seen.top,
-      seen.width,
-      seen.height,
+    const visible = map.visibleBox
+    const { pointer, isBelow, ...position } = findPopupPosition(
+      x - visible.left,
+      y - visible.top,
+      visible.width,
+      visible.height,
     )
-    this.#place = { left: place.left + seen.left, top: place.top + seen.top }
-    this.#standAt(this.#place.left, this.#place.top)
-    const shown = isBelow ? this.#topPointer : this.#bottomPointer
-    shown.style.left = `${pointer}px`
+    this.#position = { left: position.left + visible.left, top: position.top + visible.top }
+    this.#moveTo(this.#position.left, this.#position.top)
+    const activePointer = isBelow ? this.#topPointer : this.#bottomPointer
+    activePointer.style.left = `${pointer}px`
     this.#topPointer.classList.toggle('hidden', !isBelow)
     this.#bottomPointer.classList.toggle('hidden', isBelow)
   }
 
-  #standAt(left: number, top: number): void {
+  #moveTo(left: number, top: number): void {
     this.domNode.style.left = `${left}px`
     this.domNode.style.top = `${top}px`
   }
@@ -230,24 +230,28 @@ export default class PopupMobile extends PopupBase {
       : blank
     toggle(this.#arrow, !!feature)
     const items = this.popupNavigationBar?.getItems() ?? []
-    const cellOf = (name: string) => items.find((item) => item.name === name)?._node?.parentElement
-    for (const part of [this.#previous, cellOf('PreviousButton')])
+    const findCell = (name: string) => items.find((item) => item.name === name)?._node?.parentElement
+    for (const part of [this.#previous, findCell('PreviousButton')])
       toggle(part, !!feature && selectedIndex > 0)
-    for (const part of [this.#next, cellOf('NextButton')])
+    for (const part of [this.#next, findCell('NextButton')])
       toggle(part, !!feature && selectedIndex < count - 1)
     const title = items.find((item) => item.name === 'Title')?._node
     if (title) title.textContent = position
     toggle(this.#spinner, !!deferreds)
     if (deferreds && !feature) this.setTitle(`${NLS_searching}...`)
     else if (!feature) this.setTitle(escapeHTML(this.failures[0] ?? NLS_noInfo))
-    else void this.showOfFeature((made) => this.setTitle(made || blank, position), feature.getTitle())
+    else
+      void this.showWhenReady(
+        (featureTitle) => this.setTitle(featureTitle || blank, position),
+        feature.getTitle(),
+      )
   }
 
-  #selectionChanged(): void {
+  #showFeature(): void {
     this._updateUI()
     const feature = this.getSelectedFeature()
     if (!feature) return
-    void this.showOfFeature((content) => this.setContent(content), feature.getContent())
+    void this.showWhenReady((content) => this.setContent(content), feature.getContent())
     this.updateHighlight(this.map, feature)
     if (this.isShowing && this.highlight) this.showHighlight()
   }
@@ -256,8 +260,8 @@ export default class PopupMobile extends PopupBase {
 
   /** Opens the content over the page. */
   _toggleView(): void {
-    this.#showFullView(true)
-    this.#leaveMap()
+    this.#toggleFullView(true)
+    this.#hideMapPopup()
     this.popupInfoView?.container.focus({ preventScroll: true })
   }
 
@@ -276,19 +280,19 @@ export default class PopupMobile extends PopupBase {
           icon('NextButton', this.rArrowIcon, texts.NLS_nextFeature, 'right1', 'next'),
         ],
       },
-      inBody('corvanePopupMobileBar'),
+      appendToBody('corvanePopupMobileBar'),
     )
     const view = new InfoView(
       {
         items: ['Navigator', 'content', 'attachment'].map((name) => ({ name, type: 'div', text: '' })),
       },
-      inBody('corvaneMobilePopupInfoView'),
+      appendToBody('corvaneMobilePopupInfoView'),
     )
-    bar.on('select', ({ item }) => this.#barTapped(item))
-    bar.on('un-select', ({ item }) => this.#barTapped(item))
+    bar.on('select', ({ item }) => this.#handleBarTap(item))
+    bar.on('un-select', ({ item }) => this.#handleBarTap(item))
     view.enableTouchScroll()
     for (const { container } of [bar, view])
-      this.listen(container, 'keydown', ({ key }) => key === 'Escape' && this.#barTapped(toggleButton))
+      this.listen(container, 'keydown', ({ key }) => key === 'Escape' && this.#handleBarTap(toggleButton))
     bar.startup()
     view.startup()
     const [heading, content] = view.getItems()
@@ -300,7 +304,7 @@ export default class PopupMobile extends PopupBase {
     this.popupInfoView = view
   }
 
-  #barTapped({ name }: TouchItem): void {
+  #handleBarTap({ name }: TouchItem): void {
     this.popupInfoView?.animateTo(0)
     if (name === 'PreviousButton') this.selectPrevious()
     if (name === 'NextButton') this.selectNext()
@@ -313,16 +317,17 @@ export default class PopupMobile extends PopupBase {
     }
   }
 
-  #showFullView(shown: boolean): void {
-    for (const part of [this.popupNavigationBar, this.popupInfoView]) if (part) part.container.hidden = !shown
+  #toggleFullView(isShown: boolean): void {
+    for (const part of [this.popupNavigationBar, this.popupInfoView])
+      if (part) part.container.hidden = !isShown
   }
 }
 
-function toggle(part: HTMLElement | null | undefined, shown: boolean): void {
-  part?.classList.toggle('hidden', !shown)
+function toggle(part: HTMLElement | null | undefined, isShown: boolean): void {
+  part?.classList.toggle('hidden', !isShown)
 }
 
-function inBody(className: string): HTMLElement {
+function appendToBody(className: string): HTMLElement {
   const element = document.createElement('div')
   element.className = className
   document.body.append(element)

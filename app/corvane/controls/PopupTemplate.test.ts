@@ -25,13 +25,13 @@ const info: PopupInfo = {
   ],
 }
 
-const photoOf = (async (objectId: number) => [
+const queryPhotos = (async (objectId: number) => [
   { id: 1, objectId, name: `Photo of ${objectId}`, url: 'https://example.org/1' },
 ]) as unknown as FeatureLayer['queryAttachmentInfos']
 
-function contentOf(
+function createContent(
   description: PopupInfo,
-  queryAttachmentInfos: FeatureLayer['queryAttachmentInfos'] = photoOf,
+  queryAttachmentInfos: FeatureLayer['queryAttachmentInfos'] = queryPhotos,
 ): HTMLElement {
   const domain = { type: 'codedValue' as const, codedValues: [{ code: 2, name: 'City' }] }
   const fields = [{ name: 'KIND', type: 'corvaneFieldTypeInteger', domain }]
@@ -44,7 +44,7 @@ function contentOf(
 }
 
 it('lists the visible fields with formatted values', () => {
-  const rows = [...contentOf(info).querySelectorAll('tr')].map((row) =>
+  const rows = [...createContent(info).querySelectorAll('tr')].map((row) =>
     [...row.cells].map((cell) => cell.textContent).join('='),
   )
   expect(rows).toEqual([
@@ -75,7 +75,7 @@ it('matches field names regardless of case, and keeps the line breaks of values'
 })
 
 it('fills a description, images, and charts, and removes scripts', async () => {
-  const content = contentOf({
+  const content = createContent({
     ...info,
     description: '<p onclick="alert(1)">{POP} in <a href="{SITE}">{NAME}</a></p><script>alert(1)</script>',
     showAttachments: true,
@@ -114,16 +114,16 @@ it('keeps a value inside its HTML attribute, even if the author left out the quo
 })
 
 it("shows that attachments can't be read, and hides the section if there are none", async () => {
-  const content = contentOf({ ...info, showAttachments: true }, (() =>
+  const content = createContent({ ...info, showAttachments: true }, (() =>
     Promise.reject(new Error('Closed today.'))) as never)
   document.body.append(content)
   const section = content.querySelector('.attachmentsSection')!
   await expect.poll(() => section.textContent).toBe('AttachmentsClosed today.Try again')
-  const none = contentOf({ ...info, showAttachments: true }, (async () => []) as never)
-  content.replaceWith(none)
+  const emptyContent = createContent({ ...info, showAttachments: true }, (async () => []) as never)
+  content.replaceWith(emptyContent)
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(none.querySelector('.attachmentsSection')!.checkVisibility()).toBe(false)
-  none.remove()
+  expect(emptyContent.querySelector('.attachmentsSection')!.checkVisibility()).toBe(false)
+  emptyContent.remove()
 })
 
 it('keeps the markup of rich text fields, and takes the order of day and month from other records', () => {

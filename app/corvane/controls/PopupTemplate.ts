@@ -12,8 +12,8 @@ import type { AttachmentInfo } from '../layers/features/attachments'
 import fieldText, { linkedText, numberText } from '../layers/fieldText'
 import withLayerFieldNames from '../layers/withLayerFieldNames'
 import jsapi from '../nls/jsapi'
-import attachmentLink from './attachmentLink'
-import chart from './popup/chart'
+import createAttachmentLink from './createAttachmentLink'
+import createChart from './popup/createChart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
 
 export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
@@ -22,31 +22,31 @@ export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInf
 export default class PopupTemplate extends InfoTemplate {
   override readonly declaredClass = 'corvane.controls.PopupTemplate'
   /** The attribute names of the last feature. */
-  #names = ''
+  #lastNames = ''
 
   constructor(public info: PopupInfo) {
     super(
-      (graphic) => this.#for(graphic).#fill(this.info.title ?? '', graphic),
-      (graphic) => this.#for(graphic).#contentOf(graphic),
+      (graphic) => this.#matchFieldNames(graphic).#fill(this.info.title ?? '', graphic),
+      (graphic) => this.#matchFieldNames(graphic).#createContent(graphic),
     )
   }
 
   /** For a layer in a map service, the exact field names are known only from the clicked feature. */
-  #for({ attributes }: Graphic): this {
+  #matchFieldNames({ attributes }: Graphic): this {
     const names = Object.keys(attributes)
-    const all = names.join()
-    if (all !== this.#names) this.info = withLayerFieldNames(this.info, names)
-    this.#names = all
+    const joinedNames = names.join()
+    if (joinedNames !== this.#lastNames) this.info = withLayerFieldNames(this.info, names)
+    this.#lastNames = joinedNames
     return this
   }
 
-  #contentOf(graphic: Graphic): Content {
+  #createContent(graphic: Graphic): Content {
     const { info } = this
     const content = document.createElement('div')
     content.className = 'corvaneViewPopup'
     const title = this.#fill(info.title ?? '', graphic)
-    const main = info.description ? this.#fill(info.description, graphic, true) : this.#tableOf(graphic)
-    const media = (info.mediaInfos ?? []).map((entry) => this.#mediumOf(entry, graphic)).join('')
+    const main = info.description ? this.#fill(info.description, graphic, true) : this.#createTable(graphic)
+    const media = (info.mediaInfos ?? []).map((entry) => this.#createMedia(entry, graphic)).join('')
     const heading = title && `<div class="header">${sanitizeHTML(title)}</div>`
     const attachments = make('div', 'attachmentsSection hidden')
     content.append(
@@ -61,30 +61,30 @@ export default class PopupTemplate extends InfoTemplate {
     return content
   }
 
-  #tableOf(graphic: Graphic): string {
-    const shown = (this.info.fieldInfos ?? []).filter(
+  #createTable(graphic: Graphic): string {
+    const visibleFields = (this.info.fieldInfos ?? []).filter(
       // Fields with a slash in their names are computed elsewhere. An empty row would suggest that there is no value.
       ({ visible, fieldName }) =>
         visible !== false && (!fieldName.includes('/') || fieldName in graphic.attributes),
     )
-    const rows = shown.map(({ fieldName, label, format }) => {
-      const text = textOf(graphic, fieldName, format)
-      const value = this.#isRich(fieldName) ? richText(text) : linkedText(text)
+    const rows = visibleFields.map(({ fieldName, label, format }) => {
+      const text = formatValue(graphic, fieldName, format)
+      const value = this.#isRichText(fieldName) ? richText(text) : linkedText(text)
       const name = escapeHTML(label || fieldName)
       return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${value}</td></tr>`
     })
     return `<table class="attrTable">${rows.join('')}</table>`
   }
 
-  #mediumOf({ type, title, caption, value }: PopupMediaInfo, graphic: Graphic): string {
-    const shown =
-      type === 'image' ? this.#imageOf(value, title, graphic) : this.#chartOf(type, value, graphic)
-    if (!shown) return ''
+  #createMedia({ type, title, caption, value }: PopupMediaInfo, graphic: Graphic): string {
+    const html =
+      type === 'image' ? this.#createImage(value, title, graphic) : this.#createChart(type, value, graphic)
+    if (!html) return ''
     const texts = [title, caption].map((text) => (text ? this.#fill(text, graphic) : ''))
-    return `<figure><figcaption><strong>${texts[0]}</strong> ${texts[1]}</figcaption>${shown}</figure>`
+    return `<figure><figcaption><strong>${texts[0]}</strong> ${texts[1]}</figcaption>${html}</figure>`
   }
 
-  #imageOf({ sourceURL, linkURL }: PopupMediaInfo['value'], title = '', graphic: Graphic): string {
+  #createImage({ sourceURL, linkURL }: PopupMediaInfo['value'], title = '', graphic: Graphic): string {
     const source = this.#fill(sourceURL ?? '', graphic)
     if (!source) return ''
     const image = `<img src="${source}" alt="${this.#fill(title, graphic)}">`
@@ -92,23 +92,23 @@ export default class PopupTemplate extends InfoTemplate {
     return link ? `<a href="${link}" target="_blank">${image}</a>` : image
   }
 
-  #chartOf(
+  #createChart(
     type: PopupMediaInfo['type'],
     { fields = [], normalizeField }: PopupMediaInfo['value'],
     graphic: Graphic,
   ) {
-    const whole = normalizeField ? Number(graphic.attributes[normalizeField]) : 1
-    if (!whole) return ''
+    const divisor = normalizeField ? Number(graphic.attributes[normalizeField]) : 1
+    if (!divisor) return ''
     const slices = fields.flatMap((name) => {
-      const value = Number(graphic.attributes[name] ?? Number.NaN) / whole
+      const value = Number(graphic.attributes[name] ?? Number.NaN) / divisor
       const info = this.#fieldInfo(name)
-      const text = normalizeField ? shareText(value) : textOf(graphic, name, info?.format)
+      const text = normalizeField ? formatRatio(value) : formatValue(graphic, name, info?.format)
       return Number.isFinite(value) ? { label: info?.label || name, value, text } : []
     })
-    return slices.length ? chart(type, slices) : ''
+    return slices.length ? createChart(type, slices) : ''
   }
 
-  #isRich(name: string): boolean {
+  #isRichText(name: string): boolean {
     return this.#fieldInfo(name)?.stringFieldOption === 'richtext'
   }
 
@@ -116,32 +116,32 @@ export default class PopupTemplate extends InfoTemplate {
     return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
   }
 
-  /** Inserts escaped values, each in its field's format. `inLines` keeps their line breaks. */
-  #fill(text: string, graphic: Graphic, inLines = false): string {
-    return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
+  /** Inserts escaped values, each in its field's format. `isMultiline` keeps their line breaks. */
+  #fill(text: string, graphic: Graphic, isMultiline = false): string {
+    return text.replace(/\{([^{}]+)\}/g, (placeholder, name: string, index: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
-        return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : whole
-      const plain = textOf(graphic, name, this.#fieldInfo(name)?.format)
-      const isInTag = text.lastIndexOf('<', at) > text.lastIndexOf('>', at)
-      if (inLines && !isInTag && this.#isRich(name)) return richText(plain)
-      const lines = inLines && !isInTag ? plain.split(/\r?\n/) : [plain]
-      return lines.map((line) => escapeWithin(line, text, at)).join('<br>')
+        return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : placeholder
+      const plain = formatValue(graphic, name, this.#fieldInfo(name)?.format)
+      const isInTag = text.lastIndexOf('<', index) > text.lastIndexOf('>', index)
+      if (isMultiline && !isInTag && this.#isRichText(name)) return richText(plain)
+      const lines = isMultiline && !isInTag ? plain.split(/\r?\n/) : [plain]
+      return lines.map((line) => escapeWithin(line, text, index)).join('<br>')
     })
   }
 }
 
-/** A record's markup, sanitized. Elements that it doesn't close end with the value. */
+/** A record's markup, sanitized. Elements that it leaves open are closed at the end. */
 function richText(text: string): string {
   const markup = sanitizeHTML(text)
   return text.includes('<') ? markup : markup.replace(/\r?\n/g, '<br>')
 }
 
 /** Rounds to three significant digits, or larger values to a whole number. */
-function shareText(value: number): string {
+function formatRatio(value: number): string {
   return numberText(Math.abs(value) < 100 ? Number(value.toPrecision(3)) : Math.round(value))
 }
 
-function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format']): string {
+function formatValue(graphic: Graphic, name: string, format?: PopupFieldInfo['format']): string {
   const layer = graphic.getLayer() as Partial<FeatureLayer> | null
   const { attributes } = graphic
   const value = attributes[name]
@@ -156,19 +156,19 @@ function showAttachments(graphic: Graphic, section: HTMLElement): void {
   const layer = graphic.getLayer() as Partial<FeatureLayer> | null
   if (!layer?.hasAttachments || !layer.queryAttachmentInfos || !layer.objectIdField) return
   const objectId = Number(graphic.attributes[layer.objectIdField])
-  const place = make('div')
+  const container = make('div')
   const show = (attachments: AttachmentInfo[]) => {
     const list = make('ul')
     for (const info of attachments) {
-      const [entry, link] = [make('li'), attachmentLink(info)]
+      const [entry, link] = [make('li'), createAttachmentLink(info)]
       link.textContent = info.name
       entry.append(link)
       list.append(entry)
     }
-    place.replaceChildren(...(attachments.length ? [list] : []))
+    container.replaceChildren(...(attachments.length ? [list] : []))
   }
   // Hidden by the style sheet while the list below it is empty.
-  section.append(make('div', 'header', { textContent: jsapi.widgets.popup.NLS_attach }), place)
+  section.append(make('div', 'header', { textContent: jsapi.widgets.popup.NLS_attach }), container)
   section.classList.remove('hidden')
-  void new Loading(place, () => layer.queryAttachmentInfos!(objectId), show).run()
+  void new Loading(container, () => layer.queryAttachmentInfos!(objectId), show).run()
 }

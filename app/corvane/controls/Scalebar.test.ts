@@ -5,12 +5,12 @@ import CorvaneMap from '../map'
 import Scalebar, { type ScalebarOptions } from './Scalebar'
 import roundLength from './scalebar/roundLength'
 
-const mile = 5280
+const feetPerMile = 5280
 
 it.each([
-  { distance: 100, short: mile, pixels: 50, value: 5 },
-  { distance: 12, short: mile, pixels: 41.67, value: 0.5 },
-  { distance: 1, short: mile, pixels: 56.82, value: 300, isShort: true },
+  { distance: 100, short: feetPerMile, pixels: 50, value: 5 },
+  { distance: 12, short: feetPerMile, pixels: 41.67, value: 0.5 },
+  { distance: 1, short: feetPerMile, pixels: 56.82, value: 300, isShort: true },
   { distance: 1.2, short: 1000, pixels: 41.67, value: 50, isShort: true },
   { distance: 20_000, short: 1000, pixels: 50, value: 1000 },
   { distance: 30, short: 1000, pixels: 50, value: 1.5 },
@@ -30,46 +30,46 @@ it('there is no bar without a distance', () => {
 
 let map: CorvaneMap
 
-function bar(options: ScalebarOptions, latitude = 60): Scalebar {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 600px; height: 400px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [10, latitude], zoom: 9, lods: webMercatorTiles(0, 18).lods })
+function createScalebar(options: ScalebarOptions, latitude = 60): Scalebar {
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [10, latitude], zoom: 9, lods: webMercatorTiles(0, 18).lods })
   map.loadNow()
-  const made = map
+  const createdMap = map
   onTestFinished(() => {
-    made.destroy()
-    box.remove()
+    createdMap.destroy()
+    container.remove()
   })
   return new Scalebar({ map, ...options })
 }
 
 /** The length of a bar on the ground, and the length that its label says, both in kilometers. */
-function measured(line: Element): { ground: number; told: number } {
+function measureLine(line: Element): { ground: number; labeled: number } {
   const { left, right, top } = line.getBoundingClientRect()
   const origin = map.root.getBoundingClientRect()
   const [west, east] = [left, right].map((x) => map.toMap({ x: x - origin.x, y: top - origin.y }))
   const degrees = east!.getLongitude() - west!.getLongitude()
   const ground = degrees * 111.32 * Math.cos((west!.getLatitude() * Math.PI) / 180)
   const text = line.parentElement!.querySelector('.corvaneScalebarSecondNumber')!.textContent!
-  return { ground, told: Number.parseFloat(text) * (text.endsWith('mi') ? 1.609 : 1) }
+  return { ground, labeled: Number.parseFloat(text) * (text.endsWith('mi') ? 1.609 : 1) }
 }
 
 it('is correct at any latitude, and updates when the map moves', async () => {
-  const { domNode } = bar({ scalebarUnit: 'dual' })
+  const { domNode } = createScalebar({ scalebarUnit: 'dual' })
   const lines = domNode.querySelectorAll('.corvaneScalebarLine')
   expect(lines).toHaveLength(2)
   for (const latitude of [60, 5, -75]) {
     await map.centerAt(new Point(10, latitude, 4326))
     for (const line of lines) {
-      const { ground, told } = measured(line)
-      expect(Math.abs(ground / told - 1), `at ${latitude}`).toBeLessThan(0.015)
+      const { ground, labeled } = measureLine(line)
+      expect(Math.abs(ground / labeled - 1), `at ${latitude}`).toBeLessThan(0.015)
     }
   }
 })
 
 it('a ruler goes from 0 to twice its first number', () => {
-  const { domNode } = bar({ scalebarUnit: 'metric' }, 0)
+  const { domNode } = createScalebar({ scalebarUnit: 'metric' }, 0)
   const numbers = [...domNode.querySelectorAll('.corvaneScalebarLabel')].map((label) => label.textContent)
   expect(numbers).toEqual(['0', '15', '30km'])
 })
@@ -77,7 +77,7 @@ it('a ruler goes from 0 to twice its first number', () => {
 it('reports invalid options, and draws nothing', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const options of [{ scalebarUnit: 'feet' }, { scalebarStyle: 'thick' }, { map: undefined }]) {
-    const control = bar(options)
+    const control = createScalebar(options)
     control.show()
     expect(control.domNode.childElementCount).toBe(0)
   }

@@ -3,7 +3,7 @@ import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { toElement } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
-import { metresAcross } from '../geometry/scaleUtils'
+import { metersAcross } from '../geometry/scaleUtils'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
@@ -39,8 +39,8 @@ const ruler = `
   </div>
 </div>`
 
-const metric = { long: 'km', short: 'm', shortPerLong: 1000, metres: 1000 } as const
-const english = { long: 'mi', short: 'ft', shortPerLong: 5280, metres: 1609 } as const
+const metric = { long: 'km', short: 'm', shortPerLong: 1000, meters: 1000 } as const
+const english = { long: 'mi', short: 'ft', shortPerLong: 5280, meters: 1609 } as const
 
 /** Shows distances on the ground, measured at the bar's own height on the map: the scale depends on the latitude. */
 export default class Scalebar extends Control {
@@ -60,9 +60,9 @@ export default class Scalebar extends Control {
     this.scalebarUnit = options.scalebarUnit ?? 'english'
     this.scalebarStyle = options.scalebarStyle ?? 'ruler'
     this.background = options.background
-    const trouble = this.#findTrouble()
-    if (trouble || !map) {
-      console.error(trouble)
+    const error = this.#findOptionError()
+    if (error || !map) {
+      console.error(error)
       return
     }
 
@@ -79,14 +79,14 @@ export default class Scalebar extends Control {
       this.placeAt(map.root)
     }
 
-    this.own(map.on('pan', ({ extent }) => this.#measure(extent)))
-    this.own(map.on('extent-change', ({ extent }) => this.#measure(extent)))
-    this.own(map.on('layer-add', ({ layer }) => this.#followLogo(layer)))
-    this.own(map.on('layer-remove', () => this.#leaveLogo()))
-    for (const id of map.layerIds) this.#followLogo(map.getLayer(id)!)
-    this.#leaveLogo()
-    if (map.loaded) this.#measure(map.extent)
-    else this.own(map.once('load', () => this.#measure(map.extent)))
+    this.own(map.on('pan', ({ extent }) => this.#update(extent)))
+    this.own(map.on('extent-change', ({ extent }) => this.#update(extent)))
+    this.own(map.on('layer-add', ({ layer }) => this.#watchLogo(layer)))
+    this.own(map.on('layer-remove', () => this.#avoidLogo()))
+    for (const id of map.layerIds) this.#watchLogo(map.getLayer(id)!)
+    this.#avoidLogo()
+    if (map.loaded) this.#update(map.extent)
+    else this.own(map.once('load', () => this.#update(map.extent)))
   }
 
   /** "linearUnit" if the map's coordinates are projected, except for Web Mercator. */
@@ -98,7 +98,7 @@ export default class Scalebar extends Control {
   show(): void {
     this.domNode.hidden = false
     // A hidden bar has no position on the map to measure at.
-    if (this.map?.loaded) this.#measure(this.map.extent)
+    if (this.map?.loaded) this.#update(this.map.extent)
   }
 
   hide(): void {
@@ -110,7 +110,7 @@ export default class Scalebar extends Control {
     this.map = null
   }
 
-  #findTrouble(): string | undefined {
+  #findOptionError(): string | undefined {
     if (!this.map) return "scalebar: unable to find the 'map' property in parameters"
     if (!['english', 'metric', 'dual'].includes(this.scalebarUnit))
       return 'scalebar unit only accepts english or metric or dual'
@@ -118,23 +118,23 @@ export default class Scalebar extends Control {
     return undefined
   }
 
-  #measure(extent: Extent): void {
+  #update(extent: Extent): void {
     const { width, height, root } = this.map!
     if (!width || !height) return
-    const below = this.domNode.getBoundingClientRect().top - root.getBoundingClientRect().top
-    const metres = metresAcross(extent, Math.min(1, Math.max(0, below / height)))
-    if (this.scalebarUnit !== 'english') draw(this.metricScalebar, metres, width, metric)
-    if (this.scalebarUnit !== 'metric') draw(this.englishScalebar, metres, width, english)
+    const top = this.domNode.getBoundingClientRect().top - root.getBoundingClientRect().top
+    const meters = metersAcross(extent, Math.min(1, Math.max(0, top / height)))
+    if (this.scalebarUnit !== 'english') drawBar(this.metricScalebar, meters, width, metric)
+    if (this.scalebarUnit !== 'metric') drawBar(this.englishScalebar, meters, width, english)
   }
 
-  #followLogo(layer: Layer): void {
+  #watchLogo(layer: Layer): void {
     if (!hasLogo(layer)) return
-    this.own(layer.on('visibility-change', () => this.#leaveLogo()))
-    this.#leaveLogo()
+    this.own(layer.on('visibility-change', () => this.#avoidLogo()))
+    this.#avoidLogo()
   }
 
   /** Leaves room for the logo that some basemaps show in the lower left corner. */
-  #leaveLogo(): void {
+  #avoidLogo(): void {
     const { domNode, map } = this
     if (!map || !domNode.classList.contains('scalebar_bottom-left')) return
     const layers = map.layerIds.map((id) => map.getLayer(id)!)
@@ -146,22 +146,22 @@ function hasLogo(layer: Layer): boolean {
   return layer.declaredClass === 'corvane.virtualearth.VETiledLayer'
 }
 
-function draw(
+function drawBar(
   bar: HTMLElement,
-  metres: number,
+  meters: number,
   width: number,
-  { long, short, shortPerLong, metres: size }: typeof metric | typeof english,
+  { long, short, shortPerLong, meters: metersPerUnit }: typeof metric | typeof english,
 ): void {
-  const length = roundLength(metres / size, width, shortPerLong)
+  const length = roundLength(meters / metersPerUnit, width, shortPerLong)
   bar.style.visibility = length ? '' : 'hidden'
   if (!length) return
   const { pixels, value, isShort } = length
   const unit = jsapi.widgets.scalebar[isShort ? short : long]
   bar.style.width = `${2 * Math.round(pixels)}px`
-  const write = (name: string, text: string) => {
+  const setText = (name: string, text: string) => {
     for (const element of bar.querySelectorAll(`.${name}`)) element.textContent = text
   }
   const { format } = numberFormat({ useGrouping: false })
-  write('corvaneScalebarFirstNumber', format(value))
-  write('corvaneScalebarSecondNumber', `${format(2 * value)}${unit}`)
+  setText('corvaneScalebarFirstNumber', format(value))
+  setText('corvaneScalebarSecondNumber', `${format(2 * value)}${unit}`)
 }

@@ -15,46 +15,46 @@ import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
 import TextSymbol from '../symbols/TextSymbol'
 import Locator from '../tasks/locator'
 import worldGeocoder from '../tasks/worldGeocoder'
-import askAll from './search/askAll'
-import { findRecords, isPaged, suggestRecords } from './search/askLayer'
-import { addressAt, findPlaces, suggestPlaces } from './search/askLocator'
-import asRecordOf from './search/asRecordOf'
-import { switchedResult } from './search/coordinates'
-import defaultSymbol from './search/defaultSymbol'
+import { swapResultCoordinates } from './search/coordinates'
+import createDefaultSymbol from './search/createDefaultSymbol'
+import createRecordTemplate from './search/createRecordTemplate'
+import createWhereClause from './search/createWhereClause'
 import pointer from './search/images/search-pointer.png'
-import { nameOfSuggestion, noResults } from './search/menus'
+import { createNoResults, getSuggestionName } from './search/menus'
 import { defaults, type SearchOptions } from './search/options'
-import { content, popupAttributes, pressed } from './search/popupContent'
-import readQuery, { type SearchQuery } from './search/readQuery'
+import parseQuery, { type SearchQuery } from './search/parseQuery'
+import { contentTemplate, createPopupAttributes, handlePopupClick } from './search/popupContent'
+import requestAll from './search/requestAll'
 import SearchBox from './search/SearchBox'
-import sortAnswers from './search/sortAnswers'
-import toResult, { type Answer } from './search/toResult'
+import { findRecords, isPaged, suggestRecords } from './search/searchLayer'
+import { findAddress, findPlaces, suggestPlaces } from './search/searchLocator'
+import sortResponses from './search/sortResponses'
+import toResult, { type ResponseItem } from './search/toResult'
 import type {
   AnySuggestion,
   BySource,
-  Look,
-  SearchAnswer,
+  DisplayOptions,
   SearchRequest,
+  SearchResponse,
   SearchResult,
   SearchSource,
   SourceIndex,
 } from './search/types'
-import whereClause from './search/whereClause'
 
-export type { SearchAnswer, SearchOptions, SearchQuery, SearchResult, SearchSource, SourceIndex }
+export type { SearchOptions, SearchQuery, SearchResponse, SearchResult, SearchSource, SourceIndex }
 
 export interface SearchEvents {
   load: object
   'suggest-results': BySource<AnySuggestion>
-  'search-results': SearchAnswer
+  'search-results': SearchResponse
   'select-result': { result: SearchResult; source: SearchSource | null; sourceIndex: SourceIndex }
   'clear-search': object
 }
 
 const texts = jsapi.widgets.Search.main
 
-/** Timeouts in milliseconds: `whole` until the first source responds, and then `more` for the others. */
-const patience = { suggestions: { whole: 10_000, more: 2500 }, results: { whole: 30_000, more: 5000 } }
+/** Timeouts in milliseconds: `first` for the first response, then `others` for the rest. */
+const timeouts = { suggestions: { first: 10_000, others: 2500 }, results: { first: 30_000, others: 5000 } }
 
 /** Searches several sources for places and records, moves the map to the result, and shows it in a pop-up. */
 export default class Search extends SearchBox<SearchEvents> {
@@ -76,7 +76,7 @@ export default class Search extends SearchBox<SearchEvents> {
   declare minCharacters: number
   declare labelSymbol: MapSymbol | null
   declare infoTemplate: InfoTemplate | null
-  readonly defaultSource = worldSource()
+  readonly defaultSource = createWorldSource()
 
   /** The marker of the selected result. It exists even if it isn't drawn. */
   highlightGraphic: Graphic | null = null
@@ -85,33 +85,35 @@ export default class Search extends SearchBox<SearchEvents> {
   selectedResult: SearchResult | null = null
 
   /** The suggestion that the text in the box comes from. */
-  #picked: { source?: SearchSource; request: SearchRequest } | null = null
+  #selectedSuggestion: { source?: SearchSource; request: SearchRequest } | null = null
   /** Cancels the current request for suggestions. */
-  #suggesting: AbortController | null = null
+  #suggestionRequest: AbortController | null = null
   /** Counts searches and selections, so that results of an earlier search can be ignored. */
-  #turn = 0
+  #searchCount = 0
 
   constructor(options: SearchOptions = {}, node?: HTMLElement | string | null) {
     super(node)
-    const { sources, activeSourceIndex, ...own } = { ...defaults, ...options }
+    const { sources, activeSourceIndex, ...settings } = { ...defaults, ...options }
     this.labelSymbol = new TextSymbol('', new Font(14, 'normal', 'normal', 'bold', 'Arial'), labelColor)
-    this.infoTemplate = new InfoTemplate(texts.searchResult, content)
-    Object.assign(this, own)
+    this.infoTemplate = new InfoTemplate(texts.searchResult, contentTemplate)
+    Object.assign(this, settings)
     this.sources = sources ?? [this.defaultSource]
     this.activeSourceIndex = activeSourceIndex
-    this.listen(document, 'click', ({ target }) => this.#pressInPopup(target as Element), { capture: true })
+    this.listen(document, 'click', ({ target }) => this.#handleDocumentClick(target as Element), {
+      capture: true,
+    })
   }
 
   /** Fires "load" once all sources are known. */
   override startup(): void {
     super.startup()
-    if (this.addLayersFromMap && this.map) void this.#addLayersOf(this.map).then(() => this.emit('load', {}))
+    if (this.addLayersFromMap && this.map) void this.#addMapLayers(this.map).then(() => this.emit('load', {}))
     else this.emit('load', {})
   }
 
   override destroy(): void {
-    this.stopSuggesting()
-    this.#turn++
+    this.cancelSuggestions()
+    this.#searchCount++
     this.clearGraphics()
     super.destroy()
   }
@@ -123,9 +125,9 @@ export default class Search extends SearchBox<SearchEvents> {
   }
 
   override set value(value: string) {
-    if (value !== super.value) this.#picked = null
+    if (value !== super.value) this.#selectedSuggestion = null
     super.value = value
-    this.changed()
+    this.reportChanges()
   }
 
   override get activeSourceIndex(): SourceIndex {
@@ -134,68 +136,68 @@ export default class Search extends SearchBox<SearchEvents> {
 
   override set activeSourceIndex(index: SourceIndex) {
     // A suggestion is only valid for the source that made it.
-    if (index !== super.activeSourceIndex) this.#picked = null
+    if (index !== super.activeSourceIndex) this.#selectedSuggestion = null
     super.activeSourceIndex = index
   }
 
   /** The key of the suggestion that the text comes from, or null if the user typed the text. */
   get magicKey(): string | null {
-    return this.#picked?.request.magicKey ?? null
+    return this.#selectedSuggestion?.request.magicKey ?? null
   }
 
   set magicKey(magicKey: string | null) {
-    this.#picked = magicKey ? { request: { text: this.value, magicKey } } : null
+    this.#selectedSuggestion = magicKey ? { request: { text: this.value, magicKey } } : null
   }
 
   // Suggestions
 
-  protected override async suggestSoon(): Promise<void> {
-    this.stopSuggesting()
+  protected override async scheduleSuggestions(): Promise<void> {
+    this.cancelSuggestions()
     // If the user continues typing, ignore the results for the previous text.
     if (this.isLoading) {
-      this.#turn++
+      this.#searchCount++
       this.showLoading(false)
     }
-    const { signal } = (this.#suggesting = new AbortController())
+    const { signal } = (this.#suggestionRequest = new AbortController())
     await new Promise((resolve) => setTimeout(resolve, this.suggestionDelay))
     if (signal.aborted) return
     const { value: text, activeSourceIndex } = this
-    const asks = this.#indexesFor(activeSourceIndex).map(
-      (index) => (ended: AbortSignal) => this._suggest({ index, text }, ended),
+    const requests = this.#getSourceIndexes(activeSourceIndex).map(
+      (index) => (requestSignal: AbortSignal) => this._suggest({ index, text }, requestSignal),
     )
     this.inputNode.ariaBusy = 'true'
-    const answers = await askAll(asks, patience.suggestions, signal)
+    const responses = await requestAll(requests, timeouts.suggestions, signal)
     if (signal.aborted) return
     this.inputNode.ariaBusy = null
-    const { results, errors } = sortAnswers(answers, activeSourceIndex, text)
+    const { results, errors } = sortResponses(responses, activeSourceIndex, text)
     this.suggestResults = results ?? {}
     this.showSuggestions(text, errors)
     this.emit('suggest-results', this.suggestResults)
   }
 
-  protected override stopSuggesting(): void {
-    this.#suggesting?.abort()
-    this.#suggesting = null
+  protected override cancelSuggestions(): void {
+    this.#suggestionRequest?.abort()
+    this.#suggestionRequest = null
     this.inputNode.ariaBusy = null
   }
 
-  protected override pickSuggestion(index: number, place: number): void {
-    const suggestion = this.suggestResults?.[index]?.[place]
+  protected override selectSuggestion(index: number, suggestionIndex: number): void {
+    const suggestion = this.suggestResults?.[index]?.[suggestionIndex]
     const source = this.sources[index]
     if (!suggestion || !source) return
-    this.value = nameOfSuggestion(suggestion)
+    this.value = getSuggestionName(suggestion)
     const request =
       'text' in suggestion
         ? { text: suggestion.text, magicKey: suggestion.magicKey }
         : { _objectId: suggestion.feature!.attributes[source.featureLayer!.objectIdField] as number }
-    this.#picked = { source, request }
-    this.changed()
+    this.#selectedSuggestion = { source, request }
+    this.reportChanges()
     void this.search()
   }
 
   /** The request for a text. If the text comes from a suggestion, it asks for exactly that place or record. */
-  #requestFor(text: string | undefined): SearchRequest {
-    const { source, request } = (text === this.value && this.#picked) || {}
+  #createRequest(text: string | undefined): SearchRequest {
+    const { source, request } = (text === this.value && this.#selectedSuggestion) || {}
     if (!source) return { ...request }
     const index = this.sources.indexOf(source)
     return index < 0 ? {} : { ...request, index }
@@ -206,17 +208,17 @@ export default class Search extends SearchBox<SearchEvents> {
     { index = this.activeSourceIndex, text = this.value }: SearchRequest = {},
     signal?: AbortSignal,
   ): Promise<AnySuggestion[] | undefined> {
-    const source = this.#sourceAt(index)
+    const source = this.#getSource(index)
     const { enableSuggestions = this.enableSuggestions, featureLayer } = source
     const typed = text.trim()
     if (!enableSuggestions || !typed || text.length < (source.minCharacters || this.minCharacters))
       return undefined
     if (featureLayer) await this._featureLayerLoaded(featureLayer)
     if (!isPaged(source)) return undefined
-    const asking = { map: this.map, limit: source.maxSuggestions || this.maxSuggestions, signal }
-    const asked = around(source, typed)
-    if (source.locator) return suggestPlaces(source, asked, asking)
-    const records = await suggestRecords(source, asked, asking)
+    const options = { map: this.map, limit: source.maxSuggestions || this.maxSuggestions, signal }
+    const searchText = addAffixes(source, typed)
+    if (source.locator) return suggestPlaces(source, searchText, options)
+    const records = await suggestRecords(source, searchText, options)
     return records?.map((record) => this._hydrateResult(record, index, true))
   }
 
@@ -231,36 +233,36 @@ export default class Search extends SearchBox<SearchEvents> {
    * a location, or a suggestion. Resolves with the results by source, or null if there are none. Never rejects.
    */
   async search(query?: SearchQuery | null): Promise<BySource<SearchResult> | null> {
-    this.stopSuggesting()
-    const turn = ++this.#turn
+    this.cancelSuggestions()
+    const searchId = ++this.#searchCount
     const { value } = this
-    const given = readQuery(query) ?? { text: value }
-    const request = { ...given, ...this.#requestFor(given.text) }
-    await mapLoaded(this.map)
-    const isLast = () => turn === this.#turn && !this.destroyed
-    if (isLast()) {
+    const parsedQuery = parseQuery(query) ?? { text: value }
+    const request = { ...parsedQuery, ...this.#createRequest(parsedQuery.text) }
+    await waitForMap(this.map)
+    const isCurrent = () => searchId === this.#searchCount && !this.destroyed
+    if (isCurrent()) {
       this._hideMenus()
       this.showLoading(true)
       this.#closePopup()
       this.clearGraphics()
     }
     const index = request.index ?? this.activeSourceIndex
-    const asks = this.#indexesFor(index).map(
-      (one) => (ended: AbortSignal) => this._search({ ...request, index: one }, ended),
+    const requests = this.#getSourceIndexes(index).map(
+      (sourceIndex) => (signal: AbortSignal) => this._search({ ...request, index: sourceIndex }, signal),
     )
-    const answer = this._formatResults(await askAll(asks, patience.results), index, value)
-    const { results, numResults, errors } = answer
+    const response = this._formatResults(await requestAll(requests, timeouts.results), index, value)
+    const { results, numResults, errors } = response
     // The caller of an earlier search still gets its results.
-    if (!isLast()) return results
+    if (!isCurrent()) return results
     this.searchResults = results
     this.showLoading(false)
-    const again = () => void this.search(query)
+    const retry = () => void this.search(query)
     // If a source failed, it might have had results, so don't say that there are none.
-    if (!numResults) this.showNoResults(errors ? [] : noResults(given.text), errors, again)
-    this.emit('search-results', answer)
-    if (numResults && isLast()) {
+    if (!numResults) this.showNoResults(errors ? [] : createNoResults(parsedQuery.text), errors, retry)
+    this.emit('search-results', response)
+    if (numResults && isCurrent()) {
       if (this.autoSelect) this._selectFirstResult(results!)
-      if (errors) this.showNoResults([], errors, again)
+      if (errors) this.showNoResults([], errors, retry)
     }
     return results
   }
@@ -268,34 +270,34 @@ export default class Search extends SearchBox<SearchEvents> {
   /** Searches one source. Undefined if none of its fields can contain the text. */
   async _search(request: SearchRequest = {}, signal?: AbortSignal): Promise<SearchResult[] | undefined> {
     const { index = this.activeSourceIndex, magicKey } = request
-    const source = this.#sourceAt(index)
-    const place = request.geometry ?? request.point ?? request.latlon ?? request._objectId
-    let text = (request.text ?? (place == null ? this.value : undefined))?.trim()
-    if (text && !magicKey) text = around(source, text)
+    const source = this.#getSource(index)
+    const location = request.geometry ?? request.point ?? request.latlon ?? request._objectId
+    let text = (request.text ?? (location == null ? this.value : undefined))?.trim()
+    if (text && !magicKey) text = addAffixes(source, text)
     const { map, locationToAddressDistance: distance } = this
-    const asking = { map, distance, limit: source.maxResults || this.maxResults, signal }
+    const options = { map, distance, limit: source.maxResults || this.maxResults, signal }
     if (source.featureLayer) await this._featureLayerLoaded(source.featureLayer)
-    const found = await (source.locator ? findPlaces : findRecords)(source, { ...request, text }, asking)
-    return found?.map((answer) => this._hydrateResult(answer, index))
+    const items = await (source.locator ? findPlaces : findRecords)(source, { ...request, text }, options)
+    return items?.map((item) => this._hydrateResult(item, index))
   }
 
   /** The address of a place, as a list of one result. */
   async _reverseGeocodePoint(index: number, point: Point): Promise<SearchResult[]> {
     const { map, locationToAddressDistance: distance } = this
-    const found = await addressAt(this.sources[index], point, { map, distance })
-    return found.map((answer) => this._hydrateResult(answer, index))
+    const candidates = await findAddress(this.sources[index], point, { map, distance })
+    return candidates.map((candidate) => this._hydrateResult(candidate, index))
   }
 
-  _whereClause = whereClause
-  _formatResults = sortAnswers
+  _whereClause = createWhereClause
+  _formatResults = sortResponses
 
   /** Converts a response to a result, named as configured for its source. The response may also come from elsewhere. */
-  _hydrateResult(answer: Answer, index?: SourceIndex, isSuggestion?: false): SearchResult
-  _hydrateResult(answer: Answer, index: SourceIndex, isSuggestion: boolean): AnySuggestion
-  _hydrateResult(answer: Answer, index?: SourceIndex, isSuggestion = false): AnySuggestion {
+  _hydrateResult(item: ResponseItem, index?: SourceIndex, isSuggestion?: false): SearchResult
+  _hydrateResult(item: ResponseItem, index: SourceIndex, isSuggestion: boolean): AnySuggestion
+  _hydrateResult(item: ResponseItem, index?: SourceIndex, isSuggestion = false): AnySuggestion {
     const { map, zoomScale } = this
     const source = typeof index === 'number' ? this.sources[index] : undefined
-    return toResult(answer, { map, source, zoomScale, isSuggestion })
+    return toResult(item, { map, source, zoomScale, isSuggestion })
   }
 
   async _featureLayerLoaded(layer: FeatureLayer): Promise<FeatureLayer> {
@@ -305,32 +307,32 @@ export default class Search extends SearchBox<SearchEvents> {
     })
   }
 
-  #indexesFor(index: SourceIndex): SourceIndex[] {
+  #getSourceIndexes(index: SourceIndex): SourceIndex[] {
     return index === 'all' ? [...this.sources.keys()] : [index]
   }
 
-  #sourceAt(index: SourceIndex): SearchSource {
+  #getSource(index: SourceIndex): SearchSource {
     const source = index === 'all' ? undefined : this.sources[index]
     if (!source) throw new Error('Source is undefined')
     if (!source.locator && !source.featureLayer) throw new Error('Invalid source')
     return source
   }
 
-  async #addLayersOf(map: CorvaneMap): Promise<void> {
-    await mapLoaded(map)
+  async #addMapLayers(map: CorvaneMap): Promise<void> {
+    await waitForMap(map)
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as FeatureLayer)
-    const loaded = await askAll(
+    const loaded = await requestAll(
       layers.map((layer) => () => this._featureLayerLoaded(layer)),
-      patience.results,
+      timeouts.results,
     )
-    const added = loaded
+    const newSources = loaded
       .filter((layer) => !(layer instanceof Error) && layer.type === 'Feature Layer')
       .map((layer) => ({
         featureLayer: layer as FeatureLayer,
         name: (layer as FeatureLayer).name,
         enableSuggestions: true,
       }))
-    if (added.length) this.sources = [...this.sources, ...added]
+    if (newSources.length) this.sources = [...this.sources, ...newSources]
   }
 
   // The selected result
@@ -344,53 +346,57 @@ export default class Search extends SearchBox<SearchEvents> {
   select(result: SearchResult): void {
     const { feature } = result
     if (!feature) return
-    const turn = ++this.#turn
-    const sourceIndex = this.#sourceIndexOf(result)
+    const searchId = ++this.#searchCount
+    const sourceIndex = this.#findSourceIndex(result)
     const source = (sourceIndex === 'all' ? null : this.sources[sourceIndex]) ?? null
-    const look = this.#lookOf(result, source)
+    const options = this.#getDisplayOptions(result, source)
     this._hideMenus()
     this.showLoading(false)
 
     const { geometry } = feature
-    const { attributes, markup } = this.#describe(result)
+    const { attributes, markup } = this.#getPopupAttributes(result)
     const layer = this.graphicsLayer ?? this.map?.graphics
     const label = this.labelGraphic ?? new Graphic()
-    label.setGeometry(geometry).setAttributes(attributes).setSymbol(named(look.labelSymbol, result.name))
-    setShown(label, layer, look.enableLabel)
+    label
+      .setGeometry(geometry)
+      .setAttributes(attributes)
+      .setSymbol(labelWithName(options.labelSymbol, result.name))
+    toggleGraphic(label, layer, options.enableLabel)
     const highlight = this.highlightGraphic ?? new Graphic()
     highlight.markup = markup
     highlight.setGeometry(geometry).setAttributes(attributes)
-    highlight.setSymbol(named(look.highlightSymbol, result.name))
-    highlight.setInfoTemplate(look.enableInfoWindow ? look.infoTemplate! : null)
-    setShown(highlight, layer, look.enableHighlight)
+    highlight.setSymbol(labelWithName(options.highlightSymbol, result.name))
+    highlight.setInfoTemplate(options.enableInfoWindow ? options.infoTemplate! : null)
+    toggleGraphic(highlight, layer, options.enableHighlight)
     // Set these last, so that watchers get complete graphics.
     this.highlightGraphic = highlight
     this.labelGraphic = label
     this.selectedResult = result
 
-    void this.#present(result, look, () => turn === this.#turn)
+    void this.#showOnMap(result, options, () => searchId === this.#searchCount)
     this.emit('select-result', { result, source, sourceIndex })
   }
 
   /** Opens the pop-up after the map has arrived, because its position depends on the room there. */
-  async #present(result: SearchResult, look: Look, isWanted: () => boolean): Promise<void> {
+  async #showOnMap(result: SearchResult, options: DisplayOptions, isCurrent: () => boolean): Promise<void> {
     const { map, highlightGraphic: graphic } = this
     if (!map || !graphic) return
     const { extent, scale, feature } = result
-    if (look.autoNavigate && extent)
+    if (options.autoNavigate && extent)
       await (scale ? goTo(map, feature!, { scale }) : goTo(map, extent)).catch((error) => {
-        if (isWanted()) console.error(error)
+        if (isCurrent()) console.error(error)
       })
     // Tell screen readers where the map went, and then repeat the current status: a source may have failed.
-    if (look.autoNavigate && isWanted())
-      this.say(`${result.name} ${this.attached('status').textContent}`.trim())
-    if (look.enableInfoWindow && look.showInfoWindowOnSelect && isWanted()) await openPopupFor(map, [graphic])
+    if (options.autoNavigate && isCurrent())
+      this.announce(`${result.name} ${this.attached('status').textContent}`.trim())
+    if (options.enableInfoWindow && options.showInfoWindowOnSelect && isCurrent())
+      await openPopupFor(map, [graphic])
   }
 
   /** The control's own settings, overridden by those of the result's source. */
-  #lookOf({ feature }: SearchResult, source: SearchSource | null): Look {
-    const own: Look = {
-      highlightSymbol: defaultSymbol(feature!.geometry?.type, this.map?.getBasemap()),
+  #getDisplayOptions({ feature }: SearchResult, source: SearchSource | null): DisplayOptions {
+    const controlOptions: DisplayOptions = {
+      highlightSymbol: createDefaultSymbol(feature!.geometry?.type, this.map?.getBasemap()),
       labelSymbol: this.labelSymbol,
       enableHighlight: this.enableHighlight,
       enableLabel: this.enableLabel,
@@ -399,33 +405,33 @@ export default class Search extends SearchBox<SearchEvents> {
       enableInfoWindow: this.enableInfoWindow,
       infoTemplate: source?.featureLayer?.infoTemplate ?? this.infoTemplate,
     }
-    const names = Object.keys(own) as (keyof Look)[]
-    const look = Object.assign(
-      own,
+    const names = Object.keys(controlOptions) as (keyof DisplayOptions)[]
+    const options = Object.assign(
+      controlOptions,
       ...names.map((name) => source?.[name] != null && { [name]: source[name] }),
     )
-    if (source?.featureLayer && look.infoTemplate !== this.infoTemplate)
-      look.infoTemplate = asRecordOf(source.featureLayer, look.infoTemplate)
-    return look
+    if (source?.featureLayer && options.infoTemplate !== this.infoTemplate)
+      options.infoTemplate = createRecordTemplate(source.featureLayer, options.infoTemplate)
+    return options
   }
 
   /** The active source's index if the result isn't from the last search. */
-  #sourceIndexOf(result: SearchResult): SourceIndex {
-    const found = Object.entries(this.searchResults ?? {}).find(([, list]) => list.includes(result))
-    return found ? Number(found[0]) : this.activeSourceIndex
+  #findSourceIndex(result: SearchResult): SourceIndex {
+    const entry = Object.entries(this.searchResults ?? {}).find(([, list]) => list.includes(result))
+    return entry ? Number(entry[0]) : this.activeSourceIndex
   }
 
-  #describe(result: SearchResult): ReturnType<typeof popupAttributes> {
+  #getPopupAttributes(result: SearchResult): ReturnType<typeof createPopupAttributes> {
     const { _moreResultsId: id, searchResults: results, sources, theme } = this
-    const limitOf = (source: SearchSource) => source.maxResults || this.maxResults
-    return popupAttributes(result, { id, theme, results, sources, limitOf })
+    const getLimit = (source: SearchSource) => source.maxResults || this.maxResults
+    return createPopupAttributes(result, { id, theme, results, sources, getLimit })
   }
 
   /** Any pop-up template can include the other results, so their clicks are handled here. */
-  #pressInPopup(target: Element): void {
-    const wish = pressed(target, this._moreResultsId)
-    if (wish === 'switch') this.#switchCoordinates(this.selectedResult!)
-    else if (wish) this.select(this.searchResults![wish.sourceIndex]![wish.index]!)
+  #handleDocumentClick(target: Element): void {
+    const action = handlePopupClick(target, this._moreResultsId)
+    if (action === 'switch') this.#switchCoordinates(this.selectedResult!)
+    else if (action) this.select(this.searchResults![action.sourceIndex]![action.index]!)
   }
 
   get _moreResultsId(): string {
@@ -434,25 +440,25 @@ export default class Search extends SearchBox<SearchEvents> {
 
   /** Selects the result with its two coordinates swapped, which also replaces the original in the results. */
   #switchCoordinates(result: SearchResult): void {
-    const other = switchedResult(result)
-    if (!other) return
+    const switched = swapResultCoordinates(result)
+    if (!switched) return
     for (const list of Object.values(this.searchResults ?? {})) {
-      const place = list.indexOf(result)
-      if (place >= 0) list[place] = other
+      const index = list.indexOf(result)
+      if (index >= 0) list[index] = switched
     }
-    this.select(other)
+    this.select(switched)
   }
 
   // Clearing
 
   clear(): void {
-    this.stopSuggesting()
-    this.#turn++
+    this.cancelSuggestions()
+    this.#searchCount++
     this.clearGraphics()
     this.value = ''
-    this.#picked = null
+    this.#selectedSuggestion = null
     this.searchResults = this.suggestResults = this.selectedResult = null
-    this.changed()
+    this.reportChanges()
     this.showSuggestions('', null)
     this._hideMenus()
     this.#closePopup()
@@ -462,7 +468,7 @@ export default class Search extends SearchBox<SearchEvents> {
 
   /** Removes the graphics of the selected result from the map. */
   clearGraphics(): void {
-    for (const graphic of [this.highlightGraphic, this.labelGraphic]) if (graphic) setShown(graphic)
+    for (const graphic of [this.highlightGraphic, this.labelGraphic]) if (graphic) toggleGraphic(graphic)
     this.highlightGraphic = this.labelGraphic = null
   }
 
@@ -473,7 +479,7 @@ export default class Search extends SearchBox<SearchEvents> {
 
 const labelColor = [181, 56, 46, 0.9]
 
-function worldSource(): SearchSource {
+function createWorldSource(): SearchSource {
   const symbol = new PictureMarkerSymbol(pointer, 36, 36).setOffset(9, 18)
   return {
     locator: new Locator(worldGeocoder.url),
@@ -486,21 +492,21 @@ function worldSource(): SearchSource {
   }
 }
 
-async function mapLoaded(map: CorvaneMap | null): Promise<void> {
+async function waitForMap(map: CorvaneMap | null): Promise<void> {
   if (map && !map.loaded) await new Promise((resolve) => map.once('load', resolve))
 }
 
-function around({ prefix = '', suffix = '' }: SearchSource, text: string): string {
+function addAffixes({ prefix = '', suffix = '' }: SearchSource, text: string): string {
   return prefix + text + suffix
 }
 
 /** A text symbol shows the result's name. */
-function named(symbol: MapSymbol | null | undefined, name: string): MapSymbol | null {
+function labelWithName(symbol: MapSymbol | null | undefined, name: string): MapSymbol | null {
   if (!(symbol instanceof TextSymbol)) return symbol ?? null
   return (symbolFromJson(symbol.toJson()) as TextSymbol).setText(name)
 }
 
-function setShown(graphic: Graphic, layer?: GraphicsLayer | null, isShown = false): void {
+function toggleGraphic(graphic: Graphic, layer?: GraphicsLayer | null, isShown = false): void {
   const current = graphic.getLayer()
   if (isShown && !current) layer?.add(graphic)
   else if (!isShown) current?.remove(graphic)

@@ -20,12 +20,12 @@ const template = `
   <button data-attach-point="underline" type="button" title="\${underline}"><u>U</u></button>
 </div>`
 
-const sizes = {
+const sizeOptions = {
   min: 4,
   max: 200,
   step: 1,
   places: 0,
-  yields: true,
+  autoCorrect: true,
   invalidMessage: jsapi.widgets.attributeInspector.NLS_validationFlt,
 }
 
@@ -34,7 +34,9 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
   readonly declaredClass = 'corvane.controls.SymbolEditor'
   onSymbolChange = this.hook<[graphic: Graphic]>('symbol-change', 'graphic')
 
-  private size = this.own(new NumberBox({ ...sizes, label: jsapi.toolbars.edit.size }, this.attached('size')))
+  private size = this.own(
+    new NumberBox({ ...sizeOptions, label: jsapi.toolbars.edit.size }, this.attached('size')),
+  )
   private color = this.attached<HTMLInputElement>('color')
   #graphic: Graphic
 
@@ -57,9 +59,9 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
         }),
       ),
     )
-    this.#toggle('bold', 'weight', 'bold', 'normal')
-    this.#toggle('italic', 'style', 'italic', 'normal')
-    this.#toggle('underline', 'decoration', 'underline', 'none')
+    this.#addToggle('bold', 'weight', 'bold', 'normal')
+    this.#addToggle('italic', 'style', 'italic', 'normal')
+    this.#addToggle('underline', 'decoration', 'underline', 'none')
     this.createForm(graphic)
   }
 
@@ -71,9 +73,9 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
     const { font, color } = symbol
     this.size.setValue(font.size)
     this.color.value = color?.toHex() ?? '#000000'
-    this.#press('bold', font.weight === 'bold')
-    this.#press('italic', font.style === 'italic')
-    this.#press('underline', font.decoration === 'underline')
+    this.#setPressed('bold', font.weight === 'bold')
+    this.#setPressed('italic', font.style === 'italic')
+    this.#setPressed('underline', font.decoration === 'underline')
   }
 
   show(): void {
@@ -84,19 +86,19 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
     this.domNode.hidden = true
   }
 
-  #toggle(name: string, part: 'weight' | 'style' | 'decoration', on: string, off: string): void {
+  #addToggle(name: string, property: 'weight' | 'style' | 'decoration', on: string, off: string): void {
     this.own(
       listen(this.attached(name), 'click', () => {
         this.#change(({ font }) => {
-          const isOn = font[part] !== on
-          font[part] = isOn ? on : off
-          this.#press(name, isOn)
+          const isOn = font[property] !== on
+          font[property] = isOn ? on : off
+          this.#setPressed(name, isOn)
         })
       }),
     )
   }
 
-  #press(name: string, isOn: boolean): void {
+  #setPressed(name: string, isOn: boolean): void {
     this.attached(name).ariaPressed = String(isOn)
   }
 

@@ -3,10 +3,10 @@ import TimeExtent from '../TimeExtent'
 import TimeSlider, { type TimeSliderOptions } from './TimeSlider'
 
 const day = (text: string) => new Date(`2025-03-${text}Z`)
-const brief = (dates: (Date | null)[]) => dates.map((date) => date?.toISOString().slice(0, 16))
+const formatDates = (dates: (Date | null)[]) => dates.map((date) => date?.toISOString().slice(0, 16))
 
 let slider: TimeSlider
-let told: string[][]
+let log: string[][]
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
@@ -18,9 +18,9 @@ function open(thumbCount = 2, options: TimeSliderOptions = {}) {
   slider = new TimeSlider(options)
   slider.setThumbCount(thumbCount)
   slider.createTimeStopsByCount(new TimeExtent(day('01T00:00'), day('10T00:00')), 10)
-  told = []
+  log = []
   slider.on('time-extent-change', ({ startTime, endTime }) =>
-    told.push([startTime, endTime].map((date) => date!.toISOString().slice(8, 10))),
+    log.push([startTime, endTime].map((date) => date!.toISOString().slice(8, 10))),
   )
   slider.placeAt(document.body).startup()
 }
@@ -67,7 +67,7 @@ it.each([
   slider = new TimeSlider()
   const extent = new TimeExtent(new Date('2017-02-15T13:45:30Z'), new Date('2017-02-15T13:50:00Z'))
   slider.createTimeStopsByTimeInterval(extent, 1, `corvaneTimeUnits${unit}`, { resetStartTime: true })
-  expect(brief([slider.timeStops[0]!, slider.fullTimeExtent!.startTime])).toEqual([start, start])
+  expect(formatDates([slider.timeStops[0]!, slider.fullTimeExtent!.startTime])).toEqual([start, start])
 })
 
 it('keeps its stops if it is given invalid ones, and never creates too many', () => {
@@ -91,7 +91,7 @@ it('reports the time between its thumbs, which may pass each other', () => {
   slider.setThumbIndexes([-1, 99])
   drag(0, 9)
   drag(1, 3)
-  expect(told).toEqual([
+  expect(log).toEqual([
     ['01', '02'],
     ['06', '06'],
     ['01', '10'],
@@ -105,14 +105,14 @@ it('reports the time between its thumbs, which may pass each other', () => {
 it('with one thumb, reports the time up to it, or only its moment', () => {
   open(1)
   drag(0, 4)
-  expect(told).toEqual([
+  expect(log).toEqual([
     ['01', '01'],
     ['01', '05'],
   ])
   slider.destroy()
   open(1, { createTimeInstants: true })
   drag(0, 4)
-  expect(told.at(-1)).toEqual(['05', '05'])
+  expect(log.at(-1)).toEqual(['05', '05'])
 })
 
 it('can leave out the moments at the thumbs, unless they are the same', () => {
@@ -134,27 +134,27 @@ it('plays to the end, repeats if set to, and waits for slow data', () => {
   slider.setThumbIndexes([5, 7])
   slider.playPauseBtn.click()
   vi.advanceTimersByTime(100)
-  expect(told.at(-1)).toEqual(['08', '10'])
+  expect(log.at(-1)).toEqual(['08', '10'])
   slider.setLoop(true)
   vi.advanceTimersByTime(100)
-  expect(told.at(-1)).toEqual(['01', '03'])
+  expect(log.at(-1)).toEqual(['01', '03'])
   let isSlow = true
   slider.isWaiting = () => isSlow
   vi.advanceTimersByTime(500)
-  expect(told.at(-1)).toEqual(['01', '03'])
+  expect(log.at(-1)).toEqual(['01', '03'])
   isSlow = false
   slider.setLoop(false)
   vi.advanceTimersByTime(5000)
-  expect([slider.playing, told.at(-1)]).toEqual([false, ['08', '10']])
+  expect([slider.playing, log.at(-1)]).toEqual([false, ['08', '10']])
 
-  const { length } = told
+  const { length } = log
   slider.nextBtn.click()
-  expect(told).toHaveLength(length)
+  expect(log).toHaveLength(length)
   slider.previousBtn.click()
   slider.play()
   slider.destroy()
   vi.advanceTimersByTime(1000)
-  expect(told).toHaveLength(length + 2)
+  expect(log).toHaveLength(length + 2)
 })
 
 it.each([

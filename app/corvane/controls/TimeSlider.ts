@@ -4,8 +4,8 @@ import make from 'toolkit/make'
 import jsapi from '../nls/jsapi'
 import TimeExtent from '../TimeExtent'
 import _EventedWidget from './_EventedWidget'
-import { stopsByCount, stopsByInterval } from './timeSlider/stops'
-import { startOfUnit } from './timeSlider/units'
+import { createStopsByCount, createStopsByInterval } from './timeSlider/stops'
+import { getStartOfUnit } from './timeSlider/units'
 
 export interface TimeSliderOptions {
   /** With two thumbs, leave out data at exactly the first or the last moment. */
@@ -30,7 +30,7 @@ const template = `
 </div>`
 
 /** Milliseconds after which playing continues, even if the map isn't complete. */
-const patience = 10_000
+const maxWait = 10_000
 
 const texts = jsapi.widgets.timeSlider
 
@@ -63,9 +63,9 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.listen(this.playPauseBtn, 'click', () => (this.playing ? this.pause() : this.play()))
     this.listen(this.previousBtn, 'click', () => this._bumpSlider(-1))
     this.listen(this.nextBtn, 'click', () => this._bumpSlider(1))
-    this.listen(this.#track, 'pointerdown', (event) => this.#press(event))
+    this.listen(this.#track, 'pointerdown', (event) => this.#handlePress(event))
     this.own({ remove: () => clearInterval(this.#timer) })
-    this.#showPlaying()
+    this.#updatePlayButton()
   }
 
   override startup(): void {
@@ -74,10 +74,10 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   }
 
   createTimeStopsByCount(timeExtent: TimeExtent, count = 10): void {
-    const full = endsOf(timeExtent)
-    if (!full) return
-    this.fullTimeExtent = new TimeExtent(...full)
-    this.setTimeStops(stopsByCount(...full, count))
+    const range = getRange(timeExtent)
+    if (!range) return
+    this.fullTimeExtent = new TimeExtent(...range)
+    this.setTimeStops(createStopsByCount(...range, count))
   }
 
   /** The last stop may lie beyond the end, so that the intervals are whole. */
@@ -87,11 +87,11 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     unit = 'corvaneTimeUnitsDays',
     { resetStartTime }: { resetStartTime?: boolean } = {},
   ): void {
-    const full = endsOf(timeExtent)
-    if (!full) return
-    const end = full[1]
-    const start = resetStartTime === true ? startOfUnit(full[0], unit) : full[0]
-    const stops = stopsByInterval(start, end, count, unit)
+    const range = getRange(timeExtent)
+    if (!range) return
+    const end = range[1]
+    const start = resetStartTime === true ? getStartOfUnit(range[0], unit) : range[0]
+    const stops = createStopsByInterval(start, end, count, unit)
     if (!stops.length) {
       console.error(texts.NLS_invalidTimeInterval)
       return
@@ -104,12 +104,12 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   setTimeStops(timeStops: Date[]): void {
     this.timeStops = timeStops
     this.fullTimeExtent ??= new TimeExtent(timeStops[0], timeStops.at(-1))
-    this.#renew()
+    this.#rebuild()
   }
 
   setThumbCount(count: number): void {
     this.thumbCount = count === 2 ? 2 : 1
-    this.#renew()
+    this.#rebuild()
   }
 
   /** The index of each thumb's stop. Without a second index, the second thumb is one stop after the first. */
@@ -128,7 +128,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   /** With 0, there are no ticks. By default, there is one for each stop. */
   setTickCount(count: number): void {
     this.#tickCount = count
-    this.#renew()
+    this.#rebuild()
   }
 
   setLoop(loop: boolean): void {
@@ -139,14 +139,14 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     if (this.timeStops.length < 2) return
     this.playing = true
     this.#startTimer()
-    this.#showPlaying()
+    this.#updatePlayButton()
     this._bumpSlider(1)
   }
 
   pause(): void {
     this.playing = false
     clearInterval(this.#timer)
-    this.#showPlaying()
+    this.#updatePlayButton()
   }
 
   #startTimer(): void {
@@ -154,20 +154,20 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     let waited = 0
     this.#timer = window.setInterval(() => {
       waited += this.#rate
-      if (this.isWaiting() && waited < patience) return
+      if (this.isWaiting() && waited < maxWait) return
       waited = 0
       this._bumpSlider(1)
     }, this.#rate)
   }
 
-  #showPlaying(): void {
+  #updatePlayButton(): void {
     const button = this.playPauseBtn
     button.classList.toggle('tsPauseButton', this.playing)
     button.classList.toggle('tsPlayButton', !this.playing)
     button.title = button.ariaLabel = this.playing ? texts.NLS_pause : texts.NLS_play
   }
 
-  #renew(): void {
+  #rebuild(): void {
     if (this.started) this._createSlider()
   }
 
@@ -178,7 +178,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.#thumbs = Array.from({ length: this.thumbCount }, () => {
       const range = { type: 'range', min: '0', max: String(Math.max(0, last)) }
       const thumb = make('input', '', { ...range, disabled: last < 1 })
-      thumb.addEventListener('input', () => this.#moved())
+      thumb.addEventListener('input', () => this.#handleMove())
       return thumb
     })
     this.#track.append(...this.#thumbs)
@@ -210,7 +210,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   }
 
   /** Call this when the user moves a thumb: the time until the next step of playing starts over. */
-  #moved(): void {
+  #handleMove(): void {
     if (this.playing) this.#startTimer()
     this.#report()
   }
@@ -233,19 +233,19 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   }
 
   /** With two thumbs, clicks between them reach the track, and move the nearer thumb. */
-  #press({ target, clientX, button }: PointerEvent): void {
+  #handlePress({ target, clientX, button }: PointerEvent): void {
     if (button !== 0 || this.#thumbs.length < 2 || this.#thumbs.includes(target as HTMLInputElement)) return
     const { left, width } = this.#track.getBoundingClientRect()
-    const room = width - Number.parseFloat(getComputedStyle(this.#track).getPropertyValue('--thumb'))
-    const part = (clientX - left - (width - room) / 2) / room
-    const isFromRight = getComputedStyle(this.#track).direction === 'rtl'
+    const trackWidth = width - Number.parseFloat(getComputedStyle(this.#track).getPropertyValue('--thumb'))
+    const fraction = (clientX - left - (width - trackWidth) / 2) / trackWidth
+    const isRightToLeft = getComputedStyle(this.#track).direction === 'rtl'
     const last = this.timeStops.length - 1
-    const index = Math.min(last, Math.max(0, Math.round((isFromRight ? 1 - part : part) * last)))
+    const index = Math.min(last, Math.max(0, Math.round((isRightToLeft ? 1 - fraction : fraction) * last)))
     const distance = (thumb: HTMLInputElement) => Math.abs(thumb.valueAsNumber - index)
-    const [near, far] = this.#thumbs as [HTMLInputElement, HTMLInputElement]
-    const thumb = distance(near) <= distance(far) ? near : far
+    const [first, second] = this.#thumbs as [HTMLInputElement, HTMLInputElement]
+    const thumb = distance(first) <= distance(second) ? first : second
     thumb.value = String(index)
-    this.#moved()
+    this.#handleMove()
   }
 
   /** Moves all thumbs by this many stops. At the end, playing starts over or stops. */
@@ -279,7 +279,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   }
 }
 
-function endsOf({ startTime, endTime }: Partial<TimeExtent> = {}): [start: Date, end: Date] | null {
+function getRange({ startTime, endTime }: Partial<TimeExtent> = {}): [start: Date, end: Date] | null {
   if (startTime && endTime && startTime <= endTime) return [startTime, endTime]
   console.error(texts.NLS_invalidTimeExtent)
   return null

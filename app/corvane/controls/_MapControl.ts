@@ -65,15 +65,15 @@ export default abstract class _MapControl<
     if (!map) {
       console.error(`${this.declaredClass.split('.').at(-1)}::map required`)
       this.destroy()
-    } else if (map.loaded) this.begin()
-    else this.own(map.once('load', () => this.begin()))
+    } else if (map.loaded) this.initialize()
+    else this.own(map.once('load', () => this.initialize()))
   }
 
   /** Runs once, when the map has loaded. */
   protected mapLoaded(_map: CorvaneMap): void {}
 
-  /** Runs when the map has loaded. A control that has to wait for more overrides this, and calls it later. */
-  protected begin(): void {
+  /** Runs when the map has loaded. To wait for more, override this, and call `super.initialize()` later. */
+  protected initialize(): void {
     this.mapLoaded(this.map!)
     this.loaded = true
     this.emit('load', ...([{}] as ArgumentsOf<Events['load']>))

@@ -7,9 +7,9 @@ type ControlClass = abstract new (...args: any[]) => Control
 export default function _RefreshMixin<Base extends ControlClass>(base: Base) {
   abstract class Refreshing extends base {
     /** Runs a function, or the list's method with this name. */
-    async _trackError<T>(work: string | (() => T | PromiseLike<T>)): Promise<T> {
+    async _trackError<T>(action: string | (() => T | PromiseLike<T>)): Promise<T> {
       try {
-        const operation = typeof work === 'string' ? (this[work as keyof this] as () => T) : work
+        const operation = typeof action === 'string' ? (this[action as keyof this] as () => T) : action
         const result = await operation.call(this)
         this.domNode.dispatchEvent(new CustomEvent('refresh', { bubbles: true, cancelable: true }))
         return result

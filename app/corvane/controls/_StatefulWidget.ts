@@ -6,7 +6,7 @@ import _EventedWidget from './_EventedWidget'
 export default class _StatefulWidget<Events extends object> extends _EventedWidget<Events> {
   #changes = new Evented<Record<string, [name: string, old: unknown, value: unknown]>>()
   /** The last reported value of each watched property. */
-  #known = new Map<string, unknown>()
+  #reportedValues = new Map<string, unknown>()
 
   get<K extends keyof this>(name: K): this[K] {
     return this[name]
@@ -26,9 +26,9 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
     name: K,
     listener: (name: string, old: this[K], value: this[K]) => void,
   ): Handle {
-    if (!this.#known.has(name)) {
-      this.#known.set(name, this[name])
-      this.#hearSetting(name)
+    if (!this.#reportedValues.has(name)) {
+      this.#reportedValues.set(name, this[name])
+      this.#wrapSetter(name)
     }
     return this.#changes.on(name, listener as (name: string, old: unknown, value: unknown) => void)
   }
@@ -36,28 +36,28 @@ export default class _StatefulWidget<Events extends object> extends _EventedWidg
   /**
    * Reports the watched properties that have changed. Controls call this after changing a property that has no setter.
    */
-  protected changed(): void {
-    for (const [name, old] of [...this.#known]) {
+  protected reportChanges(): void {
+    for (const [name, old] of [...this.#reportedValues]) {
       const value = this[name as keyof this]
       // A listener may have changed this property again, and already reported it.
-      if (isSame(value, old) || this.#known.get(name) !== old) continue
-      this.#known.set(name, value)
+      if (isSame(value, old) || this.#reportedValues.get(name) !== old) continue
+      this.#reportedValues.set(name, value)
       this.#changes.emit(name, name, old, value)
     }
   }
 
-  #hearSetting(name: string): void {
-    const own = describe(this, name)
-    if (own?.get && !own.set) return
-    let current = own?.value
+  #wrapSetter(name: string): void {
+    const descriptor = findDescriptor(this, name)
+    if (descriptor?.get && !descriptor.set) return
+    let current = descriptor?.value
     Object.defineProperty(this, name, {
       configurable: true,
       enumerable: true,
-      get: () => (own?.get ? own.get.call(this) : current),
+      get: () => (descriptor?.get ? descriptor.get.call(this) : current),
       set: (value) => {
-        if (own?.set) own.set.call(this, value)
+        if (descriptor?.set) descriptor.set.call(this, value)
         else current = value
-        this.changed()
+        this.reportChanges()
       },
     })
   }
@@ -69,8 +69,8 @@ function isSame(value: unknown, old: unknown): boolean {
   return value.length === old.length && value.every((item, index) => item === old[index])
 }
 
-function describe(target: object | null, name: string): PropertyDescriptor | undefined {
+function findDescriptor(target: object | null, name: string): PropertyDescriptor | undefined {
   return target
-    ? (Object.getOwnPropertyDescriptor(target, name) ?? describe(Object.getPrototypeOf(target), name))
+    ? (Object.getOwnPropertyDescriptor(target, name) ?? findDescriptor(Object.getPrototypeOf(target), name))
     : undefined
 }

@@ -23,7 +23,7 @@ export interface TouchEvents {
 /** Pixels that a finger has to go sideways for a swipe. */
 const swipeThreshold = 20
 /** Pixels that a finger may move during a tap. */
-const tremble = 5
+const tapTolerance = 5
 
 /** Reports drags, swipes, and taps on an element. A click that ends a drag isn't a tap. */
 export default class _TouchBase extends Evented<TouchEvents> {
@@ -37,15 +37,15 @@ export default class _TouchBase extends Evented<TouchEvents> {
   #moved = false
   #down: { x: number; y: number; clientX: number; clientY: number; pointer: number } | null = null
   #current = { curX: 0, curY: 0 }
-  #listening: Handle
-  #clicks: Handle
+  #gestureListeners: Handle
+  #clickListener: Handle
 
   constructor(node: HTMLElement | string) {
     super()
     this.#element = typeof node === 'string' ? document.getElementById(node)! : node
     const element = this.#element
     this.setPreventDefault(true)
-    this.#listening = handles(
+    this.#gestureListeners = handles(
       listen(element, 'pointerdown', (event) => this.#start(event)),
       listen(element, 'pointermove', (event) => this.#move(event)),
       listen(element, 'pointerup', (event) => this.#end(event)),
@@ -54,7 +54,7 @@ export default class _TouchBase extends Evented<TouchEvents> {
       listen(element, 'dragstart', (event) => event.preventDefault()),
     )
     // Handle the click before anything inside the element does.
-    this.#clicks = listen(element, 'click', (event) => this.#click(event), { capture: true })
+    this.#clickListener = listen(element, 'click', (event) => this.#click(event), { capture: true })
   }
 
   /** Whether to keep the browser from handling gestures on the element. */
@@ -63,12 +63,12 @@ export default class _TouchBase extends Evented<TouchEvents> {
   }
 
   disableOnClick(): void {
-    this.#clicks.remove()
+    this.#clickListener.remove()
   }
 
   destroy(): void {
-    this.#listening.remove()
-    this.#clicks.remove()
+    this.#gestureListeners.remove()
+    this.#clickListener.remove()
   }
 
   #start(event: PointerEvent): void {
@@ -83,7 +83,7 @@ export default class _TouchBase extends Evented<TouchEvents> {
     const down = this.#down
     if (!down || event.pointerId !== down.pointer) return
     const [curX, curY] = [event.pageX - down.x, event.pageY - down.y]
-    if (!this.#moved && Math.hypot(curX, curY) < tremble) return
+    if (!this.#moved && Math.hypot(curX, curY) < tapTolerance) return
     // From now on, the element gets all events of the gesture, wherever the finger goes.
     if (!this.#moved && event.isTrusted) this.#element.setPointerCapture(event.pointerId)
     this.#moved = true

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import _TouchBase, { type TouchGesture } from './_TouchBase'
 import InfoView from './InfoView'
 import NavigationBar from './NavigationBar'
-import { afterFlick, withinBounds } from './scrolling'
+import { clampToBounds, getFlickMotion } from './scrolling'
 
 let node: HTMLElement
 beforeEach(() => {
@@ -13,8 +13,8 @@ beforeEach(() => {
 afterEach(() => node.remove())
 
 function touch(type: string, x: number, y = 50, target: Element = node) {
-  const place = { clientX: x, clientY: y, isPrimary: true, bubbles: true, pointerId: 1 }
-  target.dispatchEvent(new PointerEvent(`pointer${type}`, place))
+  const init = { clientX: x, clientY: y, isPrimary: true, bubbles: true, pointerId: 1 }
+  target.dispatchEvent(new PointerEvent(`pointer${type}`, init))
 }
 
 function drag(fromX: number, toX: number, fromY = 50, toY = 50) {
@@ -30,10 +30,10 @@ it('distinguishes swipes from taps, and suppresses the click that ends a drag', 
   node.append(link)
   const ends: TouchGesture[] = []
   let taps = 0
-  let followed = 0
+  let linkClicks = 0
   base.on('touch-end', (event) => ends.push(event))
   base.on('click', () => taps++)
-  link.addEventListener('click', () => followed++)
+  link.addEventListener('click', () => linkClicks++)
   const click = () => {
     const event = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 })
     return link.dispatchEvent(event)
@@ -43,11 +43,11 @@ it('distinguishes swipes from taps, and suppresses the click that ends a drag', 
   drag(200, 185)
   expect(ends.map(({ swipeDirection }) => swipeDirection)).toEqual(['left', undefined])
   expect(ends[0]).toMatchObject({ curX: -25, curY: 0 })
-  expect([taps, followed]).toEqual([0, 0])
+  expect([taps, linkClicks]).toEqual([0, 0])
   touch('down', 100)
   touch('up', 100)
   click()
-  expect([taps, followed]).toEqual([1, 1])
+  expect([taps, linkClicks]).toEqual([1, 1])
   expect(location.hash).toBe('#elsewhere')
   base.destroy()
 })
@@ -60,25 +60,25 @@ it('selecting an icon unselects the others in its group', () => {
     src: 'data:,',
   }))
   const bar = new NavigationBar({ items }, node)
-  const told: string[] = []
-  bar.on('select', ({ item }) => told.push(`+${item.name}`))
-  bar.on('un-select', ({ item }) => told.push(`-${item.name}`))
+  const log: string[] = []
+  bar.on('select', ({ item }) => log.push(`+${item.name}`))
+  bar.on('un-select', ({ item }) => log.push(`-${item.name}`))
   const [one, two] = node.querySelectorAll('img')
   for (const icon of [one!, two!, two!]) icon.click()
-  expect(told).toEqual(['+one', '-one', '+two', '-two'])
+  expect(log).toEqual(['+one', '-one', '+two', '-two'])
   bar.destroy()
   expect(node.isConnected).toBe(false)
 })
 
-it('keeps moving after a flick, and returns when it was pulled beyond an end', () => {
-  const room = { view: 400, content: 5000 }
-  expect(afterFlick(-1900, 100, 100, room)).toEqual({ target: -1400, duration: 1000 })
-  expect(afterFlick(-300, 100, 100, room)).toMatchObject({ target: 0 })
-  expect(afterFlick(-4500, -100, 100, room)).toMatchObject({ target: -4600 })
-  expect(afterFlick(-300, 100, 300, room)).toBeNull()
-  expect(afterFlick(-300, 100, 100, { view: 400, content: 100 })).toEqual({ target: 0, duration: 300 })
-  expect(withinBounds(40, room)).toEqual({ target: 0, duration: 500 })
-  expect(withinBounds(-4700, room)).toEqual({ target: -4600, duration: 500 })
+it('content keeps moving after a flick, and returns if it was pulled beyond an end', () => {
+  const heights = { view: 400, content: 5000 }
+  expect(getFlickMotion(-1900, 100, 100, heights)).toEqual({ target: -1400, duration: 1000 })
+  expect(getFlickMotion(-300, 100, 100, heights)).toMatchObject({ target: 0 })
+  expect(getFlickMotion(-4500, -100, 100, heights)).toMatchObject({ target: -4600 })
+  expect(getFlickMotion(-300, 100, 300, heights)).toBeNull()
+  expect(getFlickMotion(-300, 100, 100, { view: 400, content: 100 })).toEqual({ target: 0, duration: 300 })
+  expect(clampToBounds(40, heights)).toEqual({ target: 0, duration: 500 })
+  expect(clampToBounds(-4700, heights)).toEqual({ target: -4600, duration: 500 })
 })
 
 it('scrolls with the finger, and reports swipes to the side', async () => {

@@ -12,7 +12,7 @@ export interface TouchItem {
   srcAlt?: string
   /** What the icon does, for tooltips and screen readers. */
   label?: string
-  /** A style class for its place in the bar. */
+  /** A style class for its position in the bar. */
   position?: string
   /** Selecting one icon of a group unselects the others. */
   toggleGroup?: string
@@ -28,12 +28,11 @@ export interface TouchItem {
 const items = new WeakMap<Element, { item: TouchItem; index: number }>()
 
 /** The item that an element belongs to, and its index in the list. */
-export function itemOf(element: Element): { item: TouchItem; index: number } | undefined {
+export function findItem(element: Element): { item: TouchItem; index: number } | undefined {
   return items.get(element)
 }
 
-/** Creates the element of an item. */
-export function itemNode(item: TouchItem, index: number): HTMLElement {
+export function createItemNode(item: TouchItem, index: number): HTMLElement {
   const node = document.createElement(item.type)
   if (node instanceof HTMLImageElement) {
     node.src = item.src ?? ''
@@ -50,7 +49,7 @@ export function itemNode(item: TouchItem, index: number): HTMLElement {
   return node
 }
 
-export function elementOf(node: HTMLElement | string): HTMLElement {
+export function getElement(node: HTMLElement | string): HTMLElement {
   const element = typeof node === 'string' ? document.getElementById(node) : node
   if (!element) throw new Error(`There is no element "${node}".`)
   return element

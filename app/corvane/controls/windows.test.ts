@@ -10,14 +10,14 @@ import CorvaneMap from '../map'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import InfoWindow from './InfoWindow'
 import PopupMobile from './PopupMobile'
-import popupPlacement from './popup/popupPlacement'
+import findPopupPosition from './popup/findPopupPosition'
 
 let map: CorvaneMap
 beforeEach(() => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 600px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 600px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [0, 0], zoom: 3 })
   map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
 })
 afterEach(() => {
@@ -34,7 +34,7 @@ it.each([
   [100, 100, 0, 110, 88],
   [125, 100, 0, 110, 113],
 ])('places the small pop-up for a point at %i, %i', (x, y, left, top, pointer) => {
-  expect(popupPlacement(x, y, 400, 600)).toMatchObject({ left, top, pointer })
+  expect(findPopupPosition(x, y, 400, 600)).toMatchObject({ left, top, pointer })
 })
 
 it('on a phone, shows the title first, and the content after another tap', async () => {
@@ -85,11 +85,11 @@ it('on a phone, shows the title first, and the content after another tap', async
   popup.clearFeatures()
   expect(part('title').textContent).toBe('No Information')
   // Content from a tool can be opened without a feature, too.
-  const isOffered = () => !part('arrow').closest('.hidden')
+  const canOpen = () => !part('arrow').closest('.hidden')
   popup.setContent('')
-  expect(isOffered()).toBe(false)
+  expect(canOpen()).toBe(false)
   popup.setContent('12 m')
-  expect(isOffered()).toBe(true)
+  expect(canOpen()).toBe(true)
   await userEvent.click(part('arrow').parentElement!.querySelector('.close')!)
   popup._toggleView()
   popup.destroy()
@@ -97,43 +97,43 @@ it('on a phone, shows the title first, and the content after another tap', async
 })
 
 it('opens the framed window toward the center of the map', () => {
-  const frame = new InfoWindow({ width: 300, height: 200 }, document.createElement('div'))
-  map.setInfoWindow(frame)
-  const told: unknown[] = []
-  frame.on('resize', (event) => told.push(event))
-  frame.on('anchor-change', ({ anchor }) => told.push(anchor))
-  expect(frame.isShowing).toBe(false)
-  frame.show(new ScreenPoint(100, 100))
-  expect(frame.anchor).toBe('lowerright')
-  expect(frame._window.style).toMatchObject({ left: '6px', top: '43px', right: '', bottom: '' })
-  expect(frame._pointer.classList.contains('lowerright')).toBe(true)
-  frame.show(new ScreenPoint(200, 300))
-  expect(frame.anchor).toBe('upperleft')
+  const infoWindow = new InfoWindow({ width: 300, height: 200 }, document.createElement('div'))
+  map.setInfoWindow(infoWindow)
+  const log: unknown[] = []
+  infoWindow.on('resize', (event) => log.push(event))
+  infoWindow.on('anchor-change', ({ anchor }) => log.push(anchor))
+  expect(infoWindow.isShowing).toBe(false)
+  infoWindow.show(new ScreenPoint(100, 100))
+  expect(infoWindow.anchor).toBe('lowerright')
+  expect(infoWindow._window.style).toMatchObject({ left: '6px', top: '43px', right: '', bottom: '' })
+  expect(infoWindow._pointer.classList.contains('lowerright')).toBe(true)
+  infoWindow.show(new ScreenPoint(200, 300))
+  expect(infoWindow.anchor).toBe('upperleft')
 
-  frame.move({ x: 10, y: 0 }, true)
-  frame.move({ x: 20, y: 0 }, true)
-  expect(frame._infowindow.style.left).toBe('220px')
+  infoWindow.move({ x: 10, y: 0 }, true)
+  infoWindow.move({ x: 20, y: 0 }, true)
+  expect(infoWindow._infowindow.style.left).toBe('220px')
 
-  frame.setFixedAnchor('middle')
-  frame.setFixedAnchor('upperleft')
-  frame.show(new ScreenPoint(100, 100))
-  frame.resize(300, 0)
-  frame.resize(320, 210)
-  expect(frame._window.style).toMatchObject({ right: '338px', bottom: '260px' })
-  expect(told).toEqual(['upperleft', { width: 320, height: 210 }])
-  frame.setFixedAnchor()
-  expect(frame.anchor).toBe('lowerright')
-  frame.setTitle('<img src="x" onerror="alert(1)">A')
-  expect(frame._title.innerHTML).toBe('<img src="x">A')
+  infoWindow.setFixedAnchor('middle')
+  infoWindow.setFixedAnchor('upperleft')
+  infoWindow.show(new ScreenPoint(100, 100))
+  infoWindow.resize(300, 0)
+  infoWindow.resize(320, 210)
+  expect(infoWindow._window.style).toMatchObject({ right: '338px', bottom: '260px' })
+  expect(log).toEqual(['upperleft', { width: 320, height: 210 }])
+  infoWindow.setFixedAnchor()
+  expect(infoWindow.anchor).toBe('lowerright')
+  infoWindow.setTitle('<img src="x" onerror="alert(1)">A')
+  expect(infoWindow._title.innerHTML).toBe('<img src="x">A')
 })
 
-it('shows a point on the copy of the world that is in the map', () => {
-  const frame = new InfoWindow()
-  map.setInfoWindow(frame)
+it('shows a point on the copy of the world that is in view', () => {
+  const infoWindow = new InfoWindow()
+  map.setInfoWindow(infoWindow)
   Object.defineProperties(map, { width: { value: 2000 }, _getFrameWidth: { value: () => 800 } })
   const left = (x: number) => {
-    frame.show(new ScreenPoint(x, 10))
-    return frame._infowindow.style.left
+    infoWindow.show(new ScreenPoint(x, 10))
+    return infoWindow._infowindow.style.left
   }
   expect([-50, 100].map(left)).toEqual(['750px', '900px'])
 })

@@ -3,7 +3,7 @@ import type { SpatialReferenceJSON } from '../SpatialReference'
 import Geometry, { type ExtentJSON } from './Geometry'
 // biome-ignore lint/suspicious/noImportCycles: points and extents create each other, but only on request
 import Point from './Point'
-import { copyOf, worldWidth } from './worlds'
+import { worldIndexOf, worldWidth } from './worlds'
 
 export default class Extent extends Geometry {
   readonly type = 'extent'
@@ -103,7 +103,7 @@ export default class Extent extends Geometry {
     if (!width) return [this.getExtent()]
     const [west, east] = [-width / 2, width / 2]
     if (this.getWidth() >= width) return [this.between(west, east)]
-    const shift = copyOf(this.xmin, width) * width
+    const shift = worldIndexOf(this.xmin, width) * width
     const moved = this.offset(-shift, 0)
     if (moved.xmax <= east) return [moved]
     return [moved.between(moved.xmin, east), moved.between(west, moved.xmax - width)]

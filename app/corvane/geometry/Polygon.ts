@@ -4,7 +4,7 @@ import { extentOf } from './bounds'
 import type Extent from './Extent'
 import Geometry, { type PolygonJSON, type Position } from './Geometry'
 import Point from './Point'
-import { centroidOf, liesWithin, signedArea } from './rings'
+import { centroidOf, isInside, signedArea } from './rings'
 import ScreenPoint from './ScreenPoint'
 
 /** Outer rings run clockwise, holes the other way. */
@@ -33,13 +33,13 @@ export default class Polygon extends Geometry {
   }
 
   contains(point: Point): boolean {
-    return liesWithin([point.x, point.y], this.rings)
+    return isInside([point.x, point.y], this.rings)
   }
 
   /** The centroid, which may be outside a concave polygon. Null if the polygon has no corners. */
   getCentroid(): Point | null {
-    const place = centroidOf(this.rings)
-    return place && new Point(place, this.spatialReference)
+    const centroid = centroidOf(this.rings)
+    return centroid && new Point(centroid, this.spatialReference)
   }
 
   getExtent(): Extent | null {

@@ -20,16 +20,16 @@ it('measures lengths and areas on the ground, and finds the shortest path', () =
   const [miles] = geodesicLengths([flight], 'corvaneMiles')
   expect(miles).toBeCloseTo(6755, -1)
   expect(geodesicLengths([geographicToWebMercator(flight)], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
-  const way = geodesicDensify(flight, 100_000).paths[0]!
-  expect(way.length).toBeGreaterThan(100)
+  const route = geodesicDensify(flight, 100_000).paths[0]!
+  expect(route.length).toBeGreaterThan(100)
   // The path passes near the pole, and continues across the date line without a jump.
-  expect(Math.max(...way.map(([, latitude]) => latitude!))).toBeGreaterThan(65)
-  expect(way.every(([x], index) => !index || Math.abs(x! - way[index - 1]![0]!) < 20)).toBe(true)
-  expect(geodesicLengths([new Polyline({ paths: [way] })], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
+  expect(Math.max(...route.map(([, latitude]) => latitude!))).toBeGreaterThan(65)
+  expect(route.every(([x], index) => !index || Math.abs(x! - route[index - 1]![0]!) < 20)).toBe(true)
+  expect(geodesicLengths([new Polyline({ paths: [route] })], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
 
   const field = Polygon.fromExtent(new Extent(0, 0, 1, 1))
-  const turned = new Polygon({ rings: [field.rings[0]!.toReversed()] })
-  const [area, negative] = geodesicAreas([field, turned], 'corvaneAcres')
+  const reversed = new Polygon({ rings: [field.rings[0]!.toReversed()] })
+  const [area, negative] = geodesicAreas([field, reversed], 'corvaneAcres')
   expect(area).toBeCloseTo(3041566, -2)
   expect(negative).toBeCloseTo(-area!)
 })
@@ -44,9 +44,9 @@ it.each([
   'the area of a polygon as large as %j is that of its inside, not that of the rest of the earth',
   ([x1, y1, x2, y2], share) => {
     const extent = new Extent(x1!, y1!, x2!, y2!)
-    const shown = densify(Polygon.fromExtent(extent), 1)
+    const polygon = densify(Polygon.fromExtent(extent), 1)
     const earth = 510_065_621.7
-    expect(geodesicArea(shown, 'corvaneSquareKilometers') / earth).toBeCloseTo(share!, 2)
+    expect(geodesicArea(polygon, 'corvaneSquareKilometers') / earth).toBeCloseTo(share!, 2)
   },
 )
 
@@ -54,9 +54,9 @@ it('converts between scales and extents', () => {
   const extent = new Extent(0, 0, 1000, 500, { wkid: 102100 })
   const map = { extent, width: 500, spatialReference: extent.spatialReference }
   expect(getScale(map)).toBeCloseTo(7559.06, 1)
-  const near = getExtentForScale(map, 1000)
-  expect(getScale(near, 500)).toBeCloseTo(1000)
-  expect(near.getCenter()).toMatchObject({ x: 500, y: 250 })
+  const zoomed = getExtentForScale(map, 1000)
+  expect(getScale(zoomed, 500)).toBeCloseTo(1000)
+  expect(zoomed.getCenter()).toMatchObject({ x: 500, y: 250 })
 })
 
 it('finds centroids and draws circles', () => {

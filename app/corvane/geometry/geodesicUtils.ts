@@ -1,48 +1,48 @@
-import { metresBetween, onGround, pathMetres, ringSquareMetres, shortestWay } from './engine/ellipsoid'
+import { findShortestPath, metersBetween, pathMeters, ringSquareMeters, toLonLat } from './engine/ellipsoid'
 import type Geometry from './Geometry'
 import type Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
-import { metresOf, squareMetresOf, type Unit } from './unitCodes'
+import { metersOf, squareMetersOf, type Unit } from './unitCodes'
 
 /** The length of each line on the ground. */
 export function geodesicLengths(lines: Polyline[], unit: Unit): number[] {
-  return lines.map((line) => lengthOf(onGround(line).paths) / factor(metresOf(unit), unit))
+  return lines.map((line) => lengthOf(toLonLat(line).paths) / requireUnitSize(metersOf(unit), unit))
 }
 
 /** The area of each polygon on the ground. It is negative if the outline is counterclockwise. */
 export function geodesicAreas(polygons: Polygon[], unit: Unit): number[] {
   return polygons.map((polygon) => {
-    const area = onGround(polygon).rings.reduce((sum, ring) => sum - ringSquareMetres(ring), 0)
-    return area / factor(squareMetresOf(unit), unit)
+    const area = toLonLat(polygon).rings.reduce((sum, ring) => sum - ringSquareMeters(ring), 0)
+    return area / requireUnitSize(squareMetersOf(unit), unit)
   })
 }
 
 /** The distance between two points in meters. */
 export function geodesicDistance(from: Point, to: Point): number {
-  const [a, b] = [onGround(from), onGround(to)]
-  return metresBetween([a.x, a.y], [b.x, b.y])
+  const [a, b] = [toLonLat(from), toLonLat(to)]
+  return metersBetween([a.x, a.y], [b.x, b.y])
 }
 
 /** Makes all sides follow the shortest path on the ground, in steps of at most `maxSegmentLength` meters. */
 export function geodesicDensify<T extends Geometry>(geometry: T, maxSegmentLength = 10_000): T {
-  const ground = onGround(geometry)
-  const follow = (path: number[][]) => shortestWay(path, maxSegmentLength)
+  const ground = toLonLat(geometry)
+  const toGeodesicPath = (path: number[][]) => findShortestPath(path, maxSegmentLength)
   const { spatialReference } = ground
   const result =
     ground instanceof Polyline
-      ? new Polyline({ paths: ground.paths.map(follow) })
+      ? new Polyline({ paths: ground.paths.map(toGeodesicPath) })
       : ground instanceof Polygon
-        ? new Polygon({ rings: ground.rings.map(follow) })
+        ? new Polygon({ rings: ground.rings.map(toGeodesicPath) })
         : null
   return (result?.setSpatialReference(spatialReference) ?? geometry) as Geometry as T
 }
 
 function lengthOf(paths: number[][][]): number {
-  return paths.reduce((sum, path) => sum + pathMetres(path), 0)
+  return paths.reduce((sum, path) => sum + pathMeters(path), 0)
 }
 
-function factor(size: number | undefined, unit: Unit): number {
+function requireUnitSize(size: number | undefined, unit: Unit): number {
   if (!size) throw new Error(`There is no unit "${unit}" to measure in.`)
   return size
 }

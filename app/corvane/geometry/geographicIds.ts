@@ -1,5 +1,5 @@
+import createIdTest from './createIdTest'
 import text from './generated/geographic.txt?raw'
-import idRanges from './idRanges'
 
 /** Whether the coordinates of the system with this ID are longitudes and latitudes. */
-export const isGeographicId = idRanges(text)
+export const isGeographicId = createIdTest(text)

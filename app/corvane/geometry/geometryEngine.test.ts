@@ -24,7 +24,7 @@ describe('planar operations', () => {
       const holed = new Polygon({ rings: [ring, ...box(0, 0, 10, 10).rings], spatialReference: plane })
       expect(engine.planarArea(holed)).toBe(96)
       const { rings } = engine.simplify(holed)!
-      expect(rings.map((one) => holed.isClockwise(one))).toEqual([true, false])
+      expect(rings.map((simplifiedRing) => holed.isClockwise(simplifiedRing))).toEqual([true, false])
       expect(engine.contains(holed, new Point(3, 3, plane))).toBe(false)
     }
   })
@@ -42,14 +42,14 @@ describe('planar operations', () => {
       ],
       spatialReference: plane,
     })
-    const sound = engine.simplify(bow)!
-    expect(sound.rings).toHaveLength(2)
-    expect(engine.planarArea(sound)).toBeCloseTo(50)
+    const simplified = engine.simplify(bow)!
+    expect(simplified.rings).toHaveLength(2)
+    expect(engine.planarArea(simplified)).toBeCloseTo(50)
     expect(engine.planarArea(engine.intersect(bow, box(0, 0, 5, 10)) as Polygon)).toBeCloseTo(25)
   })
 
   const [large, small] = [box(0, 0, 10, 10).rings[0]!, box(2, 2, 4, 4).rings[0]!]
-  const pulled = small.map(([x, y]) => (x === 4 && y === 4 ? [14, 4] : [x!, y!])).toReversed()
+  const stretched = small.map(([x, y]) => (x === 4 && y === 4 ? [14, 4] : [x!, y!])).toReversed()
   it.each([
     ['overlapping parts', [large, ...box(8, 8, 18, 18).rings], 196],
     [
@@ -87,10 +87,10 @@ describe('planar operations', () => {
       ],
       128,
     ],
-    ['a hole that extends beyond the outline', [large, pulled], 87.6],
+    ['a hole that extends beyond the outline', [large, stretched], 87.6],
   ])('repairs a polygon with %s', (_, rings, size) => {
-    const sound = engine.simplify(new Polygon({ rings, spatialReference: plane }))!
-    expect(engine.planarArea(sound)).toBeCloseTo(size)
+    const simplified = engine.simplify(new Polygon({ rings, spatialReference: plane }))!
+    expect(engine.planarArea(simplified)).toBeCloseTo(size)
   })
 
   it('combines areas', () => {
@@ -153,10 +153,10 @@ describe('planar operations', () => {
 describe('on the ground', () => {
   it('creates buffers that are round at every latitude', () => {
     for (const latitude of [0, 45, 70, -85]) {
-      const centre = geographicToWebMercator(new Point(20, latitude))
-      const ring = engine.geodesicBuffer(centre, 50, 9036)!
-      const lengths = ring.rings[0]!.map((place) =>
-        engine.distance(centre, new Point(place, centre.spatialReference), 9036),
+      const center = geographicToWebMercator(new Point(20, latitude))
+      const ring = engine.geodesicBuffer(center, 50, 9036)!
+      const lengths = ring.rings[0]!.map((position) =>
+        engine.distance(center, new Point(position, center.spatialReference), 9036),
       )
       expect(Math.min(...lengths)).toBeGreaterThan(49.99)
       expect(Math.max(...lengths)).toBeLessThan(50.01)
@@ -189,12 +189,12 @@ describe('on the ground', () => {
     for (const path of cases) {
       const road = new Polyline({ paths: [path] })
       const zone = engine.geodesicBuffer(road, 20, 9036)!
-      const side = new Point(path[0]![0]! + 0.05, path[0]![1]! - 0.16)
-      expect(engine.contains(zone, side)).toBe(true)
-      for (const place of zone.rings[0]!) {
-        const away = engine.distance(road, new Point(place), 9036)
-        expect(away).toBeGreaterThan(19.8)
-        expect(away).toBeLessThan(20.2)
+      const nearbyPoint = new Point(path[0]![0]! + 0.05, path[0]![1]! - 0.16)
+      expect(engine.contains(zone, nearbyPoint)).toBe(true)
+      for (const position of zone.rings[0]!) {
+        const distance = engine.distance(road, new Point(position), 9036)
+        expect(distance).toBeGreaterThan(19.8)
+        expect(distance).toBeLessThan(20.2)
       }
     }
     const land = box(0, 40, 10, 50, 4326)
@@ -208,16 +208,16 @@ describe('on the ground', () => {
   it.each([4326, 32633])('leaves no hole around a small closed line in system %i', (wkid) => {
     const size = wkid === 4326 ? 1e-5 : 1
     for (const corners of [3, 4, 6, 9, 11, 13]) {
-      const turn = Array.from(
+      const angles = Array.from(
         { length: corners },
         (_, index) => (index % corners) * ((2 * Math.PI) / corners),
       )
-      const path = [...turn, 0].map((angle, index) => {
-        const away = size * (100 + 60 * Math.sin(7 * (index % corners)))
-        return [away * Math.cos(angle), away * Math.sin(angle)]
+      const path = [...angles, 0].map((angle, index) => {
+        const radius = size * (100 + 60 * Math.sin(7 * (index % corners)))
+        return [radius * Math.cos(angle), radius * Math.sin(angle)]
       })
-      const trip = new Polyline({ paths: [path], spatialReference: { wkid } })
-      expect(engine.buffer(trip, 5000, 9001)!.rings).toHaveLength(1)
+      const loop = new Polyline({ paths: [path], spatialReference: { wkid } })
+      expect(engine.buffer(loop, 5000, 9001)!.rings).toHaveLength(1)
     }
   })
 
@@ -245,9 +245,9 @@ describe('on the ground', () => {
   })
 
   it('converts between web Mercator and degrees', () => {
-    const place = geographicToWebMercator(new Point(180, 85.05112878))
-    expect(place.x).toBeCloseTo(20037508.3428, 3)
-    expect(place.y).toBeCloseTo(20037508.34, 1)
+    const corner = geographicToWebMercator(new Point(180, 85.05112878))
+    expect(corner.x).toBeCloseTo(20037508.3428, 3)
+    expect(corner.y).toBeCloseTo(20037508.34, 1)
     const back = webMercatorToGeographic(
       new Polyline({
         paths: [

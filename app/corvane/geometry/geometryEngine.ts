@@ -6,9 +6,9 @@ import RelateOp from 'jsts/org/locationtech/jts/operation/relate/RelateOp.js'
 import groupRings from 'rules/shapes/groupRings'
 import SpatialReference from '../SpatialReference'
 import type Extent from './Extent'
-import { hasGround, metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
+import { isGeoreferenced, metersBetween, pathMeters, ringSquareMeters, toLonLat } from './engine/ellipsoid'
 import groundBuffer from './engine/groundBuffer'
-import { overlay, unionOf } from './engine/overlay'
+import { overlay, unionShapes } from './engine/overlay'
 import { fromShape, type Shape, toOpenLines, toShape } from './engine/shapes'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
@@ -16,21 +16,21 @@ import { normalize } from './normalizeUtils'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
-import { metresPerUnit, project } from './projection'
+import { metersPerUnit, project } from './projection'
 import transform from './transform'
-import { metresOf, squareMetresOf, type Unit } from './unitCodes'
+import { metersOf, squareMetersOf, type Unit } from './unitCodes'
 import { worldWidth } from './worlds'
 
-const degrees = new SpatialReference(4326)
+const wgs84 = new SpatialReference(4326)
 
 /** The area within a distance on the map's plane, or on the ground for degrees. Negative distances shrink areas. */
 export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polygon | null {
   const { spatialReference } = geometry
   if (spatialReference.isGeographic()) return geodesicBuffer(geometry, distance, unit)
   // Unknown unit codes mean meters.
-  const size = unit == null ? 1 : (metresOf(unit) ?? 1) / metresPerUnit(spatialReference)
+  const factor = unit == null ? 1 : (metersOf(unit) ?? 1) / metersPerUnit(spatialReference)
   const shape = geometry instanceof Polyline ? toOpenLines(geometry.paths) : toShape(geometry)
-  return fromShape(BufferOp.bufferOp(shape, distance * size, 24), 2, spatialReference) as Polygon | null
+  return fromShape(BufferOp.bufferOp(shape, distance * factor, 24), 2, spatialReference) as Polygon | null
 }
 
 /**
@@ -39,10 +39,10 @@ export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polyg
  */
 export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
   const { spatialReference } = geometry
-  if (!hasGround(spatialReference)) return buffer(geometry, distance, unit)
-  const result = groundBuffer(onGround(geometry), distance * (metresOf(unit) ?? 1))
+  if (!isGeoreferenced(spatialReference)) return buffer(geometry, distance, unit)
+  const result = groundBuffer(toLonLat(geometry), distance * (metersOf(unit) ?? 1))
   if (!result) return null
-  result.setSpatialReference(spatialReference.isGeographic() ? spatialReference : degrees)
+  result.setSpatialReference(spatialReference.isGeographic() ? spatialReference : wgs84)
   return project(result, spatialReference)
 }
 
@@ -51,8 +51,8 @@ export function union(geometries: Geometry | Geometry[], other?: Geometry): Geom
   const all = [geometries, other ?? []].flat()
   const first = all[0]
   if (!first) return null
-  const shapes = together(all).map(toShape)
-  return fromShape(unionOf(shapes), Math.max(...shapes.map(dimension)), first.spatialReference)
+  const shapes = toCommonSystem(all).map(toShape)
+  return fromShape(unionShapes(shapes), Math.max(...shapes.map(dimension)), first.spatialReference)
 }
 
 /** The part of `geometry` outside `subtractor`, or null if nothing is left. */
@@ -68,8 +68,8 @@ export function intersect(geometry: Geometry, other: Geometry): Geometry | null 
 /** The same shape with valid outlines, which don't cross and have the right direction. */
 export function simplify<T extends Geometry>(geometry: T): T | null {
   const shape = toShape(geometry)
-  const sound = geometry instanceof Polyline ? unionOf([shape]) : shape
-  return fromShape(sound, dimension(shape), geometry.spatialReference) as Geometry as T | null
+  const valid = geometry instanceof Polyline ? unionShapes([shape]) : shape
+  return fromShape(valid, dimension(shape), geometry.spatialReference) as Geometry as T | null
 }
 
 export function contains(container: Geometry, inside: Geometry): boolean {
@@ -108,46 +108,50 @@ export function equals(first: Geometry | null, second: Geometry | null): boolean
  */
 export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
   const { spatialReference } = first
-  const other = sameSystem(second, spatialReference)
-  if (!hasGround(spatialReference) || (unit == null && !worldWidth(spatialReference))) {
+  const other = toSystem(second, spatialReference)
+  if (!isGeoreferenced(spatialReference) || (unit == null && !worldWidth(spatialReference))) {
     const length = DistanceOp.distance(toShape(first), toShape(other))
-    return unit == null ? length : (length * metresPerUnit(spatialReference)) / size(metresOf, unit)
+    return unit == null
+      ? length
+      : (length * metersPerUnit(spatialReference)) / requireUnitSize(metersOf, unit)
   }
-  const [a, b] = nearest(onGround(first), onGround(other))
-  return metresBetween(a, b) / size(metresOf, unit ?? 9001)
+  const [a, b] = findNearestPositions(toLonLat(first), toLonLat(other))
+  return metersBetween(a, b) / requireUnitSize(metersOf, unit ?? 9001)
 }
 
 export function planarArea(geometry: Polygon | Extent, unit?: Unit): number {
   const area = toShape(geometry).getArea()
   return unit == null
     ? area
-    : (area * metresPerUnit(geometry.spatialReference) ** 2) / size(squareMetresOf, unit)
+    : (area * metersPerUnit(geometry.spatialReference) ** 2) / requireUnitSize(squareMetersOf, unit)
 }
 
 export function planarLength(geometry: Geometry, unit?: Unit): number {
   const length = toShape(geometry).getLength()
-  return unit == null ? length : (length * metresPerUnit(geometry.spatialReference)) / size(metresOf, unit)
+  return unit == null
+    ? length
+    : (length * metersPerUnit(geometry.spatialReference)) / requireUnitSize(metersOf, unit)
 }
 
 /** The area on the ground, without holes. It is never negative, whatever the direction of the rings. */
 export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): number {
-  const area = groupRings(onGround(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
-    const [whole, ...gaps] = [outer!, ...holes].map((ring) => Math.abs(ringSquareMetres(ring)))
-    return sum + gaps.reduce((rest, gap) => rest - gap, whole!)
+  const area = groupRings(toLonLat(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
+    const [outerArea, ...holeAreas] = [outer!, ...holes].map((ring) => Math.abs(ringSquareMeters(ring)))
+    return sum + holeAreas.reduce((remaining, hole) => remaining - hole, outerArea!)
   }, 0)
-  return area / size(squareMetresOf, unit)
+  return area / requireUnitSize(squareMetersOf, unit)
 }
 
 /** The length on the ground. For an area, the length of its outlines. */
 export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit = 9001): number {
-  const ground = onGround(geometry instanceof Polyline ? geometry : asPolygon(geometry))
+  const ground = toLonLat(geometry instanceof Polyline ? geometry : asPolygon(geometry))
   const paths = ground instanceof Polyline ? ground.paths : ground.rings
-  return paths.reduce((sum, path) => sum + pathMetres(path), 0) / size(metresOf, unit)
+  return paths.reduce((sum, path) => sum + pathMeters(path), 0) / requireUnitSize(metersOf, unit)
 }
 
 /** Adds corners, so that no side is longer than `maxSegmentLength`. */
 export function densify<T extends Geometry>(geometry: T, maxSegmentLength: number, unit?: Unit): T {
-  const length = onPlane(maxSegmentLength, unit, geometry.spatialReference)
+  const length = toMapUnits(maxSegmentLength, unit, geometry.spatialReference)
   if (!(length > 0)) throw new Error('The maximum segment length must be greater than 0.')
   const shape = toShape(geometry)
   if (!dimension(shape)) return geometry
@@ -166,7 +170,7 @@ export interface NearestPoint {
 /** The point on a geometry's lines or outline that is nearest to another point, and the distance in map units. */
 export function nearestCoordinate(geometry: Geometry, point: Point): NearestPoint {
   const { spatialReference } = geometry
-  const from = sameSystem(point, spatialReference)
+  const from = toSystem(point, spatialReference)
   let best: NearestPoint = {
     coordinate: from,
     distance: Number.POSITIVE_INFINITY,
@@ -175,11 +179,11 @@ export function nearestCoordinate(geometry: Geometry, point: Point): NearestPoin
   }
   for (const path of pathsOf(geometry)) {
     path.forEach((corner, index) => {
-      const place = onSide(corner, path[index + 1] ?? corner, from)
-      const length = Math.hypot(place[0] - from.x, place[1] - from.y)
+      const candidate = nearestOnSegment(corner, path[index + 1] ?? corner, from)
+      const length = Math.hypot(candidate[0] - from.x, candidate[1] - from.y)
       if (length < best.distance)
         best = {
-          coordinate: new Point(place, spatialReference),
+          coordinate: new Point(candidate, spatialReference),
           distance: length,
           vertexIndex: index,
           isEmpty: false,
@@ -192,55 +196,61 @@ export function nearestCoordinate(geometry: Geometry, point: Point): NearestPoin
 type Predicate = 'contains' | 'intersects' | 'touches' | 'crosses' | 'overlaps' | 'equalsTopo'
 
 function relate(first: Geometry, second: Geometry, predicate: Predicate): boolean {
-  const [a, b] = together([first, second]).map(toShape)
+  const [a, b] = toCommonSystem([first, second]).map(toShape)
   if (a!.isEmpty() || b!.isEmpty()) return predicate === 'equalsTopo' && a!.isEmpty() === b!.isEmpty()
   return RelateOp[predicate](a, b)
 }
 
 function combine(first: Geometry, second: Geometry, operation: number): Geometry | null {
-  const [a, b] = together([first, second]).map(toShape)
-  const lower = operation === OverlayOp.INTERSECTION ? Math.min(dimension(a!), dimension(b!)) : dimension(a!)
-  return fromShape(overlay(a!, b!, operation), lower, first.spatialReference)
+  const [a, b] = toCommonSystem([first, second]).map(toShape)
+  const resultDimension =
+    operation === OverlayOp.INTERSECTION ? Math.min(dimension(a!), dimension(b!)) : dimension(a!)
+  return fromShape(overlay(a!, b!, operation), resultDimension, first.spatialReference)
 }
 
 /**
  * Converts geometries to the system of the first one. If one crosses the date line, moves all into the normal range.
  */
-function together(geometries: Geometry[]): Geometry[] {
+function toCommonSystem(geometries: Geometry[]): Geometry[] {
   const reference = geometries[0]?.spatialReference
-  const all = geometries.map((geometry) => sameSystem(geometry, reference!))
-  const normal = all.map(normalize)
-  return normal.some((geometry, index) => geometry !== all[index]) ? normal : all
+  const converted = geometries.map((geometry) => toSystem(geometry, reference!))
+  const normalized = converted.map(normalize)
+  return normalized.some((geometry, index) => geometry !== converted[index]) ? normalized : converted
 }
 
-function sameSystem<T extends Geometry>(geometry: T, reference: SpatialReference): T {
+function toSystem<T extends Geometry>(geometry: T, reference: SpatialReference): T {
   return geometry.spatialReference.equals(reference) ? geometry : project(geometry, reference)
 }
 
 /** The positions where two geometries in degrees are closest to each other, possibly across the date line. */
-function nearest(first: Geometry, second: Geometry): [Position, Position] {
-  const middle = (geometry: Geometry) => geometry.getExtent()!.getCenter()
-  const [a, b] = [middle(first), middle(second)]
+function findNearestPositions(first: Geometry, second: Geometry): [Position, Position] {
+  const centerOf = (geometry: Geometry) => geometry.getExtent()!.getCenter()
+  const [a, b] = [centerOf(first), centerOf(second)]
   // Degrees of longitude get shorter toward the poles. Scale the plane for this search accordingly.
-  const narrow = Math.max(0.01, Math.cos((((a.y + b.y) / 2) * Math.PI) / 180))
+  const longitudeScale = Math.max(0.01, Math.cos((((a.y + b.y) / 2) * Math.PI) / 180))
   const shift = 360 * Math.round((a.x - b.x) / 360)
-  const [from, to] = [scaled(first, 0, narrow), scaled(second, shift, narrow)].map(toShape)
+  const [from, to] = [
+    shiftAndScale(first, 0, longitudeScale),
+    shiftAndScale(second, shift, longitudeScale),
+  ].map(toShape)
   const [p, q] = DistanceOp.nearestPoints(from, to) as { x: number; y: number }[]
   return [
-    [p!.x / narrow, p!.y],
-    [q!.x / narrow - shift, q!.y],
+    [p!.x / longitudeScale, p!.y],
+    [q!.x / longitudeScale - shift, q!.y],
   ]
 }
 
-function scaled(geometry: Geometry, shift: number, factor: number): Geometry {
+function shiftAndScale(geometry: Geometry, shift: number, factor: number): Geometry {
   return transform(geometry, ([x, y]) => [(x + shift) * factor, y])
 }
 
-function onSide([ax, ay]: Position, [bx, by]: Position, { x, y }: Point): [number, number] {
+function nearestOnSegment([ax, ay]: Position, [bx, by]: Position, { x, y }: Point): [number, number] {
   const [dx, dy] = [bx! - ax!, by! - ay!]
-  const square = dx * dx + dy * dy
-  const along = square ? Math.max(0, Math.min(1, ((x - ax!) * dx + (y - ay!) * dy) / square)) : 0
-  return [ax! + along * dx, ay! + along * dy]
+  const lengthSquared = dx * dx + dy * dy
+  const fraction = lengthSquared
+    ? Math.max(0, Math.min(1, ((x - ax!) * dx + (y - ay!) * dy) / lengthSquared))
+    : 0
+  return [ax! + fraction * dx, ay! + fraction * dy]
 }
 
 function pathsOf(geometry: Geometry): Position[][] {
@@ -255,14 +265,14 @@ function asPolygon(geometry: Polygon | Extent): Polygon {
 }
 
 /** Converts a length to map units. For degrees, it is measured along the equator. */
-function onPlane(length: number, unit: Unit | undefined, reference: SpatialReference): number {
-  return unit == null ? length : (length * size(metresOf, unit)) / metresPerUnit(reference)
+function toMapUnits(length: number, unit: Unit | undefined, reference: SpatialReference): number {
+  return unit == null ? length : (length * requireUnitSize(metersOf, unit)) / metersPerUnit(reference)
 }
 
-function size(table: (unit: Unit) => number | undefined, unit: Unit): number {
-  const found = table(unit)
-  if (!found) throw new Error(`There is no unit "${unit}" to measure in.`)
-  return found
+function requireUnitSize(getSize: (unit: Unit) => number | undefined, unit: Unit): number {
+  const value = getSize(unit)
+  if (!value) throw new Error(`There is no unit "${unit}" to measure in.`)
+  return value
 }
 
 function dimension(shape: Shape): number {

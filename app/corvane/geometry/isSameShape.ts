@@ -1,8 +1,5 @@
 import type Geometry from './Geometry'
 
-export default function isSameShape(
-  one: Geometry | null | undefined,
-  other: Geometry | null | undefined,
-): boolean {
-  return one === other || JSON.stringify(one?.toJson()) === JSON.stringify(other?.toJson())
+export default function isSameShape(a: Geometry | null | undefined, b: Geometry | null | undefined): boolean {
+  return a === b || JSON.stringify(a?.toJson()) === JSON.stringify(b?.toJson())
 }

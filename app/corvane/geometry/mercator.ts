@@ -1,23 +1,23 @@
 /** The radius of web Mercator's sphere in meters. */
-export const radius = 6378137
+export const earthRadius = 6378137
 
 /** In web Mercator, the poles are infinitely far away, but descriptions often specify a latitude of 90. */
 export const maxLatitude = 89.99999
 
 export function longitudeOf(x: number): number {
-  return (x / radius) * (180 / Math.PI)
+  return (x / earthRadius) * (180 / Math.PI)
 }
 
 export function latitudeOf(y: number): number {
-  return (Math.PI / 2 - 2 * Math.atan(Math.exp(-y / radius))) * (180 / Math.PI)
+  return (Math.PI / 2 - 2 * Math.atan(Math.exp(-y / earthRadius))) * (180 / Math.PI)
 }
 
 export function mercatorX(longitude: number): number {
-  return longitude * (Math.PI / 180) * radius
+  return longitude * (Math.PI / 180) * earthRadius
 }
 
 export function mercatorY(latitude: number): number {
-  const held = Math.max(-maxLatitude, Math.min(maxLatitude, latitude))
-  const sine = Math.sin(held * (Math.PI / 180))
-  return (radius / 2) * Math.log((1 + sine) / (1 - sine))
+  const clamped = Math.max(-maxLatitude, Math.min(maxLatitude, latitude))
+  const sine = Math.sin(clamped * (Math.PI / 180))
+  return (earthRadius / 2) * Math.log((1 + sine) / (1 - sine))
 }

@@ -5,9 +5,9 @@ import Multipoint from './Multipoint'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
-import { clipRing, crossing } from './rings'
+import { clipRing, findCrossing } from './rings'
 import transform from './transform'
-import { copyOf, worldWidth } from './worlds'
+import { worldIndexOf, worldWidth } from './worlds'
 
 /**
  * Moves a geometry into the normal range of coordinates. Whatever is beyond the date line continues on the other side,
@@ -19,26 +19,26 @@ export function normalize(geometry: Geometry): Geometry {
   if (!extent || (extent.xmin >= -width / 2 && extent.xmax <= width / 2)) return geometry
   if (geometry instanceof Point) return geometry.normalize()
   if (geometry instanceof Multipoint)
-    return transform(geometry, ([x, y]) => [x - copyOf(x, width) * width, y])
+    return transform(geometry, ([x, y]) => [x - worldIndexOf(x, width) * width, y])
   // An extent that is wider than the world covers all of it.
   if (geometry instanceof Extent && extent.getWidth() >= width)
     return new Extent(-width / 2, extent.ymin, width / 2, extent.ymax, extent.spatialReference)
 
-  const first = copyOf(extent.xmin, width)
-  const last = Math.max(first, copyOf(extent.xmax, width) - (isEdge(extent.xmax, width) ? 1 : 0))
+  const first = worldIndexOf(extent.xmin, width)
+  const last = Math.max(first, worldIndexOf(extent.xmax, width) - (isEdge(extent.xmax, width) ? 1 : 0))
   if (first === last) return transform(geometry, ([x, y]) => [x - first * width, y])
   const parts = { paths: [] as Position[][], rings: [] as Position[][] }
-  for (let copy = first; copy <= last; copy++) {
-    const [west, east] = [(copy - 0.5) * width, (copy + 0.5) * width]
-    const moved = ([x, y, ...rest]: Position) => [x! - copy * width, y!, ...rest]
+  for (let world = first; world <= last; world++) {
+    const [west, east] = [(world - 0.5) * width, (world + 0.5) * width]
+    const shift = ([x, y, ...rest]: Position) => [x! - world * width, y!, ...rest]
     if (geometry instanceof Polyline) {
       for (const path of geometry.paths)
-        parts.paths.push(...clipPath(path, west, east).map((piece) => piece.map(moved)))
+        parts.paths.push(...clipPath(path, west, east).map((piece) => piece.map(shift)))
     } else {
       const { rings } = geometry instanceof Extent ? Polygon.fromExtent(geometry) : (geometry as Polygon)
       for (const ring of rings) {
         const piece = clipRing(clipRing(ring, 0, west, 1), 0, east, -1)
-        if (piece.length > 3) parts.rings.push(piece.map(moved))
+        if (piece.length > 3) parts.rings.push(piece.map(shift))
       }
     }
   }
@@ -55,7 +55,7 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
   const pieces: Position[][] = []
   let piece: Position[] = []
   const isIn = ([x]: Position) => x! >= west && x! <= east
-  const end = () => {
+  const endPiece = () => {
     if (piece.length > 1) pieces.push(piece)
     piece = []
   }
@@ -63,18 +63,18 @@ function clipPath(path: Position[], west: number, east: number): Position[][] {
     const from = path[index - 1]
     if (from) {
       // In the order in which the segment crosses them.
-      const meetings = [west, east]
+      const crossings = [west, east]
         .filter((meridian) => (from[0]! - meridian) * (to[0]! - meridian) < 0)
         .sort((a, b) => Math.abs(a - from[0]!) - Math.abs(b - from[0]!))
-      for (const meridian of meetings) {
-        piece.push(crossing(from, to, 0, meridian))
-        if (piece.length > 1) end()
+      for (const meridian of crossings) {
+        piece.push(findCrossing(from, to, 0, meridian))
+        if (piece.length > 1) endPiece()
       }
     }
     if (isIn(to)) piece.push(to)
-    else end()
+    else endPiece()
   })
-  end()
+  endPiece()
   return pieces
 }
 

@@ -2,7 +2,7 @@ import { expect, inject, it, vi } from 'vitest'
 import SpatialReference from '../SpatialReference'
 import GeometryService from '../tasks/GeometryService'
 import ProjectParameters from '../tasks/ProjectParameters'
-import { loadGrids, wayAt } from './datumWays'
+import { findTransformation, loadGrids } from './datumTransformations'
 import Extent from './Extent'
 import Multipoint from './Multipoint'
 import { normalize } from './normalizeUtils'
@@ -25,7 +25,7 @@ it('projects like the geometry service', async () => {
   const service = new GeometryService(
     `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
   )
-  const places: [number, number, number][] = [
+  const cases: [number, number, number][] = [
     [25832, 9, 50],
     [2263, -74, 40.7],
     [102003, -90, 40],
@@ -43,7 +43,7 @@ it('projects like the geometry service', async () => {
     [21097, 37, 1],
     [2042, -5, 2],
   ]
-  for (const [wkid, longitude, latitude] of places) {
+  for (const [wkid, longitude, latitude] of cases) {
     const reference = { wkid }
     await load(reference)
     const point = new Point(longitude, latitude)
@@ -51,22 +51,22 @@ it('projects like the geometry service', async () => {
     parameters.geometries = [point]
     parameters.outSR = reference
     const [expected] = (await service.project(parameters)) as [Point]
-    const here = project(point, reference)
-    expect(Math.hypot(here.x - expected.x, here.y - expected.y), String(wkid)).toBeLessThan(0.02)
-    expect(project(here, { wkid: 4326 }).x).toBeCloseTo(longitude, 6)
+    const projected = project(point, reference)
+    expect(Math.hypot(projected.x - expected.x, projected.y - expected.y), String(wkid)).toBeLessThan(0.02)
+    expect(project(projected, { wkid: 4326 }).x).toBeCloseTo(longitude, 6)
   }
 })
 
 it('uses the next best conversion if a grid is missing', async () => {
   vi.spyOn(console, 'warn').mockReturnValueOnce()
   const box = { west: 5, south: 47, east: 15, north: 55 }
-  const ways = [
+  const transformations = [
     { ...box, shift: 'MISSING' },
     { ...box, shift: '1,2,3' },
   ]
-  await loadGrids(ways)
-  expect(wayAt(ways, [369, 50])).toMatchObject({ shift: '1,2,3' })
-  expect(wayAt(ways, [-9, 50])).toBeUndefined()
+  await loadGrids(transformations)
+  expect(findTransformation(transformations, [369, 50])).toMatchObject({ shift: '1,2,3' })
+  expect(findTransformation(transformations, [-9, 50])).toBeUndefined()
 })
 
 it("accepts a definition as text, rejects unknown systems, and reports which system isn't loaded", async () => {
@@ -99,7 +99,7 @@ it.each([
     'PROJCS["Hartebeesthoek94_Lo15",GEOGCS["GCS_Hartebeesthoek_1994",DATUM["D_Hartebeesthoek_1994",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator_South_Orientated"],PARAMETER["latitude_of_origin",0.0],PARAMETER["central_meridian",15.0],PARAMETER["scale_factor",1.0],PARAMETER["false_easting",0.0],PARAMETER["false_northing",0.0],UNIT["Meter",1.0]]',
   ],
 ])(
-  'a coordinate system that is defined by text leads to the same locations as by its ID: %s',
+  'a coordinate system gives the same locations whether it is defined by text or by its ID: %s',
   async (_, wkid, [x, y], wkt) => {
     await load({ wkt }, { wkid })
     const [byText, byNumber] = [{ wkt }, { wkid }].map((system) =>

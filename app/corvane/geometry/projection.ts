@@ -1,14 +1,14 @@
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import Extent from './Extent'
 import type Geometry from './Geometry'
-import { latitudeOf, longitudeOf, mercatorX, mercatorY, radius } from './mercator'
+import { earthRadius, latitudeOf, longitudeOf, mercatorX, mercatorY } from './mercator'
 import type { Projector } from './projectionEngine'
 import { standardWkid } from './systems'
 import transform, { type Mapping } from './transform'
 import { worldWidth } from './worlds'
 
 /** Geographic systems that match WGS 84 to within a few decimeters. */
-const worldwide = [4326, 4269, 4258, 4283, 4490, 4167, 4617, 4612, 4674, 7844]
+const wgs84Equivalents = [4326, 4269, 4258, 4283, 4490, 4167, 4617, 4612, 4674, 7844]
 
 let engine: typeof import('./projectionEngine') | null = null
 let loading: Promise<typeof import('./projectionEngine')> | null = null
@@ -18,18 +18,18 @@ let loading: Promise<typeof import('./projectionEngine')> | null = null
  * systems don't need this. Rejects if a system is unknown.
  */
 export async function load(...references: (SpatialReference | SpatialReferenceJSON)[]): Promise<void> {
-  const unknown = references.filter((reference) => !isSimple(SpatialReference.from(reference)))
-  if (!unknown.length) return
+  const loadable = references.filter((reference) => !isBuiltIn(SpatialReference.from(reference)))
+  if (!loadable.length) return
   loading ??= import('./projectionEngine').catch((error) => {
     loading = null
     throw error
   })
   engine = await loading
-  for (const reference of unknown) await engine.define(reference)
+  for (const reference of loadable) await engine.loadDefinition(reference)
 }
 
 export function isLoaded(reference: SpatialReference | SpatialReferenceJSON): boolean {
-  return isSimple(SpatialReference.from(reference)) || !!engine?.definitionOf(reference)
+  return isBuiltIn(SpatialReference.from(reference)) || !!engine?.definitionOf(reference)
 }
 
 /** The definition of a loaded system, in the format of the drawing engine. */
@@ -38,11 +38,11 @@ export function definitionOf(reference: SpatialReference | SpatialReferenceJSON)
 }
 
 /** Meters per map unit. For degrees, this is measured along the equator. */
-export function metresPerUnit(reference: SpatialReference | SpatialReferenceJSON): number {
+export function metersPerUnit(reference: SpatialReference | SpatialReferenceJSON): number {
   const system = SpatialReference.from(reference)
   if (system.isWebMercator()) return 1
-  if (system.isGeographic()) return (Math.PI / 180) * radius
-  return engine?.metresPerUnit(system) ?? 1
+  if (system.isGeographic()) return (Math.PI / 180) * earthRadius
+  return engine?.metersPerUnit(system) ?? 1
 }
 
 /** Converts positions from one system to another. Null if one of the two isn't loaded. */
@@ -52,7 +52,7 @@ export function mappingBetween(
 ): Mapping | null {
   const [source, target] = [SpatialReference.from(from), SpatialReference.from(to)]
   if (source.equals(target)) return (position) => position
-  if (isSimple(source) && isSimple(target)) {
+  if (isBuiltIn(source) && isBuiltIn(target)) {
     if (target.isWebMercator()) return ([x, y]) => [mercatorX(x), mercatorY(y)]
     if (source.isWebMercator()) return ([x, y]) => [longitudeOf(x), latitudeOf(y)]
     return (position) => position
@@ -78,29 +78,29 @@ function projectExtent(extent: Extent, mapping: Mapping, target: SpatialReferenc
   const { xmin, ymin, xmax, ymax } = extent
   // If an extent is in one piece in a country's own system, keep it that way across the date line.
   const world = worldWidth(extent.spatialReference) ? 0 : worldWidth(target)
-  const [middle] = mapping([(xmin + xmax) / 2, (ymin + ymax) / 2])
+  const [centerX] = mapping([(xmin + xmax) / 2, (ymin + ymax) / 2])
   const steps = 16
   let result: Extent | null = null
   for (let i = 0; i <= steps; i++) {
     const right = xmin + ((xmax - xmin) * i) / steps
     const up = ymin + ((ymax - ymin) * i) / steps
-    for (const side of [
+    for (const position of [
       [right, ymin],
       [right, ymax],
       [xmin, up],
       [xmax, up],
     ] as [number, number][]) {
-      const [px, py] = mapping(side)
+      const [px, py] = mapping(position)
       if (!Number.isFinite(px) || !Number.isFinite(py)) continue
-      const turns = (world && Math.round((px - middle) / world)) || 0
-      const x = px - turns * world
-      const place = new Extent(x, py, x, py, target)
-      result = result ? result.union(place) : place
+      const worlds = (world && Math.round((px - centerX) / world)) || 0
+      const x = px - worlds * world
+      const pointExtent = new Extent(x, py, x, py, target)
+      result = result ? result.union(pointExtent) : pointExtent
     }
   }
   return result ?? new Extent(Number.NaN, Number.NaN, Number.NaN, Number.NaN, target)
 }
 
-function isSimple(reference: SpatialReference): boolean {
-  return reference.isWebMercator() || worldwide.includes(standardWkid(reference) ?? 0)
+function isBuiltIn(reference: SpatialReference): boolean {
+  return reference.isWebMercator() || wgs84Equivalents.includes(standardWkid(reference) ?? 0)
 }

@@ -1,7 +1,13 @@
 import proj4 from 'proj4'
 import type { SpatialReferenceJSON } from '../SpatialReference'
-import { type DatumWay, goingBy, loadGrids, readDatumWays, wayAt } from './datumWays'
-import systemNames, { type Named } from './systemNames'
+import {
+  type DatumTransformation,
+  findTransformation,
+  loadGrids,
+  parseDatumTransformations,
+  withTransformation,
+} from './datumTransformations'
+import parseSystemNames, { type SystemIds } from './parseSystemNames'
 import { standardWkid } from './systems'
 import type { Mapping } from './transform'
 
@@ -9,106 +15,118 @@ export type Projector = Mapping
 
 const definitions = new Map<number | string, string>()
 const projectors = new Map<string, Projector>()
-/** Conversions to WGS 84, by the IDs of systems with an old datum. */
-let datumWays = new Map<number, DatumWay[]>()
-let all: Promise<Map<number, string>> | null = null
+/** Transformations to WGS 84, by the IDs of systems with an old datum. */
+let datumTransformations = new Map<number, DatumTransformation[]>()
+let systemTable: Promise<Map<number, string>> | null = null
 /** The IDs that were found for names in text definitions. */
-const named = new Map<number | string, Named>()
+const idsByText = new Map<number | string, SystemIds>()
 
-/** Finds the definition of a system: by the rule for its family, in the table of all systems, or in its text. */
-export async function define(reference: SpatialReferenceJSON): Promise<void> {
+/** Loads the definition of a system: by the rule for its family, from the table of all systems, or from its text. */
+export async function loadDefinition(reference: SpatialReferenceJSON): Promise<void> {
   if (definitionOf(reference)) return
   const wkid = standardWkid(reference)
   if (wkid != null) {
-    all ??= readTable().catch((error) => {
-      all = null
+    systemTable ??= readTable().catch((error) => {
+      systemTable = null
       throw error
     })
-    const table = await all
-    const found = table.get(wkid) ?? table.get(reference.wkid ?? wkid)
+    const definitionsById = await systemTable
+    const found = definitionsById.get(wkid) ?? definitionsById.get(reference.wkid ?? wkid)
     if (found) {
-      await loadGrids(datumWays.get(wkid) ?? [])
+      await loadGrids(datumTransformations.get(wkid) ?? [])
       definitions.set(wkid, found)
       return
     }
   }
   if (!reference.wkt) throw new Error(`There is no coordinate system ${wkid}.`)
-  await defineText(reference.wkt, wkid ?? reference.wkt)
+  await loadDefinitionFromText(reference.wkt, wkid ?? reference.wkt)
 }
 
-async function defineText(text: string, key: number | string) {
+async function loadDefinitionFromText(text: string, key: number | string) {
   const { default: table } = await import('./generated/systemNames.txt?raw')
-  const names = systemNames(table)(text)
-  if (names.system) await define({ wkid: names.system })
+  const ids = parseSystemNames(table)(text)
+  if (ids.system) await loadDefinition({ wkid: ids.system })
   // Throws if the text isn't a usable definition.
   else proj4(text)
-  if (names.datum) await define({ wkid: names.datum })
-  named.set(key, names)
-  definitions.set(key, names.datum ? text.replace(/DATUM\s*\[\s*"[^"]*"/i, 'DATUM["unknown"') : text)
+  if (ids.datum) await loadDefinition({ wkid: ids.datum })
+  idsByText.set(key, ids)
+  definitions.set(key, ids.datum ? text.replace(/DATUM\s*\[\s*"[^"]*"/i, 'DATUM["unknown"') : text)
 }
 
 export function definitionOf(reference: SpatialReferenceJSON): string | undefined {
-  const { system } = namesIn(reference)
+  const { system } = getIds(reference)
   const wkid = system ?? standardWkid(reference)
   return (
-    definitions.get(wkid ?? reference.wkt ?? '') ?? (wkid == null ? undefined : (common[wkid] ?? zone(wkid)))
+    definitions.get(wkid ?? reference.wkt ?? '') ??
+    (wkid == null ? undefined : (commonDefinitions[wkid] ?? getUtmDefinition(wkid)))
   )
 }
 
-function namesIn(reference: SpatialReferenceJSON): Named {
-  return named.get(standardWkid(reference) ?? reference.wkt ?? '') ?? {}
+function getIds(reference: SpatialReferenceJSON): SystemIds {
+  return idsByText.get(standardWkid(reference) ?? reference.wkt ?? '') ?? {}
 }
 
 export function projectorBetween(from: SpatialReferenceJSON, to: SpatialReferenceJSON): Projector | null {
   const [source, target] = [definitionOf(from), definitionOf(to)]
   if (!source || !target) return null
-  const [namesFrom, namesTo] = [namesIn(from), namesIn(to)]
-  const [ownFrom, ownTo] = [namesFrom.datum, namesTo.datum]
-  if (ownFrom || ownTo) {
+  const [idsFrom, idsTo] = [getIds(from), getIds(to)]
+  const [datumFrom, datumTo] = [idsFrom.datum, idsTo.datum]
+  if (datumFrom || datumTo) {
     // If a text only names its datum, convert through the geographic system that has the same datum.
-    const between = projectorBetween(ownFrom ? { wkid: ownFrom } : from, ownTo ? { wkid: ownTo } : to)!
-    const back: Projector = ownFrom ? convert(source, degrees) : (position) => position
-    const there: Projector = ownTo ? convert(degrees, target) : (position) => position
-    return (position) => there(between(back(position)))
+    const convertDatum = projectorBetween(
+      datumFrom ? { wkid: datumFrom } : from,
+      datumTo ? { wkid: datumTo } : to,
+    )!
+    const toDegrees: Projector = datumFrom ? createProjector(source, wgs84Definition) : (position) => position
+    const fromDegrees: Projector = datumTo ? createProjector(wgs84Definition, target) : (position) => position
+    return (position) => fromDegrees(convertDatum(toDegrees(position)))
   }
-  const [idFrom, idTo] = [
-    namesFrom.system ?? standardWkid(from) ?? 0,
-    namesTo.system ?? standardWkid(to) ?? 0,
+  const [idFrom, idTo] = [idsFrom.system ?? standardWkid(from) ?? 0, idsTo.system ?? standardWkid(to) ?? 0]
+  const [transformationsFrom, transformationsTo] = [
+    datumTransformations.get(idFrom),
+    datumTransformations.get(idTo),
   ]
-  const [waysFrom, waysTo] = [datumWays.get(idFrom), datumWays.get(idTo)]
   // Systems with the same datum need no conversion between datums.
-  if (waysFrom === waysTo) return convert(source, target)
+  if (transformationsFrom === transformationsTo) return createProjector(source, target)
   // The key contains the IDs, because systems on different datums may have the same definition.
-  return known(`${idFrom} ${source} ⇒ ${idTo} ${target}`, () => {
-    const back = waysFrom ? fromDatum(source, waysFrom) : convert(source, degrees)
-    const there = waysTo ? toDatum(target, waysTo) : convert(degrees, target)
-    return (position) => there(back(position))
+  return getOrCreate(`${idFrom} ${source} ⇒ ${idTo} ${target}`, () => {
+    const toDegrees = transformationsFrom
+      ? createProjectorFromDatum(source, transformationsFrom)
+      : createProjector(source, wgs84Definition)
+    const fromDegrees = transformationsTo
+      ? createProjectorToDatum(target, transformationsTo)
+      : createProjector(wgs84Definition, target)
+    return (position) => fromDegrees(toDegrees(position))
   })
 }
 
-function fromDatum(definition: string, ways: DatumWay[]): Projector {
-  const nearly = convert(definition, degrees)
-  const by = everyWay((way) => convert(goingBy(definition, way), degrees))
-  return (position) => by(wayAt(ways, nearly(position)))(position)
+function createProjectorFromDatum(definition: string, transformations: DatumTransformation[]): Projector {
+  const approximate = createProjector(definition, wgs84Definition)
+  const getProjector = cacheProjectors((transformation) =>
+    createProjector(withTransformation(definition, transformation), wgs84Definition),
+  )
+  return (position) => getProjector(findTransformation(transformations, approximate(position)))(position)
 }
 
-function toDatum(definition: string, ways: DatumWay[]): Projector {
-  const by = everyWay((way) => convert(degrees, goingBy(definition, way)))
-  return (position) => by(wayAt(ways, position))(position)
+function createProjectorToDatum(definition: string, transformations: DatumTransformation[]): Projector {
+  const getProjector = cacheProjectors((transformation) =>
+    createProjector(wgs84Definition, withTransformation(definition, transformation)),
+  )
+  return (position) => getProjector(findTransformation(transformations, position))(position)
 }
 
-/** Creates the projector for each conversion only once. */
-function everyWay(make: (way: DatumWay | undefined) => Projector) {
-  const made = new Map<DatumWay | undefined, Projector>()
-  return (way: DatumWay | undefined): Projector => {
-    const projector = made.get(way) ?? make(way)
-    made.set(way, projector)
+/** Creates the projector for each transformation only once. */
+function cacheProjectors(create: (transformation: DatumTransformation | undefined) => Projector) {
+  const cache = new Map<DatumTransformation | undefined, Projector>()
+  return (transformation: DatumTransformation | undefined): Projector => {
+    const projector = cache.get(transformation) ?? create(transformation)
+    cache.set(transformation, projector)
     return projector
   }
 }
 
-function convert(source: string, target: string): Projector {
-  return known(`${source} → ${target}`, () => {
+function createProjector(source: string, target: string): Projector {
+  return getOrCreate(`${source} → ${target}`, () => {
     const converter = proj4(source, target)
     return (position) => {
       // Locations outside the range of a projection have no coordinates in it.
@@ -119,29 +137,29 @@ function convert(source: string, target: string): Projector {
   })
 }
 
-function known(key: string, make: () => Projector): Projector {
-  const projector = projectors.get(key) ?? make()
+function getOrCreate(key: string, create: () => Projector): Projector {
+  const projector = projectors.get(key) ?? create()
   projectors.set(key, projector)
   return projector
 }
 
 /** Meters per unit of a loaded system that isn't geographic. */
-export function metresPerUnit(reference: SpatialReferenceJSON): number | undefined {
+export function metersPerUnit(reference: SpatialReferenceJSON): number | undefined {
   const definition = definitionOf(reference)
   return definition ? ((proj4.Proj(definition) as { to_meter?: number }).to_meter ?? 1) : undefined
 }
 
-const degrees = '+proj=longlat +datum=WGS84 +no_defs'
+const wgs84Definition = '+proj=longlat +datum=WGS84 +no_defs'
 
-const common: Record<number, string> = {
+const commonDefinitions: Record<number, string> = {
   3857: '+proj=merc +a=6378137 +b=6378137 +nadgrids=@null +no_defs',
-  4326: degrees,
+  4326: wgs84Definition,
   4269: '+proj=longlat +datum=NAD83 +no_defs',
   4258: '+proj=longlat +ellps=GRS80 +no_defs',
 }
 
 /** The definition of a universal transverse Mercator zone, whose number is part of its ID. */
-function zone(wkid: number): string | undefined {
+function getUtmDefinition(wkid: number): string | undefined {
   const number = wkid % 100
   if (number < 1 || number > 60) return
   const family = { 326: 'datum=WGS84', 327: 'datum=WGS84 +south' }[Math.floor(wkid / 100)]
@@ -149,16 +167,16 @@ function zone(wkid: number): string | undefined {
 }
 
 async function readTable(): Promise<Map<number, string>> {
-  const [{ default: text }, { default: ways }] = await Promise.all([
+  const [{ default: systemsText }, { default: transformationsText }] = await Promise.all([
     import('./generated/systems.txt?raw'),
-    import('./generated/datumWays.txt?raw'),
+    import('./generated/datumTransformations.txt?raw'),
   ])
-  datumWays = readDatumWays(ways)
+  datumTransformations = parseDatumTransformations(transformationsText)
   const table = new Map<number, string>()
-  for (const line of text.split(/\r?\n/)) {
-    const at = line.indexOf(' ')
-    const definition = `+${line.slice(at + 1).replaceAll(' ', ' +')} +no_defs`
-    for (const id of line.slice(0, at).split(',')) table.set(Number(id), definition)
+  for (const line of systemsText.split(/\r?\n/)) {
+    const separatorIndex = line.indexOf(' ')
+    const definition = `+${line.slice(separatorIndex + 1).replaceAll(' ', ' +')} +no_defs`
+    for (const id of line.slice(0, separatorIndex).split(',')) table.set(Number(id), definition)
   }
   return table
 }

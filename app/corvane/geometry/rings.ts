@@ -1,4 +1,4 @@
-import { isBeside, signedArea } from 'rules/shapes/rings'
+import { isLeftOfSide, signedArea } from 'rules/shapes/rings'
 import type { Position } from './Geometry'
 
 export { signedArea }
@@ -12,10 +12,10 @@ export function centroidOf(rings: Position[][]): [number, number] | null {
   for (const ring of rings) {
     for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
       const [ax, ay, bx, by] = [ring[j]![0]! - ox, ring[j]![1]! - oy, ring[i]![0]! - ox, ring[i]![1]! - oy]
-      const part = ax * by - bx * ay
-      area += part
-      x += (ax + bx) * part
-      y += (ay + by) * part
+      const crossProduct = ax * by - bx * ay
+      area += crossProduct
+      x += (ax + bx) * crossProduct
+      y += (ay + by) * crossProduct
     }
   }
   if (area) return [ox + x / (3 * area), oy + y / (3 * area)]
@@ -25,20 +25,20 @@ export function centroidOf(rings: Position[][]): [number, number] | null {
 }
 
 /** Whether a point is inside the area that the rings enclose. Rings inside others are holes. */
-export function liesWithin(place: [number, number], rings: Position[][]): boolean {
+export function isInside(point: [number, number], rings: Position[][]): boolean {
   let isIn = false
   for (const ring of rings) {
     for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
-      if (isBeside(place, ring[i]!, ring[j]!)) isIn = !isIn
+      if (isLeftOfSide(point, ring[i]!, ring[j]!)) isIn = !isIn
   }
   return isIn
 }
 
 /** How often a ring runs counterclockwise around a point. */
-export function windings(place: [number, number], ring: Position[]): number {
+export function windingNumber(point: [number, number], ring: Position[]): number {
   let count = 0
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++)
-    if (isBeside(place, ring[i]!, ring[j]!)) count += ring[i]![1]! > ring[j]![1]! ? 1 : -1
+    if (isLeftOfSide(point, ring[i]!, ring[j]!)) count += ring[i]![1]! > ring[j]![1]! ? 1 : -1
   return count
 }
 
@@ -46,18 +46,18 @@ export function windings(place: [number, number], ring: Position[]): number {
  * A point inside the area that represents it: the centroid of its largest part. If that is outside a concave shape, the
  * point moves sideways to where the area is widest.
  */
-export function placeWithin(rings: Position[][]): [number, number] | null {
+export function findInteriorPoint(rings: Position[][]): [number, number] | null {
   const sizeOf = (ring: Position[]) => Math.abs(signedArea(ring))
-  const largest = rings.reduce((one, other) => (sizeOf(other) > sizeOf(one) ? other : one), rings[0] ?? [])
-  const middle = centroidOf([largest])
-  if (!middle || liesWithin(middle, rings)) return middle
-  const y = middle[1]
+  const largest = rings.reduce((best, ring) => (sizeOf(ring) > sizeOf(best) ? ring : best), rings[0] ?? [])
+  const centroid = centroidOf([largest])
+  if (!centroid || isInside(centroid, rings)) return centroid
+  const y = centroid[1]
   const edges = rings.flatMap((ring) => ring.map((to, i) => [ring.at(i - 1)!, to] as [number[], number[]]))
   const crossings = edges
     .filter(([[, ay], [, by]]) => ay! > y !== by! > y)
     .map(([[ax, ay], [bx, by]]) => ax! + ((y - ay!) / (by! - ay!)) * (bx! - ax!))
     .sort((a, b) => a - b)
-  let [width, x] = [0, middle[0]]
+  let [width, x] = [0, centroid[0]]
   for (let i = 1; i < crossings.length; i += 2) {
     const [from, to] = [crossings[i - 1]!, crossings[i]!]
     if (to - from > width) [width, x] = [to - from, (from + to) / 2]
@@ -71,19 +71,19 @@ export function placeWithin(rings: Position[][]): [number, number] | null {
  */
 export function clipRing(ring: Position[], axis: 0 | 1, value: number, side: 1 | -1): Position[] {
   const result: Position[] = []
-  const isIn = (place: Position) => (place[axis]! - value) * side >= 0
+  const isOnSide = (position: Position) => (position[axis]! - value) * side >= 0
   for (let i = 1; i < ring.length; i++) {
     const [from, to] = [ring[i - 1]!, ring[i]!]
-    if (isIn(from)) result.push(from)
-    if (isIn(from) !== isIn(to)) result.push(crossing(from, to, axis, value))
+    if (isOnSide(from)) result.push(from)
+    if (isOnSide(from) !== isOnSide(to)) result.push(findCrossing(from, to, axis, value))
   }
   if (result.length) result.push(result[0]!)
   return result
 }
 
 /** The point where a side meets a horizontal or vertical line. */
-export function crossing(from: Position, to: Position, axis: 0 | 1, value: number): Position {
-  const part = (value - from[axis]!) / (to[axis]! - from[axis]!)
-  const other = from[1 - axis]! + part * (to[1 - axis]! - from[1 - axis]!)
+export function findCrossing(from: Position, to: Position, axis: 0 | 1, value: number): Position {
+  const fraction = (value - from[axis]!) / (to[axis]! - from[axis]!)
+  const other = from[1 - axis]! + fraction * (to[1 - axis]! - from[1 - axis]!)
   return axis ? [other, value] : [value, other]
 }

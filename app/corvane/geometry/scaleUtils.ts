@@ -1,15 +1,15 @@
 import isInScale from 'rules/scales/isInScale'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
-import { mappingBetween, metresPerUnit } from './projection'
+import { mappingBetween, metersPerUnit } from './projection'
 import { worldWidth } from './worlds'
 
 /** For a screen with 96 pixels per inch, which scales refer to. */
-export const pixelsPerMetre = 96 / 0.0254
+export const pixelsPerMeter = 96 / 0.0254
 
 export { isInScale }
 
-const world = new SpatialReference(4326)
+const wgs84 = new SpatialReference(4326)
 
 interface MapView {
   extent: Extent
@@ -21,7 +21,7 @@ interface MapView {
 export function getScale(view: MapView | Extent, width?: number): number {
   const extent = 'extent' in view ? view.extent : view
   const pixels = 'extent' in view ? view.width : width!
-  return (extent.getWidth() / pixels) * metresPerUnit(extent.spatialReference) * pixelsPerMetre
+  return (extent.getWidth() / pixels) * metersPerUnit(extent.spatialReference) * pixelsPerMeter
 }
 
 /**
@@ -31,10 +31,10 @@ export function getScale(view: MapView | Extent, width?: number): number {
 export function getGroundScale(map: MapView): number {
   const { extent } = map
   const { x, y } = extent.getCenter()
-  const across = lengthAt([x, y], [1, 0], extent)
-  const along = lengthAt([x, y], [0, 1], extent)
+  const horizontal = groundFactorAt([x, y], [1, 0], extent)
+  const vertical = groundFactorAt([x, y], [0, 1], extent)
   // On a map in degrees, only distances from north to south are what people expect.
-  const length = extent.spatialReference.isGeographic() ? along : Math.sqrt(across * along)
+  const length = extent.spatialReference.isGeographic() ? vertical : Math.sqrt(horizontal * vertical)
   return getScale(map) * (length || 1)
 }
 
@@ -43,32 +43,32 @@ export function getExtentForScale(map: MapView, scale: number): Extent {
   return map.extent.expand(scale / getScale(map))
 }
 
-/** Meters on the ground across an extent. `below` is the distance from its top, from 0 to 1. */
-export function metresAcross(extent: Extent, below: number): number {
+/** Meters on the ground across an extent. `topFraction` is the distance from its top, from 0 to 1. */
+export function metersAcross(extent: Extent, topFraction: number): number {
   // If a map shows more than the world, the world's edge is the nearest location on the ground.
   const edge = worldWidth(extent.spatialReference) / 2 || Number.POSITIVE_INFINITY
-  const y = Math.min(edge, Math.max(-edge, extent.ymax - below * extent.getHeight()))
-  const width = extent.getWidth() * metresPerUnit(extent.spatialReference)
-  return width * lengthAt([extent.getCenter().x, y], [1, 0], extent)
+  const y = Math.min(edge, Math.max(-edge, extent.ymax - topFraction * extent.getHeight()))
+  const width = extent.getWidth() * metersPerUnit(extent.spatialReference)
+  return width * groundFactorAt([extent.getCenter().x, y], [1, 0], extent)
 }
 
 /** How many meters on the ground one meter on the map's plane is, at a location and in a direction. */
-function lengthAt([x, y]: [number, number], [dx, dy]: [number, number], extent: Extent): number {
+function groundFactorAt([x, y]: [number, number], [dx, dy]: [number, number], extent: Extent): number {
   const { spatialReference } = extent
-  const toWorld = mappingBetween(spatialReference, world)
-  if (!toWorld) return 1
+  const toDegrees = mappingBetween(spatialReference, wgs84)
+  if (!toDegrees) return 1
   const step = extent.getWidth() / 1e4
-  const [west, south] = toWorld([x - step * dx, y - step * dy])
-  const [east, north] = toWorld([x + step * dx, y + step * dy])
-  const degree = metresOfDegree((south + north) / 2)
+  const [west, south] = toDegrees([x - step * dx, y - step * dy])
+  const [east, north] = toDegrees([x + step * dx, y + step * dy])
+  const degree = metersOfDegree((south + north) / 2)
   // The date line may be between the two points.
-  const turn = east - west - 360 * Math.round((east - west) / 360)
-  const metres = Math.hypot(turn * degree.east, (north - south) * degree.north)
-  return Number.isNaN(metres) ? 1 : metres / (2 * step * metresPerUnit(spatialReference))
+  const longitudeSpan = east - west - 360 * Math.round((east - west) / 360)
+  const meters = Math.hypot(longitudeSpan * degree.east, (north - south) * degree.north)
+  return Number.isNaN(meters) ? 1 : meters / (2 * step * metersPerUnit(spatialReference))
 }
 
 /** Meters per degree at a latitude, on the ellipsoid. */
-function metresOfDegree(latitude: number): { east: number; north: number } {
+function metersOfDegree(latitude: number): { east: number; north: number } {
   if (Math.abs(latitude) > 90) return { east: 0, north: 0 }
   const [radius, eccentricity] = [6_378_137, 0.00669437999014]
   const angle = (latitude * Math.PI) / 180
@@ -79,7 +79,7 @@ function metresOfDegree(latitude: number): { east: number; north: number } {
 
 /** Meters per map unit. */
 export function getUnitValueForSR(reference: SpatialReference | SpatialReferenceJSON): number {
-  return metresPerUnit(reference)
+  return metersPerUnit(reference)
 }
 
 const scaleUtils = { getScale, getGroundScale, getExtentForScale, getUnitValueForSR }

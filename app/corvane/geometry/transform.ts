@@ -9,30 +9,30 @@ import Polyline from './Polyline'
 
 export type Mapping = (position: [x: number, y: number]) => [x: number, y: number]
 
-/** Copies a geometry to another system, and converts each position with `map`. Heights and measures stay the same. */
+/** Copies a geometry to another system. `mapping` converts each position. Heights and measures stay the same. */
 export default function transform<T extends Geometry>(
   geometry: T,
-  map: Mapping,
+  mapping: Mapping,
   reference: SpatialReference | SpatialReferenceJSON = geometry.spatialReference,
 ): T {
   const spatialReference = SpatialReference.from(reference)
-  const moved = ([x, y, ...rest]: Position): Position => [...map([x!, y!]), ...rest]
+  const convert = ([x, y, ...rest]: Position): Position => [...mapping([x!, y!]), ...rest]
   const copy = (): Geometry => {
     if (geometry instanceof Point) {
-      const [x, y] = map([geometry.x, geometry.y])
+      const [x, y] = mapping([geometry.x, geometry.y])
       return new Point({ x, y, z: geometry.z, m: geometry.m })
     }
     if (geometry instanceof Extent) {
       const { xmin, ymin, xmax, ymax } = geometry
-      return new Extent(...map([xmin, ymin]), ...map([xmax, ymax]))
+      return new Extent(...mapping([xmin, ymin]), ...mapping([xmax, ymax]))
     }
-    if (geometry instanceof Multipoint) return new Multipoint({ points: geometry.points.map(moved) })
+    if (geometry instanceof Multipoint) return new Multipoint({ points: geometry.points.map(convert) })
     if (geometry instanceof Polyline) {
       const { paths, hasZ, hasM } = geometry
-      return new Polyline({ hasZ, hasM, paths: paths.map((path) => path.map(moved)) })
+      return new Polyline({ hasZ, hasM, paths: paths.map((path) => path.map(convert)) })
     }
     if (geometry instanceof Polygon)
-      return new Polygon({ rings: geometry.rings.map((ring) => ring.map(moved)) })
+      return new Polygon({ rings: geometry.rings.map((ring) => ring.map(convert)) })
     throw new Error(`Unknown geometry type "${geometry.type}".`)
   }
   return copy().setSpatialReference(spatialReference) as T

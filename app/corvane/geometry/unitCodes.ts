@@ -1,1 +1,1 @@
-export { default as metresOf, squareMetresOf, type Unit } from 'rules/units/metresOf'
+export { default as metersOf, squareMetersOf, type Unit } from 'rules/units/metersOf'

@@ -25,28 +25,28 @@ export function geographicToWebMercator<T extends Geometry>(geometry: T): T {
 /** Without `isLinear`, longitudes are within ±180. Set it for lines and areas across the date line. */
 export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinear = false): T {
   // Wrapping the ends of an extent separately would turn it inside out.
-  const keeps = isLinear || geometry instanceof Extent
-  return transform(geometry, ([x, y]) => xyToLngLat(x, y, keeps), { wkid: 4326 })
+  const skipsWrapping = isLinear || geometry instanceof Extent
+  return transform(geometry, ([x, y]) => xyToLngLat(x, y, skipsWrapping), { wkid: 4326 })
 }
 
 /** A coordinate system, or something that has one, such as a map. */
-type Place = { spatialReference: SpatialReference } | SpatialReference | SpatialReferenceJSON
+type ReferenceSource = { spatialReference: SpatialReference } | SpatialReference | SpatialReferenceJSON
 
 /** Converts between geographic coordinates and web Mercator. Null for other systems. */
-export function project<T extends Geometry>(geometry: T, target: Place): T | null {
+export function project<T extends Geometry>(geometry: T, target: ReferenceSource): T | null {
   const reference = referenceOf(target)
   const mapping = mappingBetween(geometry.spatialReference, reference)
   return mapping && transform(geometry, mapping, reference)
 }
 
-function referenceOf(place: Place): SpatialReference {
-  return SpatialReference.from('spatialReference' in place ? place.spatialReference : place)
+function referenceOf(source: ReferenceSource): SpatialReference {
+  return SpatialReference.from('spatialReference' in source ? source.spatialReference : source)
 }
 
-const same: Mapping = (position) => position
+const identity: Mapping = (position) => position
 
 function mappingBetween(source: SpatialReference, target: SpatialReference): Mapping | null {
-  if (source.equals(target)) return same
+  if (source.equals(target)) return identity
   if (source.isGeographic() && target.isWebMercator()) return ([x, y]) => lngLatToXY(x, y)
   if (source.isWebMercator() && target.isGeographic()) return ([x, y]) => xyToLngLat(x, y, true)
   return null

@@ -1,34 +1,34 @@
 import type SpatialReference from '../SpatialReference'
 import type Extent from './Extent'
-import { radius } from './mercator'
+import { earthRadius } from './mercator'
 
 /** The width of the world on a map that can repeat it, or 0 on other maps. */
 export function worldWidth(reference: SpatialReference): number {
-  if (reference.isWebMercator()) return 2 * Math.PI * radius
+  if (reference.isWebMercator()) return 2 * Math.PI * earthRadius
   return reference.isGeographic() ? 360 : 0
 }
 
 /** The copy of the world that a coordinate is in. 0 is the one around the prime meridian. */
-export function copyOf(x: number, width: number): number {
+export function worldIndexOf(x: number, width: number): number {
   return Math.floor((x + width / 2) / width)
 }
 
 /** Moves an extent by whole worlds, until its center is in the range of coordinates that services know. */
-export function inOneWorld(extent: Extent): Extent {
+export function moveToMainWorld(extent: Extent): Extent {
   const width = worldWidth(extent.spatialReference)
-  return width ? extent.offset(-copyOf(extent.getCenter().x, width) * width, 0) : extent
+  return width ? extent.offset(-worldIndexOf(extent.getCenter().x, width) * width, 0) : extent
 }
 
 /**
  * If an extent crosses the date line, its east end may be west of its west end. This moves the smaller piece next to
  * the larger one.
  */
-export function joined(extent: Extent): Extent {
+export function joinAtDateLine(extent: Extent): Extent {
   const { xmin, ymin, xmax, ymax, spatialReference } = extent
   const width = worldWidth(spatialReference)
   if (!width || !(xmin > xmax)) return extent
-  const isMoreInTheEast = width / 2 - xmin > xmax + width / 2
-  const [west, east] = isMoreInTheEast ? [xmin, xmax + width] : [xmin - width, xmax]
+  const isMostlyEast = width / 2 - xmin > xmax + width / 2
+  const [west, east] = isMostlyEast ? [xmin, xmax + width] : [xmin - width, xmax]
   return extent.getExtent().update(west, ymin, east, ymax)
 }
 
@@ -46,12 +46,12 @@ export function worldParts(xmin: number, xmax: number, width: number): WorldPart
   if (!width) return [{ xmin, xmax, offset: 0 }]
   const worldLeft = -width / 2
   const parts: WorldPart[] = []
-  for (let turn = Math.floor((xmin - worldLeft) / width); worldLeft + turn * width < xmax; turn++) {
-    const left = Math.max(xmin, worldLeft + turn * width)
-    const right = Math.min(xmax, worldLeft + (turn + 1) * width)
+  for (let world = Math.floor((xmin - worldLeft) / width); worldLeft + world * width < xmax; world++) {
+    const left = Math.max(xmin, worldLeft + world * width)
+    const right = Math.min(xmax, worldLeft + (world + 1) * width)
     // Ignore slivers that are caused by rounding.
     if (right - left > width * 1e-9)
-      parts.push({ xmin: left - turn * width, xmax: right - turn * width, offset: left - xmin })
+      parts.push({ xmin: left - world * width, xmax: right - world * width, offset: left - xmin })
   }
   return parts
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import Credential from './Credential'
-import { acceptAnswer, endSession } from './oauth'
+import { acceptResponse, endSession } from './oauth'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -26,9 +26,9 @@ test('signing out of a portal on another site posts to a separate window, and th
   expect(form!.action).toBe('https://gis.example/portal/sharing/rest/oauth2/signout')
   const { redirect_uri, token } = Object.fromEntries(new FormData(form)) as Record<string, string>
   expect(token).toBe('good')
-  const [address, answer] = redirect_uri!.split('#')
-  expect(address).toBe(popupCallbackUrl)
-  expect(acceptAnswer(answer!)).toBe(true)
+  const [url, hash] = redirect_uri!.split('#')
+  expect(url).toBe(popupCallbackUrl)
+  expect(acceptResponse(hash!)).toBe(true)
   await ended
   expect(popup.close).toHaveBeenCalled()
   expect(form!.isConnected).toBe(false)

@@ -5,7 +5,7 @@ import { encodeParameters } from '../io/parameters'
 import { prepare, send } from '../io/send'
 import jsapi from '../nls/jsapi'
 import type Credential from './Credential'
-import { SignInCancelled } from './SignInCancelled'
+import { SignInCanceled } from './SignInCanceled'
 import { rootUrl } from './servers'
 
 /** An application that is registered with a portal, and how its users sign in there. */
@@ -28,41 +28,41 @@ export interface Grant {
   expires?: number
 }
 
-/** Requests to a portal's pages without a response so far, by the secret that the response will contain. */
-const pending = new Map<string, (answer: URLSearchParams) => void>()
+/** Handles responses that portals haven't sent yet, by the secret that each response will contain. */
+const pendingResponses = new Map<string, (response: URLSearchParams) => void>()
 
 /** Milliseconds for a portal to respond without user input. */
-const patience = 5000
+const responseTimeout = 5000
 
-let asking: Window | null = null
+let signInWindow: Window | null = null
 
 /** Opens the portal's sign-in page. Null if the browser doesn't open a window without a click. */
 export function openSignIn(info: OAuthInfo): Promise<Grant> | null {
-  const state = secret()
-  const popup = openWindow(signInPage(info, state), state)
-  asking = popup
-  return popup && answerTo(state, (giveUp) => whenClosed(popup, giveUp)).then(grantIn)
+  const state = createSecret()
+  const popup = openWindow(getSignInUrl(info, state), state)
+  signInWindow = popup
+  return popup && awaitResponse(state, (cancel) => whenClosed(popup, cancel)).then(parseGrant)
 }
 
 /** Brings the sign-in window to the front, because a click on the page puts it in the background. */
 export function showSignIn(): void {
-  if (!asking?.closed) asking?.focus()
+  if (!signInWindow?.closed) signInWindow?.focus()
 }
 
 /** Asks the portal in a hidden frame whether it recognizes the user. Rejects if it doesn't. */
-export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
-  const state = secret()
+export async function signInSilently(info: OAuthInfo): Promise<Grant> {
+  const state = createSecret()
   const frame = document.createElement('iframe')
   frame.hidden = true
-  frame.src = signInPage(info, state, { prompt: 'none' })
+  frame.src = getSignInUrl(info, state, { prompt: 'none' })
   document.body.append(frame)
   try {
-    const answer = answerTo(state, (giveUp) => {
+    const response = awaitResponse(state, (cancel) => {
       // A page that has loaded, but doesn't respond, is waiting for input. The user can't see it.
-      frame.addEventListener('load', () => setTimeout(giveUp, 500))
-      return whenTimeIsUp(giveUp)
+      frame.addEventListener('load', () => setTimeout(cancel, 500))
+      return whenTimedOut(cancel)
     })
-    return grantIn(await answer)
+    return parseGrant(await response)
   } finally {
     frame.remove()
   }
@@ -76,41 +76,41 @@ export async function endSession(info: OAuthInfo, credential: Credential): Promi
   const message = jsapi.identity.stillSignedIn.replace('${host}', host)
   if (hostname === location.hostname) {
     const request = { url, method: 'POST', handleAs: 'text', withCredentials: true, timeout: 10_000 } as const
-    const asked = send(prepare({ ...request, content: { token }, keepalive: true }))
-    await asked.catch(() => Promise.reject(new Error(message)))
+    const response = send(prepare({ ...request, content: { token }, keepalive: true }))
+    await response.catch(() => Promise.reject(new Error(message)))
     return
   }
   // Browsers only allow access to another site's session in a separate window.
-  const state = secret()
+  const state = createSecret()
   const popup = openWindow('', state)
   if (!popup) throw new Error(message)
-  postTo(popup, url, { redirect_uri: `${callbackOf(info)}#state=${state}`, token })
-  await answerTo(state, whenTimeIsUp).catch(() => undefined)
+  postForm(popup, url, { redirect_uri: `${callbackUrlOf(info)}#state=${state}`, token })
+  await awaitResponse(state, whenTimedOut).catch(() => undefined)
   popup.close()
 }
 
 /** Accepts a response from the portal. Returns false if this page isn't waiting for it. */
-export function acceptAnswer(hash: string): boolean {
-  const answer = new URLSearchParams(hash.replace(/^#/, ''))
-  const take = pending.get(answer.get('state') ?? '')
-  take?.(answer)
-  return !!take
+export function acceptResponse(hash: string): boolean {
+  const response = new URLSearchParams(hash.replace(/^#/, ''))
+  const resolve = pendingResponses.get(response.get('state') ?? '')
+  resolve?.(response)
+  return !!resolve
 }
 
-function signInPage(info: OAuthInfo, state: string, more: { prompt?: string } = {}): string {
+function getSignInUrl(info: OAuthInfo, state: string, options: { prompt?: string } = {}): string {
   const parameters = encodeParameters({
     client_id: info.appId,
     response_type: 'token',
     state,
     expiration: info.expiration ?? 20160,
-    redirect_uri: callbackOf(info),
+    redirect_uri: callbackUrlOf(info),
     locale: locale.current,
-    ...more,
+    ...options,
   })
   return `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/authorize?${parameters}`
 }
 
-function callbackOf({ popupCallbackUrl }: OAuthInfo): string {
+function callbackUrlOf({ popupCallbackUrl }: OAuthInfo): string {
   return popupCallbackUrl ?? appUrl('oauth-callback.html')
 }
 
@@ -118,7 +118,7 @@ function openWindow(url: string, state: string): Window | null {
   return window.open(url, `sign-in-${state.slice(0, 8)}`, 'width=480,height=640,resizable,scrollbars')
 }
 
-function postTo({ name }: Window, url: string, fields: Record<string, string>): void {
+function postForm({ name }: Window, url: string, fields: Record<string, string>): void {
   const form = make('form', '', { method: 'post', action: url, target: name, hidden: true })
   form.append(...Object.entries(fields).map(([name, value]) => make('input', '', { name, value })))
   document.body.append(form)
@@ -127,44 +127,44 @@ function postTo({ name }: Window, url: string, fields: Record<string, string>): 
 }
 
 /** Waits for the response with this `state`. `watch` can give up earlier, and returns a function that ends it. */
-function answerTo(state: string, watch: (giveUp: () => void) => () => void): Promise<URLSearchParams> {
+function awaitResponse(state: string, watch: (cancel: () => void) => () => void): Promise<URLSearchParams> {
   return new Promise((resolve, reject) => {
-    const settle = (end: () => void) => {
+    const settle = (finish: () => void) => {
       stop()
-      pending.delete(state)
-      end()
+      pendingResponses.delete(state)
+      finish()
     }
-    const stop = watch(() => settle(() => reject(new SignInCancelled())))
-    pending.set(state, (answer) => settle(() => resolve(answer)))
+    const stop = watch(() => settle(() => reject(new SignInCanceled())))
+    pendingResponses.set(state, (response) => settle(() => resolve(response)))
   })
 }
 
-function whenClosed(popup: Window, tell: () => void): () => void {
-  const timer = setInterval(() => popup.closed && tell(), 400)
+function whenClosed(popup: Window, onClose: () => void): () => void {
+  const timer = setInterval(() => popup.closed && onClose(), 400)
   return () => clearInterval(timer)
 }
 
-function whenTimeIsUp(tell: () => void): () => void {
-  const timer = setTimeout(tell, patience)
+function whenTimedOut(onTimeout: () => void): () => void {
+  const timer = setTimeout(onTimeout, responseTimeout)
   return () => clearTimeout(timer)
 }
 
-function grantIn(answer: URLSearchParams): Grant {
-  const token = answer.get('access_token')
+function parseGrant(response: URLSearchParams): Grant {
+  const token = response.get('access_token')
   if (!token) {
-    if (/^(access_denied|login_required)$/.test(answer.get('error') ?? '')) throw new SignInCancelled()
-    throw new Error(answer.get('error_description') ?? 'The portal refused the sign-in.')
+    if (/^(access_denied|login_required)$/.test(response.get('error') ?? '')) throw new SignInCanceled()
+    throw new Error(response.get('error_description') ?? 'The portal refused the sign-in.')
   }
-  const seconds = Number(answer.get('expires_in'))
+  const seconds = Number(response.get('expires_in'))
   return {
     token,
-    userId: answer.get('username') ?? undefined,
-    ssl: answer.get('ssl') === 'true',
+    userId: response.get('username') ?? undefined,
+    ssl: response.get('ssl') === 'true',
     expires: seconds > 0 ? Date.now() + seconds * 1000 : undefined,
   }
 }
 
-function secret(): string {
+function createSecret(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(24))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }

@@ -1,11 +1,11 @@
-import { absolute } from '../urlUtils'
+import { parseUrl } from '../urlUtils'
 
 /**
  * The server that a URL belongs to: its host, and the path before the API. Tokens are only valid for one server, and a
  * host can have several.
  */
 export function rootOf(url: string): string {
-  const { host, pathname } = absolute(url) ?? { host: '', pathname: '' }
+  const { host, pathname } = parseUrl(url) ?? { host: '', pathname: '' }
   const [, root = pathname] = /^(.*?)\/(?:sharing|rest|services|tokens|admin)(?:\/|$)/i.exec(pathname) ?? []
   return (host + root).replace(/\/+$/, '').toLowerCase()
 }
@@ -13,22 +13,22 @@ export function rootOf(url: string): string {
 /** Whether a token for `server` may be sent to `url`. */
 export function belongsTo(url: string, server: string): boolean {
   const root = rootOf(server)
-  const asked = rootOf(url)
+  const target = rootOf(url)
   // Pages and images of a portal are below its path. If a server has no path, others may be on the same host.
-  return asked === root || (root.includes('/') && !isInterface(url) && asked.startsWith(`${root}/`))
+  return target === root || (root.includes('/') && !isApiUrl(url) && target.startsWith(`${root}/`))
 }
 
 export function isPortal(url: string): boolean {
-  return /\/sharing(\/|$)/i.test(absolute(url)?.pathname ?? '')
+  return /\/sharing(\/|$)/i.test(parseUrl(url)?.pathname ?? '')
 }
 
-function isInterface(url: string): boolean {
-  return /\/(sharing|rest|services|tokens|admin)(\/|$)/i.test(absolute(url)?.pathname ?? '')
+function isApiUrl(url: string): boolean {
+  return /\/(sharing|rest|services|tokens|admin)(\/|$)/i.test(parseUrl(url)?.pathname ?? '')
 }
 
 /** The server's URL without the path of its API, with the scheme of `url`. */
 export function rootUrl(url: string): string {
-  const { origin, pathname } = absolute(url)!
+  const { origin, pathname } = parseUrl(url)!
   const path = /^(.*?)\/(?:sharing|rest|services|tokens|admin)(?:\/|$)/i.exec(pathname)?.[1] ?? pathname
   return (origin + path).replace(/\/+$/, '')
 }

@@ -2,13 +2,13 @@ import Control from 'toolkit/Control'
 import openModal from 'toolkit/openModal'
 import jsapi from '../nls/jsapi'
 import type { Grant } from './oauth'
-import { SignInCancelled } from './SignInCancelled'
+import { SignInCanceled } from './SignInCanceled'
 import './signInDialog.css'
 
 const strings = { ...jsapi.identity, cancel: jsapi.common.cancel }
 
 /** What a sign-in dialog shows, and how it signs the user in. */
-export interface SignInQuestion {
+export interface SignInRequest {
   /** The host that receives the user name and password. */
   host: string
   /** Checks the user name and password. Without it, the portal's own page asks for them. */
@@ -17,10 +17,10 @@ export interface SignInQuestion {
   open?(): Promise<Grant>
 }
 
-/** Resolves with the grant, or rejects with `SignInCancelled`. */
-export type SignInPrompt = (question: SignInQuestion) => Promise<Grant>
+/** Resolves with the grant, or rejects with `SignInCanceled`. */
+export type SignInPrompt = (request: SignInRequest) => Promise<Grant>
 
-const names = `
+const credentialFields = `
   <label>\${userName}
     <input data-attach-point="userName" autocomplete="username" autocapitalize="none" spellcheck="false" required>
   </label>
@@ -48,15 +48,15 @@ class SignInDialog extends Control {
   private isBusy = false
 
   constructor(
-    private question: SignInQuestion,
+    private request: SignInRequest,
     private settle: { resolve(grant: Grant): void; reject(error: Error): void },
   ) {
-    const text = question.check ? strings.explanation : strings.popupExplanation
-    const explanation = text.replace('${host}', question.host)
-    super({ template: template(question.check ? names : ''), texts: { ...strings, explanation } })
+    const text = request.check ? strings.explanation : strings.popupExplanation
+    const explanation = text.replace('${host}', request.host)
+    super({ template: template(request.check ? credentialFields : ''), texts: { ...strings, explanation } })
     this.listen(this.attached('form'), 'submit', (event) => {
       event.preventDefault()
-      void this.answer()
+      void this.trySignIn()
     })
     this.listen(this.attached('cancel'), 'click', () => this.cancel())
   }
@@ -69,28 +69,28 @@ class SignInDialog extends Control {
 
   /** Moves the focus to where the user continues. */
   private focus(): void {
-    if (!this.question.check) this.submit.focus()
-    else if (this.textIn('userName')) this.attached<HTMLInputElement>('password').select()
+    if (!this.request.check) this.submit.focus()
+    else if (this.getValue('userName')) this.attached<HTMLInputElement>('password').select()
   }
 
   private cancel(): void {
-    this.end(() => this.settle.reject(new SignInCancelled()))
+    this.end(() => this.settle.reject(new SignInCanceled()))
   }
 
-  private async answer(): Promise<void> {
+  private async trySignIn(): Promise<void> {
     if (this.isBusy) return
     this.setBusy(true)
     this.error.textContent = ''
     try {
-      const { check, open } = this.question
+      const { check, open } = this.request
       // Phones add a space after a word that they complete.
-      const signIn = () => check!(this.textIn('userName').trim(), this.textIn('password'))
+      const signIn = () => check!(this.getValue('userName').trim(), this.getValue('password'))
       const grant = await (check ? signIn() : open!())
       this.end(() => this.settle.resolve(grant))
     } catch (error) {
       if (this.destroyed) return
       this.setBusy(false)
-      if (!(error instanceof SignInCancelled)) this.error.textContent = reasonOf(error)
+      if (!(error instanceof SignInCanceled)) this.error.textContent = messageOf(error)
       this.focus()
     }
   }
@@ -101,7 +101,7 @@ class SignInDialog extends Control {
     this.submit.textContent = isBusy ? strings.signingIn : strings.signIn
   }
 
-  private textIn(name: string): string {
+  private getValue(name: string): string {
     return this.attached<HTMLInputElement>(name).value
   }
 
@@ -113,15 +113,15 @@ class SignInDialog extends Control {
 }
 
 /** Services put the text that users can understand into the details. */
-function reasonOf(error: unknown): string {
+function messageOf(error: unknown): string {
   const { message, details } = error as { message: string; details?: string[] }
   return details?.[0] || message
 }
 
 /** The standard sign-in dialog. */
-const askInDialog: SignInPrompt = (question) =>
+const openSignInDialog: SignInPrompt = (request) =>
   new Promise((resolve, reject) => {
-    new SignInDialog(question, { resolve, reject }).placeAt(document.body as HTMLElement).startup()
+    new SignInDialog(request, { resolve, reject }).placeAt(document.body as HTMLElement).startup()
   })
 
-export default askInDialog
+export default openSignInDialog

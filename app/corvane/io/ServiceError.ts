@@ -14,23 +14,28 @@ export default class ServiceError extends Error {
 }
 
 /** The error in a response, whatever its HTTP status. Null if there is none. */
-export function errorIn(answer: unknown, httpCode?: number): ServiceError | null {
-  if (typeof answer !== 'object' || answer === null) return null
-  const { error, error_description, status, messages, code } = answer as Record<string, unknown>
+export function findError(response: unknown, httpCode?: number): ServiceError | null {
+  if (typeof response !== 'object' || response === null) return null
+  const { error, error_description, status, messages, code } = response as Record<string, unknown>
   if (status === 'error' && Array.isArray(messages))
-    return new ServiceError(String(messages[0] ?? unnamed), code as number, messages.map(String), httpCode)
+    return new ServiceError(
+      String(messages[0] ?? defaultMessage),
+      code as number,
+      messages.map(String),
+      httpCode,
+    )
   if (!error) return null
   if (typeof error !== 'object')
     return new ServiceError(String(error_description ?? error), String(error), [], httpCode)
   const record = error as { code?: number; message?: string; details?: unknown }
   const details = record.details == null ? [] : [record.details].flat().map(String)
-  return new ServiceError(record.message || details[0] || unnamed, record.code, details, httpCode)
+  return new ServiceError(record.message || details[0] || defaultMessage, record.code, details, httpCode)
 }
 
-const unnamed = 'The service could not complete the request.'
+const defaultMessage = 'The service could not complete the request.'
 
 /** The error's message with its details, which often contain the cause. */
-export function reasonOf(error: Error): string {
+export function describeError(error: Error): string {
   const { message } = error
   const details = error instanceof ServiceError && error.code !== undefined ? error.details : []
   return [message, ...details.filter((detail) => !message.includes(detail))].join(' ')
@@ -45,14 +50,17 @@ export function needsToken(error: unknown): boolean {
  * Returns null if the service doesn't support the request, or ignores it. Other errors are thrown, because they may be
  * temporary. Status 500 can mean either, so the request is repeated once: if it fails again, it isn't supported.
  */
-export async function ifAble<Answer>(ask: () => Promise<Answer>, hasFailed = false): Promise<Answer | null> {
+export async function nullIfUnsupported<Result>(
+  sendRequest: () => Promise<Result>,
+  isRetry = false,
+): Promise<Result | null> {
   try {
-    return await ask()
+    return await sendRequest()
   } catch (error) {
     if (!(error instanceof ServiceError)) throw error
     // Without a status, the response was valid, but contained something else.
     const status = Number(error.code ?? error.httpCode ?? 400)
-    if (status === 500 && !hasFailed) return ifAble(ask, true)
+    if (status === 500 && !isRetry) return nullIfUnsupported(sendRequest, true)
     if ([400, 500, 501].includes(status)) return null
     throw error
   }

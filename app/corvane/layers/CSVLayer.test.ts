@@ -1,4 +1,4 @@
-import { officeRows, offices } from 'rules/tables/office.fixture'
+import { officeRows, officeTables } from 'rules/tables/office.fixture'
 import readMoment from 'rules/time/readMoment'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type Point from '../geometry/Point'
@@ -11,7 +11,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function answer(text: string | Uint8Array<ArrayBuffer>, status = 200, type = 'text/csv'): void {
+function respondWith(text: string | Uint8Array<ArrayBuffer>, status = 200, type = 'text/csv'): void {
   vi.spyOn(window, 'fetch').mockImplementation(
     async () => new Response(text, { status, headers: { 'content-type': type } }),
   )
@@ -28,7 +28,7 @@ it('a CSV file loads with its column types, and can be queried', async () => {
   ])
   const { features } = await layer.queryFeatures({ where: "station = 'Old Mill, upper side'" })
   expect(features.map(({ attributes }) => attributes['street_number'])).toEqual(['023'])
-  expect([layer.isServed, layer.geometryType]).toEqual([false, 'corvaneGeometryPoint'])
+  expect([layer.hasService, layer.geometryType]).toEqual([false, 'corvaneGeometryPoint'])
 })
 
 it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, unknown]>([
@@ -56,7 +56,7 @@ it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, 
   ],
   ['a record without a location', 'Name,y,x\nB,,\nA,1,2\n', undefined, ['A', 2, 1]],
 ])('reads %s', async (_, text, options, expected) => {
-  answer(text)
+  respondWith(text)
   const { graphics } = await open(options)
   const { attributes, geometry } = graphics.find(({ geometry }) => geometry)!
   const { x, y } = geometry as Point
@@ -116,20 +116,23 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
     /no column "North".*: Name, y, x/,
   ],
 ])('loading fails with a reason when the file %s', async (_, text, status, type, options, message) => {
-  answer(text, status, type)
+  respondWith(text, status, type)
   await expect(open(options)).rejects.toThrow(message)
 })
 
-it.each(Object.entries(offices))('reads dates and numbers in their local format: %s', async (_, text) => {
-  answer(text)
-  const fields = [{ name: 'Built', type: 'corvaneFieldTypeDate' }]
-  const { graphics } = await open({ layerDefinition: { fields } })
-  const expected = officeRows.map((row) => ({ ...row, Built: row.Built && readMoment(row.Built) }))
-  expect(graphics.map(({ attributes: { OBJECTID: _, ...attributes } }) => attributes)).toEqual(expected)
-})
+it.each(Object.entries(officeTables))(
+  'reads dates and numbers in their local format: %s',
+  async (_, text) => {
+    respondWith(text)
+    const fields = [{ name: 'Built', type: 'corvaneFieldTypeDate' }]
+    const { graphics } = await open({ layerDefinition: { fields } })
+    const expected = officeRows.map((row) => ({ ...row, Built: row.Built && readMoment(row.Built) }))
+    expect(graphics.map(({ attributes: { OBJECTID: _, ...attributes } }) => attributes)).toEqual(expected)
+  },
+)
 
 it("columns have the types that the map specifies, and values that don't fit are null", async () => {
-  answer('No;Since;Size;y;x\n051;31.12.2025;5;1;2\nca 5;2009;6;1;2\nunter 10;ca 5;7;1;2\n')
+  respondWith('No;Since;Size;y;x\n051;31.12.2025;5;1;2\nca 5;2009;6;1;2\nunter 10;ca 5;7;1;2\n')
   const fields = [
     { name: 'No', type: 'corvaneFieldTypeInteger' },
     { name: 'Since', type: 'corvaneFieldTypeDate' },
@@ -144,7 +147,7 @@ it("columns have the types that the map specifies, and values that don't fit are
 })
 
 it('a refresh reads columns as the first load did, whatever they contain by then', async () => {
-  answer(
+  respondWith(
     'Day,No,Size,Since,y,x\n2023-06-13,12-3-2024,5,1/2/2025,1,2\n2023-06-14,15-6-2023,6,31/12/2025,1,2\n',
   )
   const fields = [{ name: 'Since', type: 'corvaneFieldTypeDate' }]
@@ -153,18 +156,18 @@ it('a refresh reads columns as the first load did, whatever they contain by then
   expect(valuesOf()).toEqual(['2023-06-14', '15-6-2023', 6, new Date(2025, 11, 31).getTime()])
   const { features } = await layer.queryFeatures({ where: "Day = '2023-06-13'" })
   expect(features).toHaveLength(1)
-  answer('Day,No,Size,Since,y,x\n7,8,closed,1/2/2025,1,2\n')
+  respondWith('Day,No,Size,Since,y,x\n7,8,closed,1/2/2025,1,2\n')
   layer.refresh()
   await expect.poll(() => layer.graphics.length).toBe(1)
   expect(valuesOf()).toEqual(['7', '8', 'closed', new Date(2025, 1, 1).getTime()])
 })
 
 it('a column with leading zeros becomes text on refresh, unless the map specifies numbers', async () => {
-  answer('Code,No,y,x\n10115,1,1,2\n')
+  respondWith('Code,No,y,x\n10115,1,1,2\n')
   const layer = await open({ layerDefinition: { fields: [{ name: 'No', type: 'corvaneFieldTypeInteger' }] } })
   const refresh = async (text: string) => {
     const [old] = layer.graphics
-    answer(text)
+    respondWith(text)
     layer.refresh()
     await expect.poll(() => layer.graphics[0]).not.toBe(old)
     return layer.graphics.map(({ attributes: { Code, No } }) => [Code, No])
@@ -180,13 +183,13 @@ it('a column with leading zeros becomes text on refresh, unless the map specifie
 })
 
 it('numbers with commas between the thousands stay text', async () => {
-  answer('People,y,x\n"1,234",1,2\n950,3,4\n')
+  respondWith('People,y,x\n"1,234",1,2\n950,3,4\n')
   const { graphics } = await open()
   expect(graphics.map(({ attributes }) => attributes['People'])).toEqual(['1,234', '950'])
 })
 
 it("a refresh doesn't restore a map's filter that was removed", async () => {
-  answer('Name,y,x\nA,1,2\nB,3,4\n')
+  respondWith('Name,y,x\nA,1,2\nB,3,4\n')
   const layer = await open({ layerDefinition: { definitionExpression: "Name = 'A'" } })
   expect(layer.getDefinitionExpression()).toBe("Name = 'A'")
   layer.setDefinitionExpression(null)
@@ -197,7 +200,7 @@ it("a refresh doesn't restore a map's filter that was removed", async () => {
 })
 
 it("a refresh during the first load doesn't read the file twice", async () => {
-  answer('Name,y,x\nA,1,2\n')
+  respondWith('Name,y,x\nA,1,2\n')
   const layer = new CSVLayer('/files/places.csv')
   layer.refresh()
   await whenLoaded(layer)
@@ -207,20 +210,20 @@ it("a refresh during the first load doesn't read the file twice", async () => {
 })
 
 it('features stay on the map until the file can be read again', async () => {
-  answer('Name,y,x\nA,1,2\n')
+  respondWith('Name,y,x\nA,1,2\n')
   const layer = await open()
-  answer('', 500)
+  respondWith('', 500)
   layer.refresh()
   await expect.poll(() => layer.drawingError).toBeTruthy()
   expect(layer.graphics).toHaveLength(1)
-  answer('Name,y,x\nA,1,2\nB,3,4\n')
+  respondWith('Name,y,x\nA,1,2\nB,3,4\n')
   layer.refresh()
   await expect.poll(() => layer.graphics.length).toBe(2)
   expect(layer.drawingError).toBeNull()
 })
 
 it("dates are in the user's time zone, and a record without an end date never ends", async () => {
-  answer('Name,Lat,Lon,Since,Until\nA,1,2,2009-01-01,\nB,1,2,2009-01-01,2010-06-30\n')
+  respondWith('Name,Lat,Lon,Since,Until\nA,1,2,2009-01-01,\nB,1,2,2009-01-01,2010-06-30\n')
   const fields = ['Since', 'Until'].map((name) => ({ name, type: 'corvaneFieldTypeDate' }))
   const timeInfo = { startTimeField: 'Since', endTimeField: 'Until' }
   const layer = await open({ layerDefinition: { fields, timeInfo } } as CSVLayerOptions)

@@ -1,5 +1,5 @@
 import type { Column } from 'rules/tables/readColumns'
-import { pageInstead } from '../io/answer'
+import { webPageMessage } from '../io/readResponse'
 import request, { ServiceError } from '../request'
 import { withoutQuery } from '../urlUtils'
 import readCsv, { type CsvDescription } from './csv/readCsv'
@@ -17,50 +17,50 @@ export default class CSVLayer extends FeatureLayer {
   #description: CsvDescription
   /** The column formats that the first load found. Later loads keep them. */
   #columns: Map<string, Column>
-  #reading = 0
+  #refreshId = 0
 
   constructor(url: string, options: CSVLayerOptions = {}) {
     const columns = new Map<string, Column>()
-    super(read(url, options, columns), options, url)
+    super(loadCsv(url, options, columns), options, url)
     this.#description = options
     this.#columns = columns
   }
 
   /** Reads the file again. The old features stay until the new ones have loaded. */
   override refresh(): void {
-    if (this.loaded) void this.#readAgain(++this.#reading)
+    if (this.loaded) void this.#reload(++this.#refreshId)
   }
 
-  protected override drawAgain(): void {
+  protected override requestRedraw(): void {
     this.refresh()
   }
 
-  async #readAgain(reading: number): Promise<void> {
+  async #reload(refreshId: number): Promise<void> {
     this.onUpdateStart()
     let failure: Error | undefined
     try {
-      const collection = await read(this.url, this.#description, this.#columns)
-      if (reading === this.#reading) {
+      const collection = await loadCsv(this.url, this.#description, this.#columns)
+      if (refreshId === this.#refreshId) {
         this.clear()
-        this.takeFeatures(collection)
+        this.addFeatures(collection)
         this.onRefresh()
       }
     } catch (error) {
       failure = error as Error
     }
-    if (reading === this.#reading) this._drew(failure)
+    if (refreshId === this.#refreshId) this._setDrawingResult(failure)
     this.onUpdateEnd(failure)
   }
 }
 
-async function read(
+async function loadCsv(
   url: string,
   description: CsvDescription,
   columns: Map<string, Column>,
 ): Promise<FeatureCollectionJSON> {
   const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
-  const text = readText(bytes, undefined, namesIn(description))
-  if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
+  const text = readText(bytes, undefined, getColumnNames(description))
+  if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(webPageMessage)
   const collection = readCsv(text, description, columns)
   const { features = [] } = collection.featureSet ?? {}
   const rows = features.flatMap(({ geometry }, index) => (geometry ? [] : index + 2))
@@ -72,7 +72,7 @@ async function read(
 }
 
 /** The column names that the map specifies. They show which encoding the file has, whatever the user's language. */
-function namesIn({ locationInfo, layerDefinition }: CsvDescription): string[] {
+function getColumnNames({ locationInfo, layerDefinition }: CsvDescription): string[] {
   const { latitudeFieldName, longitudeFieldName } = locationInfo ?? {}
   const names = [
     latitudeFieldName,

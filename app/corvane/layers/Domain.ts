@@ -1,4 +1,4 @@
-import { nameOf } from 'rules/fields/codeName'
+import { nameOf } from 'rules/fields/getCodedValueName'
 
 export interface CodedValue {
   code: string | number

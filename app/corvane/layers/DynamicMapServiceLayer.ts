@@ -8,11 +8,11 @@ import engineProjection from '../map/engineProjection'
 import request, { ServiceError } from '../request'
 import type SpatialReference from '../SpatialReference'
 import { urlToObject } from '../urlUtils'
-import LoadCount from './LoadCount'
-import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
+import { fetchImage, noImage } from './images'
+import LoadCounter from './LoadCounter'
+import Layer, { createClassName, type LayerEvents, type LayerOptions } from './layer'
 import MapImage, { type MapImageJSON } from './MapImage'
-import PictureSource, { type Picture } from './PictureSource'
-import { fetchPicture, noPicture } from './pictures'
+import ViewImageSource, { type LoadedImage } from './ViewImageSource'
 
 /**
  * Base of all layers that a server draws as a single image of the view. A subclass calls `finishLoad`, and provides the
@@ -21,26 +21,26 @@ import { fetchPicture, noPicture } from './pictures'
 export default abstract class DynamicMapServiceLayer<
   Events extends LayerEvents = LayerEvents,
 > extends Layer<Events> {
-  override readonly engineLayer: ImageLayer<PictureSource>
+  override readonly engineLayer: ImageLayer<ViewImageSource>
   /** Device pixels per CSS pixel that images are requested for. */
   protected pixelRatio = 1
   /** The canvas of the last view. */
   protected canvas: HTMLCanvasElement | null = null
-  #source: PictureSource | null = null
-  #running: AbortController | null = null
-  #loads = new LoadCount(
+  #source: ViewImageSource | null = null
+  #abortController: AbortController | null = null
+  #loadCounter = new LoadCounter(
     () => this.onUpdateStart(),
     (error) => {
-      this._drew(error)
+      this._setDrawingResult(error)
       this.onUpdateEnd(error)
     },
   )
   /** An error that a subclass has already reported. */
-  #told: Error | null = null
+  #reportedError: Error | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super(url, options)
-    this.engineLayer = new ImageLayer({ className: ownClassName(options.className) })
+    this.engineLayer = new ImageLayer({ className: createClassName(options.className) })
   }
 
   /** Passes the URL of a view's image to `callback`, or null if there is nothing to draw. */
@@ -48,28 +48,28 @@ export default abstract class DynamicMapServiceLayer<
     extent: Extent,
     width: number,
     height: number,
-    callback: (address: string | null) => void,
+    callback: (url: string | null) => void,
   ): void
 
-  /** Has the server redraw the view. The old image stays until the new one has loaded. */
+  /** Makes the server redraw the view. The old image stays until the new one has loaded. */
   override refresh(): void {
-    this.drawAgain()
+    this.requestRedraw()
   }
 
-  protected override drawAgain(): void {
+  protected override requestRedraw(): void {
     this.#source?.expire()
     this.engineLayer.changed()
   }
 
   /** The coordinate system of the images. The browser reprojects them if the map has another one. */
-  protected pictureReference(map: CorvaneMap): SpatialReference {
+  protected getImageReference(map: CorvaneMap): SpatialReference {
     return map.spatialReference
   }
 
   /** Requests images in the coordinate system that suits the map best now. */
-  protected startPictures(map: CorvaneMap): void {
-    const reference = this.pictureReference(map)
-    this.#source = new PictureSource(
+  protected updateSource(map: CorvaneMap): void {
+    const reference = this.getImageReference(map)
+    this.#source = new ViewImageSource(
       (...view) => this.#draw(reference, ...view),
       reference.equals(map.spatialReference) ? undefined : engineProjection(reference),
     )
@@ -77,13 +77,13 @@ export default abstract class DynamicMapServiceLayer<
   }
 
   override _setMap(map: CorvaneMap): void {
-    this.startPictures(map)
+    this.updateSource(map)
     super._setMap(map)
   }
 
   override _unsetMap(map: CorvaneMap): void {
     super._unsetMap(map)
-    this.#running?.abort()
+    this.#abortController?.abort()
     this.engineLayer.setSource(null)
     this.#source = null
     this.canvas = null
@@ -91,14 +91,14 @@ export default abstract class DynamicMapServiceLayer<
 
   /** Requests an image in JSON form, with its URL or its data. */
   protected async requestMapImage(
-    address: string,
+    imageUrl: string,
     content: Record<string, unknown>,
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
-    const { query: addressQuery } = urlToObject(this.url ?? '')
-    const answer = await request<MapImageJSON | null>({ url: address, content, addressQuery })
-    const image = new MapImage(answer ?? {})
-    if (!image.href) throw new ServiceError(noPicture)
+    const { query: urlQuery } = urlToObject(this.url ?? '')
+    const response = await request<MapImageJSON | null>({ url: imageUrl, content, urlQuery })
+    const image = new MapImage(response ?? {})
+    if (!image.href) throw new ServiceError(noImage)
     callback?.(image)
     return image
   }
@@ -108,7 +108,7 @@ export default abstract class DynamicMapServiceLayer<
     view: number[],
     resolution: number,
     pixelRatio: number,
-  ): Promise<Picture> {
+  ): Promise<LoadedImage> {
     const [xmin, ymin, xmax, ymax] = view as [number, number, number, number]
     const canvas = document.createElement('canvas')
     canvas.width = Math.round(((xmax - xmin) / resolution) * pixelRatio)
@@ -118,10 +118,10 @@ export default abstract class DynamicMapServiceLayer<
     this.pixelRatio = pixelRatio
     this.canvas = canvas
     // Cancel the request for the previous view.
-    this.#running?.abort()
-    const { signal } = (this.#running = new AbortController())
-    this.#loads.begin()
-    let shown: Picture = canvas
+    this.#abortController?.abort()
+    const { signal } = (this.#abortController = new AbortController())
+    this.#loadCounter.begin()
+    let result: LoadedImage = canvas
     try {
       const world = map.wrapAround180 ? worldWidth(reference) : 0
       const parts = worldParts(xmin, xmax, world)
@@ -131,46 +131,46 @@ export default abstract class DynamicMapServiceLayer<
           const right = Math.round(((part.offset + part.xmax - part.xmin) / resolution) * pixelRatio)
           if (right <= left) return
           const extent = new Extent(part.xmin, ymin, part.xmax, ymax, reference)
-          const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
-          if (!picture) return
-          const isBitmap = picture instanceof ImageBitmap
+          const image = await this.loadImage(extent, right - left, canvas.height, signal)
+          if (!image) return
+          const isBitmap = image instanceof ImageBitmap
           // Show an image of the whole view without copying it, because copying takes long on phones.
-          if (isBitmap && picture.width === canvas.width && picture.height === canvas.height) {
-            shown = picture
+          if (isBitmap && image.width === canvas.width && image.height === canvas.height) {
+            result = image
             return
           }
-          canvas.getContext('2d')!.drawImage(picture, left, 0, right - left, canvas.height)
-          if (isBitmap) picture.close()
+          canvas.getContext('2d')!.drawImage(image, left, 0, right - left, canvas.height)
+          if (isBitmap) image.close()
         }),
       )
-      this.#loads.end()
+      this.#loadCounter.end()
     } catch (error) {
-      const wanted = !signal.aborted
-      this.#loads.end(wanted ? (error as Error) : undefined)
-      if (wanted && error !== this.#told) this.onError(error as Error)
+      const isCurrent = !signal.aborted
+      this.#loadCounter.end(isCurrent ? (error as Error) : undefined)
+      if (isCurrent && error !== this.#reportedError) this.onError(error as Error)
     }
-    return shown
+    return result
   }
 
   /** The image of one part of a view, within a single copy of the world; null if there is nothing to draw. */
-  protected async pictureOf(
+  protected async loadImage(
     extent: Extent,
     width: number,
     height: number,
     signal: AbortSignal,
-  ): Promise<Picture | null> {
-    const told: Handle[] = []
-    const address = await new Promise<string | null>((resolve, reject) => {
-      told.push(
+  ): Promise<LoadedImage | null> {
+    const listeners: Handle[] = []
+    const url = await new Promise<string | null>((resolve, reject) => {
+      listeners.push(
         listen(signal, 'abort', () => reject(signal.reason)),
         // A subclass that can't provide the URL fires "error" instead of calling back.
         (this as unknown as Layer).on('error', ({ error }) => {
-          this.#told = error
+          this.#reportedError = error
           reject(error)
         }),
       )
       this.getImageUrl(extent, width, height, resolve)
-    }).finally(() => handles(...told).remove())
-    return address ? fetchPicture(address, signal) : null
+    }).finally(() => handles(...listeners).remove())
+    return url ? fetchImage(url, signal) : null
   }
 }

@@ -1,11 +1,11 @@
-import valuesByType from 'rules/records/valuesByType'
+import convertValues from 'rules/records/convertValues'
 import readWhere from 'rules/where/readWhere'
 import type Handle from 'toolkit/Handle'
 import Graphic from '../graphic'
 import kernel from '../kernel'
 import type CorvaneMap from '../map'
-import forServices from '../renderers/forServices'
 import type Renderer from '../renderers/Renderer'
+import toServiceRenderer from '../renderers/toServiceRenderer'
 import type { CancellablePromise } from '../request'
 import SpatialReference from '../SpatialReference'
 import type MapSymbol from '../symbols/MapSymbol'
@@ -18,12 +18,12 @@ import type FeatureEditResult from './FeatureEditResult'
 import * as attachments from './features/attachments'
 import DescribedLayer from './features/DescribedLayer'
 import { type FeatureCollectionJSON, type LayerDefinitionJSON, readDefinition } from './features/description'
+import { getEditCapabilities, getEditSummary } from './features/editCapabilities'
 import type { EditOptions, EditResults } from './features/edits'
-import { fieldsNeeded } from './features/fieldsNeeded'
-import findInPage, { isInTime } from './features/findInPage'
+import FeatureCache from './features/FeatureCache'
+import { getNeededFields } from './features/getNeededFields'
 import joinConditions from './features/joinConditions'
-import KnownFeatures from './features/KnownFeatures'
-import { editCapabilities, editSummary } from './features/rights'
+import queryGraphics, { isInTime } from './features/queryGraphics'
 import Selection, { methods } from './features/Selection'
 import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
@@ -83,7 +83,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   static readonly SELECTION_SUBTRACT = methods.subtract
 
   override readonly declaredClass: string = 'corvane.layers.FeatureLayer'
-  override readonly isServed: boolean
+  override readonly hasService: boolean
   mode: number
   outFields: string[]
   gdbVersion: string | null
@@ -108,25 +108,27 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   onRefresh = this.hook('refresh')
 
   #expression: string | null
-  #narrowing = new Set<{ clause: string }>()
+  #addedFilters = new Set<{ clause: string }>()
   #drawnBy: FeatureLayerOptions['drawnBy']
-  #fits: (attributes: Graphic['attributes']) => boolean = () => true
-  #known = new KnownFeatures(() => this.objectIdField)
-  #loader = new ViewLoader(this, this.#known)
-  #selection = new Selection(this, this.#known)
+  #matchesFilter: (attributes: Graphic['attributes']) => boolean = () => true
+  #featureCache = new FeatureCache(() => this.objectIdField)
+  #loader = new ViewLoader(this, this.#featureCache)
+  #selection = new Selection(this, this.#featureCache)
   #isEditable = false
   /** The map that shows the layer's labels. */
-  #labelled: CorvaneMap | null = null
+  #labeledMap: CorvaneMap | null = null
 
-  /** `source` is the URL of a service, or a collection. `file` is the URL that the collection was read from, if any. */
+  /**
+   * `source` is the URL of a service, or a collection. `fileUrl` is the URL that the collection was read from, if any.
+   */
   constructor(
     source: string | FeatureCollectionJSON | Promise<FeatureCollectionJSON>,
     options: FeatureLayerOptions = {},
-    file: string | null = null,
+    fileUrl: string | null = null,
   ) {
-    super(options, typeof source === 'string' ? source.replace(/\/+(?=$|\?)/, '') : file)
-    this.isServed = typeof source === 'string'
-    this.mode = options.mode ?? (this.isServed ? FeatureLayer.MODE_ONDEMAND : FeatureLayer.MODE_SNAPSHOT)
+    super(options, typeof source === 'string' ? source.replace(/\/+(?=$|\?)/, '') : fileUrl)
+    this.hasService = typeof source === 'string'
+    this.mode = options.mode ?? (this.hasService ? FeatureLayer.MODE_ONDEMAND : FeatureLayer.MODE_SNAPSHOT)
     this.outFields = options.outFields?.length ? options.outFields : ['*']
     this.gdbVersion = options.gdbVersion ?? null
     this.autoGeneralize = options.autoGeneralize ?? true
@@ -138,34 +140,38 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.on('suspend', () => this.#loader.stop())
     this.on('resume', () => {
       this.#loader.update()
-      void this.#label()
+      void this.#addLabels()
     })
     const { resourceInfo } = options
-    const given = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as object) : resourceInfo
+    const definition = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as object) : resourceInfo
     const collection =
-      typeof source !== 'string' ? source : given ? described(given) : readDefinition(source).then(described)
+      typeof source !== 'string'
+        ? source
+        : definition
+          ? toCollection(definition)
+          : readDefinition(source).then(toCollection)
     void this.load<FeatureCollectionJSON>(collection, (collection) => {
       const json = definitionOf(collection)
-      this.takeDefinition(json)
+      this.applyDefinition(json)
       const { transparency } = json.drawingInfo ?? {}
       if (transparency && options.opacity == null) this.setOpacity(1 - transparency / 100)
-      if (this.isServed) {
-        void this._introduceUser()
+      if (this.hasService) {
+        void this._identifyUser()
         return
       }
       this.#expression ??= json.definitionExpression || null
-      this.#readCondition()
-      this.takeFeatures(collection)
+      this.#parseFilter()
+      this.addFeatures(collection)
     })
   }
 
-  protected takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
+  protected addFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
     const reference = featureSet?.spatialReference ?? this.spatialReference
     const { objectIdField } = this
     const features = featureSet?.features ?? []
-    const isMade = features[0] instanceof Graphic
-    const typed = isMade ? features : valuesByType(features, layerDefinition.fields)
-    for (const [index, json] of typed.entries()) {
+    const areGraphics = features[0] instanceof Graphic
+    const converted = areGraphics ? features : convertValues(features, layerDefinition.fields)
+    for (const [index, json] of converted.entries()) {
       const graphic = json instanceof Graphic ? json : new Graphic(json)
       if (reference && json.geometry && !json.geometry.spatialReference)
         graphic.geometry?.setSpatialReference(SpatialReference.from(reference))
@@ -179,21 +185,21 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   /** Null if the service can't reproduce what the map shows with one filter and one renderer. */
   override _printSource(showLabels: boolean, scale: number): PrintSource | null {
     const { url, gdbVersion, labelingInfo, mode } = this
-    const shown = this._rendererAt(scale)
-    const renderer = shown && forServices(shown, scale)
-    const isDrawnAlike =
+    const currentRenderer = this._rendererAt(scale)
+    const renderer = currentRenderer && toServiceRenderer(currentRenderer, scale)
+    const canReproduce =
       mode !== FeatureLayer.MODE_SELECTION &&
       (!!renderer || !this.renderer) &&
       this.graphics.every(({ symbol, visible }) => !symbol && visible)
-    if (!url || this.isFile || !isDrawnAlike) return null
+    if (!url || this.isFile || !canReproduce) return null
     const definitionExpression = this.getDefinitionExpression()
     const drawingInfo = {
       ...(renderer && { renderer }),
       ...(showLabels && labelingInfo?.length ? { labelingInfo } : { showLabels: false }),
     }
     return {
-      address: url,
-      isUncommon: !!shown && (shown.isByValues || shown.isPicture),
+      url,
+      isRarelySupported: !!currentRenderer && (currentRenderer.isDataDriven || currentRenderer.drawsImage),
       description: {
         layerType: 'OrluneFeatureLayer',
         layerDefinition: { ...(definitionExpression && { definitionExpression }), drawingInfo },
@@ -210,16 +216,15 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.visibleAtMapScale
   }
 
-  /** Adds the layer's labels to the map. */
-  async #label(): Promise<void> {
+  async #addLabels(): Promise<void> {
     const map = this._map
-    if (!map || !this.labelingInfo?.length || this.#labelled === map) return
-    this.#labelled = map
+    if (!map || !this.labelingInfo?.length || this.#labeledMap === map) return
+    this.#labeledMap = map
     try {
       const { default: MapLabels } = await import('./labels/MapLabels')
-      if (this._map === map) this.follow(MapLabels.of(map).add(this))
+      if (this._map === map) this.addMapHandle(MapLabels.of(map).add(this))
     } catch (error) {
-      this.#labelled = null
+      this.#labeledMap = null
       console.error(`The features of the layer "${this.id}" can't be labeled.`, error)
     }
   }
@@ -230,41 +235,41 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   getDefinitionExpression(): string | null {
     const { service, id = 0 } = this.#drawnBy ?? {}
     const definitions = service?.layerDefinitions as Record<number, string> | null | undefined
-    const own = this.#expression ?? definitions?.[id] ?? null
-    return this.#narrowing.size ? joinConditions(own, this._narrowing) : own
+    const ownFilter = this.#expression ?? definitions?.[id] ?? null
+    return this.#addedFilters.size ? joinConditions(ownFilter, this._addedFilterExpression) : ownFilter
   }
 
   /** Shows only the features that meet a condition; null shows all again. */
   setDefinitionExpression(expression: string | null): void {
     if ((expression || null) === this.#expression) return
     this.#expression = expression || null
-    this.#showOthers()
+    this.#applyFilter()
   }
 
   /** Adds a filter to all others that apply. Removing the handle removes it. */
-  narrow(clause: string): Handle {
-    const own = { clause }
-    this.#narrowing.add(own)
-    this.#showOthers()
-    return { remove: () => this.#narrowing.delete(own) && this.#showOthers() }
+  addFilter(clause: string): Handle {
+    const filter = { clause }
+    this.#addedFilters.add(filter)
+    this.#applyFilter()
+    return { remove: () => this.#addedFilters.delete(filter) && this.#applyFilter() }
   }
 
   /** The filters that tools have added, without the layer's own. */
-  get _narrowing(): string | null {
-    return joinConditions(...[...this.#narrowing].map(({ clause }) => clause))
+  get _addedFilterExpression(): string | null {
+    return joinConditions(...[...this.#addedFilters].map(({ clause }) => clause))
   }
 
-  #showOthers(): void {
-    if (this.isServed) this.#loader.renew(true)
+  #applyFilter(): void {
+    if (this.hasService) this.#loader.reload(true)
     else {
-      this.#readCondition()
+      this.#parseFilter()
       this.redraw()
     }
     this.onDefinitionChange()
   }
 
-  #readCondition(): void {
-    this.#fits = readWhere(this.getDefinitionExpression() ?? '', this.fields)
+  #parseFilter(): void {
+    this.#matchesFilter = readWhere(this.getDefinitionExpression() ?? '', this.fields)
   }
 
   override get _time(): TimeExtent | null {
@@ -273,38 +278,38 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return super._time
   }
 
-  #timeChanged(): void {
+  #applyTime(): void {
     if (!this.timeInfo) return
-    if (this.isReadWhole) this.redraw()
-    else this.#loader.renew(true)
+    if (this.isLoadedAtOnce) this.redraw()
+    else this.#loader.reload(true)
     this.onDefinitionChange()
   }
 
   /** Reads the features again. The old ones stay until the new ones have loaded. */
   override refresh(): void {
-    if (this.isServed) this.#loader.renew()
+    if (this.hasService) this.#loader.reload()
     else this.redraw()
     this.onRefresh()
   }
 
-  protected override drawAgain(): void {
+  protected override requestRedraw(): void {
     this.#loader.update()
   }
 
   override setRenderer(renderer: Renderer | null): void {
     super.setRenderer(renderer)
     // The renderer may need fields that weren't loaded.
-    if (this.isServed && !this.outFields.includes('*')) this.#loader.renew()
+    if (this.hasService && !this.outFields.includes('*')) this.#loader.reload()
   }
 
   // What the loader needs to know
 
-  get isReadByView(): boolean {
-    return this.isServed && this.loaded && !!this.geometryType && !this._isSelOnly
+  get isLoadedByView(): boolean {
+    return this.hasService && this.loaded && !!this.geometryType && !this._isSelOnly
   }
 
   /** Whether all features are loaded at once, and the page filters them by time. */
-  get isReadWhole(): boolean {
+  get isLoadedAtOnce(): boolean {
     return this.mode === FeatureLayer.MODE_SNAPSHOT
   }
 
@@ -314,7 +319,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
    */
   get isSimplified(): boolean {
     const hasShape = /Polyline|Polygon/.test(this.geometryType ?? '')
-    return this.autoGeneralize && hasShape && !!this._ownKey && !this.isReadWhole && !this.isEditable()
+    return this.autoGeneralize && hasShape && !!this._idField && !this.isLoadedAtOnce && !this.isEditable()
   }
 
   get supportsPagination(): boolean {
@@ -326,62 +331,62 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   _viewQuery(query: Query): Query {
-    const time = this.isReadWhole ? null : this._time
+    const time = this.isLoadedAtOnce ? null : this._time
     query.spatialRelationship = Query.SPATIAL_REL_ENVELOPEINTERSECTS
     if (!this.isEditable()) query.geometryPrecision = this._map?.spatialReference.isGeographic() ? 7 : 2
-    return this._complete({ ...query, timeExtent: time })
+    return this._completeQuery({ ...query, timeExtent: time })
   }
 
   override _getSymbol(graphic: Graphic): MapSymbol | null {
-    if (!this.isServed && !this.#fits(graphic.attributes)) return null
-    const time = this.isReadWhole ? this._time : null
+    if (!this.hasService && !this.#matchesFilter(graphic.attributes)) return null
+    const time = this.isLoadedAtOnce ? this._time : null
     if (time && !isInTime(graphic.attributes, this.timeInfo!, time)) return null
     return this.#selection.symbolOf(graphic) ?? super._getSymbol(graphic)
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    this.follow(map.on('extent-change', () => this.#loader.update()))
-    this.follow(map.on('time-extent-change', () => this.useMapTime && this.#timeChanged()))
+    this.addMapHandle(map.on('extent-change', () => this.#loader.update()))
+    this.addMapHandle(map.on('time-extent-change', () => this.useMapTime && this.#applyTime()))
     // Another map may have another coordinate system.
-    this.#loader.renew()
+    this.#loader.reload()
   }
 
   override _unsetMap(map: CorvaneMap): void {
     this.#loader.stop()
-    this.#labelled = null
+    this.#labeledMap = null
     super._unsetMap(map)
   }
 
   // Queries, limited by the layer's own filter
 
   /** Adds the layer's filter, and fills in what the caller left out. */
-  _complete(query: Partial<Query>): Query {
+  _completeQuery(query: Partial<Query>): Query {
     const isSummary = !!query.outStatistics?.length || !!query.returnDistinctValues
     return new Query({
       ...query,
       where: joinConditions(this.getDefinitionExpression(), query.where),
-      outFields: query.outFields ?? (isSummary ? null : fieldsNeeded(this)),
+      outFields: query.outFields ?? (isSummary ? null : getNeededFields(this)),
       returnGeometry: query.returnGeometry ?? (!!this.geometryType && !isSummary),
       outSpatialReference: query.outSpatialReference ?? this._map?.spatialReference ?? null,
       gdbVersion: query.gdbVersion ?? this.gdbVersion,
     })
   }
 
-  #ask<T>(
-    ofService: (task: QueryTask) => CancellablePromise<T>,
-    ofPage: () => Promise<T>,
+  #runQuery<T>(
+    queryService: (task: QueryTask) => CancellablePromise<T>,
+    queryLocally: () => Promise<T>,
     callback?: Callback<T>,
     errback?: Errback,
   ): CancellablePromise<T> {
-    const asked = this.isServed ? ofService(new QueryTask(this.url!)) : undefined
-    return Object.assign(told(asked ?? ofPage(), callback, errback), {
-      cancel: (reason?: Error) => asked?.cancel(reason),
+    const serviceQuery = this.hasService ? queryService(new QueryTask(this.url!)) : undefined
+    return Object.assign(withCallbacks(serviceQuery ?? queryLocally(), callback, errback), {
+      cancel: (reason?: Error) => serviceQuery?.cancel(reason),
     })
   }
 
-  #find(query: Partial<Query>): Promise<Graphic[]> {
-    return findInPage(this._held, this._complete(query), this)
+  #findFeatures(query: Partial<Query>): Promise<Graphic[]> {
+    return queryGraphics(this._localFeatures, this._completeQuery(query), this)
   }
 
   queryFeatures(
@@ -389,20 +394,25 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<FeatureSet>,
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
-    return this.#read(this._complete(query), callback, errback)
+    return this.#executeQuery(this._completeQuery(query), callback, errback)
   }
 
-  #read(query: Query, callback?: Callback<FeatureSet>, errback?: Errback): CancellablePromise<FeatureSet> {
-    const inPage = async () => {
-      const found = new FeatureSet()
-      found.features = await findInPage(this._held, query, this)
-      found.geometryType = this.geometryType
-      found.fields = this.fields.map((field) => ({ ...field.toJson() }))
-      found.objectIdFieldName = this.objectIdField
-      found.spatialReference = found.features[0]?.geometry?.spatialReference ?? this.spatialReference
-      return found
+  #executeQuery(
+    query: Query,
+    callback?: Callback<FeatureSet>,
+    errback?: Errback,
+  ): CancellablePromise<FeatureSet> {
+    const queryLocally = async () => {
+      const featureSet = new FeatureSet()
+      featureSet.features = await queryGraphics(this._localFeatures, query, this)
+      featureSet.geometryType = this.geometryType
+      featureSet.fields = this.fields.map((field) => ({ ...field.toJson() }))
+      featureSet.objectIdFieldName = this.objectIdField
+      featureSet.spatialReference =
+        featureSet.features[0]?.geometry?.spatialReference ?? this.spatialReference
+      return featureSet
     }
-    return this.#ask((task) => task.execute(query), inPage, callback, errback)
+    return this.#runQuery((task) => task.execute(query), queryLocally, callback, errback)
   }
 
   queryIds(
@@ -410,9 +420,14 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<(number | string)[]>,
     errback?: Errback,
   ): CancellablePromise<(number | string)[]> {
-    const inPage = async () =>
-      (await this.#find(query)).map(({ attributes }) => attributes[this.objectIdField] as number)
-    return this.#ask((task) => task.executeForIds(this._complete(query)), inPage, callback, errback)
+    const queryLocally = async () =>
+      (await this.#findFeatures(query)).map(({ attributes }) => attributes[this.objectIdField] as number)
+    return this.#runQuery(
+      (task) => task.executeForIds(this._completeQuery(query)),
+      queryLocally,
+      callback,
+      errback,
+    )
   }
 
   queryCount(
@@ -420,8 +435,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<number>,
     errback?: Errback,
   ): CancellablePromise<number> {
-    const inPage = async () => (await this.#find(query)).length
-    return this.#ask((task) => task.executeForCount(this._complete(query)), inPage, callback, errback)
+    const queryLocally = async () => (await this.#findFeatures(query)).length
+    return this.#runQuery(
+      (task) => task.executeForCount(this._completeQuery(query)),
+      queryLocally,
+      callback,
+      errback,
+    )
   }
 
   /** Related records by the object ID of the feature that they belong to. */
@@ -430,8 +450,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<RelatedRecords>,
     errback?: Errback,
   ): CancellablePromise<RelatedRecords> {
-    const inPage = async () => ({})
-    return this.#ask((task) => task.executeRelationshipQuery(query), inPage, callback, errback)
+    const queryLocally = async () => ({})
+    return this.#runQuery((task) => task.executeRelationshipQuery(query), queryLocally, callback, errback)
   }
 
   // Selection
@@ -443,19 +463,19 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: ((features: Graphic[], method: number) => void) | null,
     errback?: Errback,
   ): CancellablePromise<Graphic[]> {
-    const change = this.#selection.begin(method)
-    const complete = this._complete({ ...query, outFields: null, returnGeometry: null })
+    const applySelection = this.#selection.startChange(method)
+    const complete = this._completeQuery({ ...query, outFields: null, returnGeometry: null })
     // A query by ID selects exactly those features, even a new one that the layer's filter excludes.
     if (query.objectIds?.length) complete.where = query.where ?? null
-    const asked = this.#read(complete)
-    const result = asked.then(({ features }) => {
-      const own = change(features)
-      callback?.(own, method)
-      this.onSelectionComplete(own, method)
-      return own
+    const request = this.#executeQuery(complete)
+    const result = request.then(({ features }) => {
+      const selected = applySelection(features)
+      callback?.(selected, method)
+      this.onSelectionComplete(selected, method)
+      return selected
     })
     if (errback) result.catch(errback)
-    return Object.assign(result, { cancel: asked.cancel })
+    return Object.assign(result, { cancel: request.cancel })
   }
 
   getSelectedFeatures(): Graphic[] {
@@ -464,7 +484,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /** Keeps the current selection, even if a query that would change it is still running. */
   _keepSelection(): void {
-    this.#selection.keep()
+    this.#selection.ignorePendingChanges()
   }
 
   clearSelection(): this {
@@ -484,30 +504,30 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /** A copy of a selected feature as the service has it, without unsaved changes; null if it isn't selected. */
   getSavedState(graphic: Graphic): Graphic | null {
-    return this.#selection.savedOf(graphic)
+    return this.#selection.getSaved(graphic)
   }
 
   /** Updates selected features to what the service has now, and discards their unsaved changes. */
-  _learn(stored: Iterable<Graphic>): void {
+  _updateSelected(stored: Iterable<Graphic>): void {
     for (const feature of stored) {
-      const own = this.#known.get(feature.attributes[this.objectIdField] as number)
-      const before = own && this.#selection.savedOf(own)
-      if (!before) continue
-      const attributes = { ...before.attributes, ...feature.attributes }
-      this.#selection.remember(own, { geometry: feature.geometry ?? before.geometry, attributes })
-      this.#selection.restore(own)
+      const graphic = this.#featureCache.get(feature.attributes[this.objectIdField] as number)
+      const saved = graphic && this.#selection.getSaved(graphic)
+      if (!saved) continue
+      const attributes = { ...saved.attributes, ...feature.attributes }
+      this.#selection.setSaved(graphic, { geometry: feature.geometry ?? saved.geometry, attributes })
+      this.#selection.restore(graphic)
     }
   }
 
   /** Removes deselected features that were only on the map because they were selected. */
-  _leaveOut(graphics: Graphic[]): void {
+  _removeDeselected(graphics: Graphic[]): void {
     if (this._isSelOnly) this.removeAll(graphics)
-    else if (this.isServed) this.#loader.update()
+    else if (this.hasService) this.#loader.update()
   }
 
   /** The feature's graphic, if the page has loaded it. */
   getFeature(objectId: number | string): Graphic | undefined {
-    if (this.isServed) return this.#known.get(objectId)
+    if (this.hasService) return this.#featureCache.get(objectId)
     return this.graphics.find(({ attributes }) => String(attributes[this.objectIdField]) === String(objectId))
   }
 
@@ -525,21 +545,21 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   /** Tells the service who the user is, if it records who creates and changes features. */
-  async _introduceUser(): Promise<void> {
+  async _identifyUser(): Promise<void> {
     const { url, editFieldsInfo } = this
-    if (url && editFieldsInfo && this.isEditable()) await kernel.id.introduceUser(url)
+    if (url && editFieldsInfo && this.isEditable()) await kernel.id.identifyUser(url)
   }
 
   /** Which edits the layer allows, or which ones a user may make to a single feature. */
   getEditCapabilities({ feature, userId }: { feature?: Graphic | null; userId?: string } = {}) {
-    if (!this.isServed)
+    if (!this.hasService)
       return { canCreate: this.#isEditable, canUpdate: this.#isEditable, canDelete: this.#isEditable }
-    return editCapabilities(this, feature, userId ?? this.credential?.userId)
+    return getEditCapabilities(this, feature, userId ?? this.credential?.userId)
   }
 
   /** Who created a feature, and who last changed it. */
   getEditSummary(feature: Graphic): string {
-    return editSummary(feature, this.editFieldsInfo)
+    return getEditSummary(feature, this.editFieldsInfo)
   }
 
   /**
@@ -575,8 +595,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<attachments.AttachmentInfo[]>,
     errback?: Errback,
   ): Promise<attachments.AttachmentInfo[]> {
-    return told(
-      this.isServed ? attachments.readAttachments(this, objectId) : Promise.resolve([]),
+    return withCallbacks(
+      this.hasService ? attachments.readAttachments(this, objectId) : Promise.resolve([]),
       callback,
       errback,
     )
@@ -589,7 +609,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<attachments.AttachmentResult>,
     errback?: Errback,
   ): Promise<attachments.AttachmentResult> {
-    return told(attachments.addAttachment(this, objectId, form), callback, errback)
+    return withCallbacks(attachments.addAttachment(this, objectId, form), callback, errback)
   }
 
   deleteAttachments(
@@ -598,11 +618,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<attachments.AttachmentResult[]>,
     errback?: Errback,
   ): Promise<attachments.AttachmentResult[]> {
-    return told(attachments.deleteAttachments(this, objectId, attachmentIds), callback, errback)
+    return withCallbacks(attachments.deleteAttachments(this, objectId, attachmentIds), callback, errback)
   }
 }
 
-const described = (layerDefinition: LayerDefinitionJSON): FeatureCollectionJSON => ({ layerDefinition })
+const toCollection = (layerDefinition: LayerDefinitionJSON): FeatureCollectionJSON => ({ layerDefinition })
 
 /** Some collections specify the geometry type only in their feature set. */
 function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): LayerDefinitionJSON {
@@ -610,11 +630,11 @@ function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): L
 }
 
 /** Calls the callbacks, if there are any, and returns a promise for the same result. */
-function told<T>(result: Promise<T>, callback?: Callback<T>, errback?: Errback): Promise<T> {
-  const answer = result.then((value) => {
+function withCallbacks<T>(result: Promise<T>, callback?: Callback<T>, errback?: Errback): Promise<T> {
+  const promise = result.then((value) => {
     callback?.(value)
     return value
   })
-  if (errback) answer.catch(errback)
-  return answer
+  if (errback) promise.catch(errback)
+  return promise
 }

@@ -11,7 +11,7 @@ export default class GeoRSSLayer extends ServiceGeneratedFeatureCollection {
   override readonly declaredClass: string = 'corvane.layers.GeoRSSLayer'
   override readonly kind = 'feed'
   override readonly isFile = true
-  readonly #service = config.defaults.geoRSSService || `${kernel._orluneUrl}/rss`
+  readonly #serviceUrl = config.defaults.geoRSSService || `${kernel._orluneUrl}/rss`
 
   constructor(url: string, options?: GeneratedOptions) {
     super(url, options)
@@ -24,7 +24,7 @@ export default class GeoRSSLayer extends ServiceGeneratedFeatureCollection {
 
   protected override parse() {
     return request<GeneratedCollection>({
-      url: this.#service,
+      url: this.#serviceUrl,
       content: {
         url: this.url,
         refresh: this.loaded || undefined,

@@ -8,7 +8,7 @@ import ScaleDependentRenderer from '../renderers/ScaleDependentRenderer'
 import type MapSymbol from '../symbols/MapSymbol'
 import Drawing from './drawing/Drawing'
 import forwardPointerEvents from './drawing/forwardPointerEvents'
-import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
+import Layer, { createClassName, type LayerEvents, type LayerOptions } from './layer'
 
 export type GraphicPointerEvent = MapPointerEvent & { graphic: Graphic }
 
@@ -56,14 +56,14 @@ export default class GraphicsLayer<
   onMouseDrag = this.hook<[event: GraphicPointerEvent]>('mouse-drag')
   onMouseUp = this.hook<[event: GraphicPointerEvent]>('mouse-up')
 
-  #takesPointers = true
+  #isMouseEnabled = true
   #drawing: Drawing
 
   /** The layer counts as loaded at once, unless a subclass passes a URL or null, and loads its description itself. */
   constructor(options: GraphicsLayerOptions = {}, url?: string | null) {
     super(url ?? null, options)
     this.infoTemplate = options.infoTemplate ?? null
-    this.#drawing = new Drawing(this, ownClassName(options.className), () => this._map)
+    this.#drawing = new Drawing(this, createClassName(options.className), () => this._map)
     if (url === undefined) this.finishLoad()
   }
 
@@ -88,16 +88,16 @@ export default class GraphicsLayer<
 
   /** Removes many graphics at once, and returns how many of them were in the layer. */
   removeAll(graphics: Iterable<Graphic>): number {
-    const gone = new Set<Graphic>()
-    for (const graphic of graphics) if (graphic._layer === (this as unknown)) gone.add(graphic)
-    if (!gone.size) return 0
-    this.graphics = this.graphics.filter((graphic) => !gone.has(graphic))
-    for (const graphic of gone) {
+    const removed = new Set<Graphic>()
+    for (const graphic of graphics) if (graphic._layer === (this as unknown)) removed.add(graphic)
+    if (!removed.size) return 0
+    this.graphics = this.graphics.filter((graphic) => !removed.has(graphic))
+    for (const graphic of removed) {
       this.#drawing.remove(graphic)
       graphic._layer = null
       this.onGraphicRemove(graphic)
     }
-    return gone.size
+    return removed.size
   }
 
   clear(): void {
@@ -125,7 +125,7 @@ export default class GraphicsLayer<
 
   /** The symbol that a graphic is drawn with: its own, or else the renderer's. */
   _getSymbol(graphic: Graphic): MapSymbol | null {
-    return graphic.symbol ?? this._shownRenderer?.getSymbol(graphic) ?? null
+    return graphic.symbol ?? this._currentRenderer?.getSymbol(graphic) ?? null
   }
 
   /** Whether the layer contains a user's drawings, not data. */
@@ -134,7 +134,7 @@ export default class GraphicsLayer<
   }
 
   /** The renderer for the map's current scale. */
-  get _shownRenderer(): Renderer | null {
+  get _currentRenderer(): Renderer | null {
     return this._map ? this._rendererAt(this._map.getScale()) : this.renderer
   }
 
@@ -148,20 +148,20 @@ export default class GraphicsLayer<
 
   /** Lets the pointer find the layer's graphics. */
   enableMouseEvents(): void {
-    this.#takesPointers = true
+    this.#isMouseEnabled = true
   }
 
   disableMouseEvents(): void {
-    this.#takesPointers = false
+    this.#isMouseEnabled = false
   }
 
   override _graphicsAt(pixel: ScreenPoint): Graphic[] {
-    return this.suspended || !this.#takesPointers ? [] : this.#drawing.at(pixel)
+    return this.suspended || !this.#isMouseEnabled ? [] : this.#drawing.hitTest(pixel)
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     this.#drawing.reshapeAll()
-    this.follow(forwardPointerEvents(this as unknown as GraphicsLayer, map))
+    this.addMapHandle(forwardPointerEvents(this as unknown as GraphicsLayer, map))
   }
 }

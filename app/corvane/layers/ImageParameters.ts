@@ -5,7 +5,7 @@ import type TimeExtent from '../TimeExtent'
 import { encodeReference, encodeTime } from '../tasks/encoding'
 import type LayerTimeOptions from './LayerTimeOptions'
 
-type Fields = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
+type Properties = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
 
 /** The parameters of an image that a map service draws. */
 export default class ImageParameters {
@@ -26,8 +26,8 @@ export default class ImageParameters {
   layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
   transparent: boolean | null = null
 
-  constructor(fields: Fields = {}) {
-    Object.assign(this, fields)
+  constructor(properties: Properties = {}) {
+    Object.assign(this, properties)
   }
 
   /** The parameters for the service's `export` operation. The service decides those that aren't set. */

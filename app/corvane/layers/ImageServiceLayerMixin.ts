@@ -4,7 +4,7 @@ import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import type Graphic from '../graphic'
 import type InfoTemplate from '../InfoTemplate'
-import addressWithToken from '../io/addressWithToken'
+import addToken from '../io/addToken'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import readDescription from '../readDescription'
@@ -21,10 +21,10 @@ import ImageServiceParameters from './ImageServiceParameters'
 import getCustomRasterFields, { type RasterField } from './imageService/customRasterFields'
 import {
   type AttributeTable,
+  applyDescription,
   type Band,
   type ImageServiceJSON,
   type MultidimensionalInfo,
-  takeDescription,
 } from './imageService/description'
 import viewParameters from './imageService/viewParameters'
 import queryVisibleRasters, {
@@ -64,7 +64,7 @@ interface ImageServiceEvents extends LayerEvents {
 }
 
 /** Parameters for the layer itself, which the service wouldn't understand. */
-const ownParameters = [
+const clientParameters = [
   ...['displayOnPan', 'drawMode', 'styling', 'id', 'opacity', 'visible', 'resourceInfo'],
   ...['useMapDimensionValue', 'extent'],
 ]
@@ -137,76 +137,76 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   /** For layers that show the service's images. Printing needs an image, too, even if the page requests raw values. */
   override _printSource(_showLabels: boolean): PrintSource | null {
     const { url, format, bandIds, mosaicRule, renderingRule } = this
-    const isPicture = format && !/^(lerc|bsq|bip)$/i.test(format)
+    const isImageFormat = format && !/^(lerc|bsq|bip)$/i.test(format)
     const description = {
       layerType: 'OrluneImageServiceLayer',
-      ...(isPicture && { format }),
+      ...(isImageFormat && { format }),
       ...(bandIds && { bandIds }),
       ...(mosaicRule && { mosaicRule: mosaicRule.toJson() }),
       ...(renderingRule && { renderingRule: renderingRule.toJson() }),
     }
-    return { address: url, description }
+    return { url, description }
   }
 
   /** Whether to request images in JSON form, for servers that only return URLs. */
   useMapImage = false
-  protected readonly exportAddress: string
-  #scaleIsOwn: boolean
+  protected readonly exportUrl: string
+  #hasOwnScaleRange: boolean
   #multidimensionalInfo: MultidimensionalInfo | null = null
   #defaultDefinition: DimensionalDefinition[] | null = null
 
   constructor(url: string, options: ImageServiceOptions = {}) {
     super(url, options)
-    const given = options.imageServiceParameters ?? stored(options)
+    const parameters = options.imageServiceParameters ?? toParameters(options)
     const { path, query } = urlToObject(url)
-    this.exportAddress = `${path.replace(/\/+$/, '')}/exportImage`
+    this.exportUrl = `${path.replace(/\/+$/, '')}/exportImage`
     this.raster = new Raster(url)
-    this.compressionTolerance = given.compressionTolerance || 0.01
-    this.format = given.format
-    this.interpolation = given.interpolation
-    this.compressionQuality = given.compressionQuality
-    this.bandIds = given.bandIds
-    this.mosaicRule = given.mosaicRule
-    this.renderingRule = given.renderingRule
+    this.compressionTolerance = parameters.compressionTolerance || 0.01
+    this.format = parameters.format
+    this.interpolation = parameters.interpolation
+    this.compressionQuality = parameters.compressionQuality
+    this.bandIds = parameters.bandIds
+    this.mosaicRule = parameters.mosaicRule
+    this.renderingRule = parameters.renderingRule
     this.infoTemplate = options.infoTemplate ?? null
     this.pixelFilter = options.pixelFilter ?? null
     this.useMapDimensionValue = !!(options.useMapDimensionValue ?? true)
     this.activeMapDimensions = options.activeMapDimensions
-    this.#scaleIsOwn = !!(options.minScale || options.maxScale)
-    this._params = { ...query, f: 'image', ...given.toJson() }
+    this.#hasOwnScaleRange = !!(options.minScale || options.maxScale)
+    this._params = { ...query, f: 'image', ...parameters.toJson() }
   }
 
   // The description
 
   /** Loads the service's description, or uses the given one. Subclasses call this at the end of their constructor. */
-  protected begin({ loadCallback, resourceInfo }: ImageServiceOptions): void {
+  protected loadDescription({ loadCallback, resourceInfo }: ImageServiceOptions): void {
     const { url } = this
     if (loadCallback) this.once('load', () => loadCallback(this))
     const description = resourceInfo
       ? ((typeof resourceInfo === 'string' ? JSON.parse(resourceInfo) : resourceInfo) as ImageServiceJSON)
       : readDescription<ImageServiceJSON>(url)
-    void this.load(description, (json) => this.#take(json))
+    void this.load(description, (json) => this.#applyDescription(json))
   }
 
-  #take(json: ImageServiceJSON): void | Promise<void> {
+  #applyDescription(json: ImageServiceJSON): void | Promise<void> {
     if (!json?.extent) throw new Error(`There is no image service at ${withoutQuery(this.url)}.`)
-    takeDescription(this, json)
-    if (!this.#scaleIsOwn) {
+    applyDescription(this, json)
+    if (!this.#hasOwnScaleRange) {
       this.minScale = json.minScale ?? 0
       this.maxScale = json.maxScale ?? 0
     }
     this._setDefaultRenderingRule(true)
     if (this.version > 10 && this.hasRasterAttributeTable)
       this.getRasterAttributeTable().then(
-        (table) => this.#keepTable(table),
-        (error) => this.#tellMissing('table of values', error),
+        (table) => this.#storeTable(table),
+        (error) => this.#warnMissing('table of values', error),
       )
-    if (this._isVectorData() && !this.pixelFilter) this.#filterVectors()
+    if (this._isVectorData() && !this.pixelFilter) this.#addVectorFilter()
     if (this._isScientificData() && !this.mosaicRule?.multidimensionalDefinition.length)
       return this._setDefaultMultidimensionalDefinition(true)
   }
 
-  #filterVectors(): void {
+  #addVectorFilter(): void {
     const isDataUV = this.serviceDataType.endsWith('Vector-UV')
     const filter = (this.vectorFieldPixelFilter = new VectorFieldPixelFilter({ isDataUV }))
     this.pixelFilter = filter.computeMagnitudeAndDirection
@@ -215,7 +215,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
         filter.flowRepresentation = (FlowDirection as string) ?? null
         filter.setUnits(filter.inputUnit ?? (InputUnit as string) ?? null, filter.outputUnit)
         // Arrows that were drawn before the direction was known point the wrong way.
-        if (filter.comesFrom) this.drawAgain()
+        if (filter.isFlowFrom) this.requestRedraw()
         this.onDrawingChange()
       },
       // The layer can be drawn without these properties.
@@ -224,7 +224,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   }
 
   /** Stores the pixels that were read, and returns them after the pixel filter. */
-  protected takePixels(data: PixelData): PixelData {
+  protected applyPixelFilter(data: PixelData): PixelData {
     const { pixelFilter } = this
     const { pixelBlock } = data
     this.originalPixelData = this.pixelData = data
@@ -237,14 +237,14 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   }
 
   /** Only warns, because the layer can be shown without it. */
-  #tellMissing(what: string, error: unknown): void {
+  #warnMissing(what: string, error: unknown): void {
     console.warn(
       `The ${what} of "${this.title || this.name || withoutQuery(this.url)}" can't be read.`,
       error,
     )
   }
 
-  #keepTable({ features, fields }: Partial<AttributeTable>): void {
+  #storeTable({ features, fields }: Partial<AttributeTable>): void {
     if (features?.length) this._rasterAttributeTableFeatures = structuredClone(features)
     if (fields?.length) this._rasterAttributeTableFields = structuredClone(fields)
   }
@@ -264,19 +264,19 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     this.renderingRule = rule
     this.#setParameter('renderingRule', rule && JSON.stringify(rule.toJson()))
     this.onRenderingChange()
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   setMosaicRule(rule: MosaicRule | null, doNotRefresh = false): void {
     this.mosaicRule = rule
     this.#setParameter('mosaicRule', rule && JSON.stringify(rule.toJson()))
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   setImageFormat(format: string | null, doNotRefresh = false): void {
     this.format = format
     this.#setParameter('format', format)
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   setInfoTemplate(infoTemplate: InfoTemplate | null): void {
@@ -293,9 +293,9 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     else this._params[name] = value
   }
 
-  #changed(doNotRefresh: boolean): void {
+  #applyChange(doNotRefresh: boolean): void {
     if (doNotRefresh) return
-    this.drawAgain()
+    this.requestRedraw()
     this.onDrawingChange()
   }
 
@@ -336,7 +336,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
       definition = await this.getDefaultMultidimensionalDefinition()
     } catch (error) {
       // Without a definition, the service decides what to show.
-      this.#tellMissing('list of dimensions', error)
+      this.#warnMissing('list of dimensions', error)
       return
     }
     if (!definition.length) return
@@ -372,15 +372,15 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
       if (others) rule.multidimensionalDefinition = others
       copy['mosaicRule'] = JSON.stringify(rule)
     }
-    for (const name of ownParameters) delete copy[name]
+    for (const name of clientParameters) delete copy[name]
     return copy
   }
 
   /** The request parameters for a view, with a size that the service allows. */
-  protected viewContent(extent: Extent, width: number, height: number): Record<string, unknown> {
+  protected getRequestParameters(extent: Extent, width: number, height: number): Record<string, unknown> {
     // Images that are too large for the service are requested at a smaller size, and stretched.
-    const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
-    const size = [width, height].map((side) => Math.max(1, Math.round(side * part))) as [number, number]
+    const factor = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
+    const size = [width, height].map((side) => Math.max(1, Math.round(side * factor))) as [number, number]
     const { _time: time } = this
     const parameters = this._prepareGetImageParameters(extent, ...size)
     return this._cleanupRequestParams({ ...parameters, ...(time && { time: encodeTime(time) }) })
@@ -390,31 +390,33 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     extent: Extent,
     width: number,
     height: number,
-    callback: (address: string | null) => void,
+    callback: (url: string | null) => void,
     parameters: Record<string, unknown> = {},
   ): void {
-    const content = { ...this.viewContent(extent, width, height), ...parameters }
-    const address = addressWithToken(withParameters(this.exportAddress, { ...content, f: 'image' }))
-    if (!this.useMapImage && address.length <= config.defaults.io.postLength) {
-      callback(address)
+    const content = { ...this.getRequestParameters(extent, width, height), ...parameters }
+    const url = addToken(withParameters(this.exportUrl, { ...content, f: 'image' }))
+    if (!this.useMapImage && url.length <= config.defaults.io.postLength) {
+      callback(url)
       return
     }
-    this.requestMapImage(this.exportAddress, { ...content, f: 'json' }).then(
-      ({ href }) => callback(addressWithToken(href)),
+    this.requestMapImage(this.exportUrl, { ...content, f: 'json' }).then(
+      ({ href }) => callback(addToken(href)),
       (error) => this.onError(error as Error),
     )
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    this.follow(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && this.drawAgain()))
+    this.addMapHandle(
+      map.on('time-extent-change', () => this.useMapTime && this.timeInfo && this.requestRedraw()),
+    )
   }
 
   // Information from the service
 
   getKeyProperties(): CancellablePromise<Record<string, unknown>> {
-    if (!(this.version > 10)) return refuse('Layer does not have key properties')
-    return this.#ask('keyProperties')
+    if (!(this.version > 10)) return rejectWith('Layer does not have key properties')
+    return this.#requestResource('keyProperties')
   }
 
   getRasterAttributeTable({
@@ -423,8 +425,8 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     renderingRule?: RasterFunction
   } = {}): CancellablePromise<Partial<AttributeTable>> {
     if (!(this.version > 10 && (this.hasRasterAttributeTable || renderingRule)))
-      return refuse('Layer does not support raster attribute table')
-    return this.#ask(
+      return rejectWith('Layer does not support raster attribute table')
+    return this.#requestResource(
       'rasterAttributeTable',
       renderingRule && { renderingRule: JSON.stringify(renderingRule.toJson()) },
     )
@@ -438,30 +440,30 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   } = {}): Promise<AttributeTable | undefined> {
     if (!renderingRule) throw new Error('Rendering rule is not specified')
     const name = renderingRule.functionName ?? ''
-    const known = this._renderingRuleTables[name]
-    if (known) return known
+    const cached = this._renderingRuleTables[name]
+    if (cached) return cached
     const { features, fields } = await this.getRasterAttributeTable({ renderingRule })
     if (!features?.length || !fields?.length) return undefined
     return (this._renderingRuleTables[name] = structuredClone({ features, fields }))
   }
 
   async _getRasterAttributeTableFeatures(): Promise<AttributeTable['features']> {
-    const isThere = this._rasterAttributeTableFeatures.length > 0
-    if (!isThere && this.version > 10 && this.hasRasterAttributeTable)
-      this.#keepTable(await this.getRasterAttributeTable())
+    const isLoaded = this._rasterAttributeTableFeatures.length > 0
+    if (!isLoaded && this.version > 10 && this.hasRasterAttributeTable)
+      this.#storeTable(await this.getRasterAttributeTable())
     return this._rasterAttributeTableFeatures
   }
 
   async getMultidimensionalInfo(): Promise<MultidimensionalInfo> {
     if (!this._isScientificData()) throw new Error('Layer does not support multidimensional info')
     if (this.#multidimensionalInfo) return this.#multidimensionalInfo
-    const { multidimensionalInfo } = await this.#ask<{ multidimensionalInfo: MultidimensionalInfo }>(
-      'multiDimensionalInfo',
-    )
+    const { multidimensionalInfo } = await this.#requestResource<{
+      multidimensionalInfo: MultidimensionalInfo
+    }>('multiDimensionalInfo')
     return (this.#multidimensionalInfo = multidimensionalInfo)
   }
 
-  #ask<T>(resource: string, content: object = {}): CancellablePromise<T> {
+  #requestResource<T>(resource: string, content: object = {}): CancellablePromise<T> {
     return request<T>({ url: appendPath(this.url, resource), content: { f: 'json', ...content } })
   }
 
@@ -487,19 +489,19 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     return (this.infoTemplate as { info?: PopupInfo } | null)?.info ?? null
   }
 
-  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
+  override _featuresAt(point: Point): Promise<Graphic[]>[] | null {
     if (!this.infoTemplate) return null
     const { _time: timeExtent } = this
     const rasterAttributeTableFieldPrefix = this._rasterFieldPrefix
-    return [this.queryVisibleRasters({ geometry: place, timeExtent }, { rasterAttributeTableFieldPrefix })]
+    return [this.queryVisibleRasters({ geometry: point, timeExtent }, { rasterAttributeTableFieldPrefix })]
   }
 }
 
-function refuse(message: string): CancellablePromise<never> {
+function rejectWith(message: string): CancellablePromise<never> {
   return Object.assign(Promise.reject(new Error(message)), { cancel: () => undefined })
 }
 
-function stored(options: StoredParameters): ImageServiceParameters {
+function toParameters(options: StoredParameters): ImageServiceParameters {
   const { format, interpolation, compressionQuality, bandIds, mosaicRule, renderingRule } = options
   return new ImageServiceParameters({
     format: format ?? null,

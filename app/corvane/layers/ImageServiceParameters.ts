@@ -7,7 +7,7 @@ import withoutNulls from './imageService/withoutNulls'
 import type MosaicRule from './MosaicRule'
 import type RasterFunction from './RasterFunction'
 
-type Fields = Partial<Omit<ImageServiceParameters, 'declaredClass' | 'toJson'>>
+type Properties = Partial<Omit<ImageServiceParameters, 'declaredClass' | 'toJson'>>
 
 /** The parameters of an image that an image service creates. */
 export default class ImageServiceParameters {
@@ -37,15 +37,15 @@ export default class ImageServiceParameters {
   noDataInterpretation?: string | null
   adjustAspectRatio: boolean | null = null
 
-  constructor(fields: Fields = {}) {
-    Object.assign(this, fields)
+  constructor(properties: Properties = {}) {
+    Object.assign(this, properties)
   }
 
   /** The parameters for the service's `exportImage` operation, with the extent only on request. */
   toJson(withExtent = false): Record<string, unknown> {
     const { width, height, bandIds, timeExtent, mosaicRule, renderingRule } = this
-    const given = this.bbox ?? this.extent
-    const extent = withExtent && given ? normalize(given).getExtent()! : null
+    const originalExtent = this.bbox ?? this.extent
+    const extent = withExtent && originalExtent ? normalize(originalExtent).getExtent()! : null
     const reference = extent && encodeReference(extent.spatialReference)
     return withoutNulls({
       bbox: extent && [extent.xmin, extent.ymin, extent.xmax, extent.ymax].join(),

@@ -8,14 +8,14 @@ import type CorvaneMap from '../map'
 import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
+import getFeatureLayerName from './getFeatureLayerName'
+import createOverlayLayer from './kml/createOverlayLayer'
 import type { KMLFolder, KMLPlacemark, KMLTime } from './kml/document'
 import featuresOf, { type KMLFeature, timeFields } from './kml/features'
-import groundPicture from './kml/groundPicture'
 import { infoTemplate } from './kml/popup'
 import readKML, { type KMLFiles } from './kml/read'
 import type { KMLShape } from './kml/shapes'
 import Layer, { type LayerOptions } from './layer'
-import nameOfPart from './nameOfPart'
 import TimeInfo from './TimeInfo'
 
 /** Identifies a feature of the document. */
@@ -38,7 +38,7 @@ export interface KMLFolderInfo {
 
 const kinds = ['polygon', 'polyline', 'point'] as const
 /** The maximum number of rows in a legend: more wouldn't help users. */
-const mostLooks = 30
+const maxLegendRows = 30
 const fields = [
   { name: 'id', alias: 'ID', type: 'corvaneFieldTypeOID' },
   { name: 'name', alias: 'Name', type: 'corvaneFieldTypeString' },
@@ -61,8 +61,8 @@ export default class KMLLayer extends Layer {
   #files: KMLFiles | null = null
   #layers: FeatureLayer[] = []
   #graphics = new Map<string, { graphic: Graphic; folder: number; visible: boolean }>()
-  #reading: AbortController | null = null
-  #repeating: Handle | null = null
+  #pendingRead: AbortController | null = null
+  #refreshTimer: Handle | null = null
 
   /** `timeAnimation` is the web map's setting for whether the layer follows the map's time. */
   constructor(url: string, options: LayerOptions & { name?: string; timeAnimation?: boolean } = {}) {
@@ -72,14 +72,14 @@ export default class KMLLayer extends Layer {
     this.spatialReference = new SpatialReference(4326)
     this.on('suspend', () => this.#layers.forEach((layer) => void layer.suspend()))
     this.on('resume', () => this.#layers.forEach((layer) => void layer.resume()))
-    void this.load(this.#read(), (files) => this.#take(files))
+    void this.load(this.#read(), (files) => this.#applyFiles(files))
   }
 
   override get hasLegend(): boolean {
     return true
   }
 
-  override get parts(): FeatureLayer[] {
+  override get featureLayers(): FeatureLayer[] {
     return this.#layers
   }
 
@@ -97,105 +97,107 @@ export default class KMLLayer extends Layer {
     folder.visible = visible
     // If a document turns off a folder, it often turns off the folder's features, too. Show them as well.
     if (visible) for (const entry of this.#graphics.values()) entry.visible ||= entry.folder === folder.id
-    this.#showFolders()
+    this.#updateVisibility()
   }
 
   /** Reads the document again. The old features stay until the new ones have loaded. */
   override refresh(): void {
     // Don't start over: a document with slow links would never finish loading.
-    if (this.#reading) return
+    if (this.#pendingRead) return
     this.#read().then(
-      (files) => this.#take(files),
+      (files) => this.#applyFiles(files),
       (error) => {
         if ((error as Error).name === 'AbortError') return
-        this._drew(error as Error)
+        this._setDrawingResult(error as Error)
         this.onError(error as Error)
       },
     )
   }
 
   /** If a linked file is missing, only reloads the document once that file can be read. */
-  protected override drawAgain(): void {
-    const missing = this.#files?.missing
-    if (!missing) this.refresh()
+  protected override requestRedraw(): void {
+    const brokenLink = this.#files?.brokenLink
+    if (!brokenLink) this.refresh()
     else
-      readKML(missing.href).then(
+      readKML(brokenLink.href).then(
         (files) => {
           files.release()
           if (this._map) this.refresh()
         },
-        () => this._map && this._drew(missing.error, false),
+        () => this._map && this._setDrawingResult(brokenLink.error, false),
       )
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     for (const layer of this.#layers) map.addLayer(layer)
-    this.follow(map.on('time-extent-change', () => this.#showFolders()))
-    if (this.#files?.missing) this._drew(this.#files.missing.error, false)
-    this.#schedule()
+    this.addMapHandle(map.on('time-extent-change', () => this.#updateVisibility()))
+    if (this.#files?.brokenLink) this._setDrawingResult(this.#files.brokenLink.error, false)
+    this.#scheduleRefresh()
   }
 
   override _unsetMap(map: CorvaneMap): void {
-    this.#repeating?.remove()
-    this.#reading?.abort()
+    this.#refreshTimer?.remove()
+    this.#pendingRead?.abort()
     for (const layer of this.#layers) map.removeLayer(layer)
     super._unsetMap(map)
   }
 
   async #read(): Promise<KMLFiles> {
-    const { signal } = (this.#reading = new AbortController())
+    const { signal } = (this.#pendingRead = new AbortController())
     this.onUpdateStart()
     try {
       return await readKML(this.url, signal, this.#files?.sources)
     } finally {
-      this.#reading = null
+      this.#pendingRead = null
       this.onUpdateEnd()
     }
   }
 
-  #take(files: KMLFiles): void {
+  #applyFiles(files: KMLFiles): void {
     this.#files?.release()
     this.#files = files
     const { name, description, folders, placemarks, overlays } = files.document
     this.name ||= name
     this.description = description
-    const former = new Map(this.folders.map((folder) => [`${folder.id} ${folder.name}`, folder.visible]))
-    this.folders = folders.map((folder) => describe(folder, folders, placemarks))
+    const oldVisibility = new Map(
+      this.folders.map((folder) => [`${folder.id} ${folder.name}`, folder.visible]),
+    )
+    this.folders = folders.map((folder) => toFolderInfo(folder, folders, placemarks))
     // Keep the folders that the user has turned on or off.
     for (const folder of this.folders)
-      folder.visible = former.get(`${folder.id} ${folder.name}`) ?? folder.visible
+      folder.visible = oldVisibility.get(`${folder.id} ${folder.name}`) ?? folder.visible
     this.#graphics.clear()
     const isTimed = placemarks.some(({ time }) => time)
     const features = placemarks.flatMap((placemark) => featuresOf(placemark, isTimed))
     for (const kind of kinds)
-      this.#fill(
+      this.#updateLayer(
         kind,
         features.filter(({ type }) => type === kind),
       )
     this.engineLayer.getLayers().clear()
-    overlays.sort((one, other) => one.order - other.order)
-    this._drew(files.missing?.error, !files.missing)
+    overlays.sort((a, b) => a.order - b.order)
+    this._setDrawingResult(files.brokenLink?.error, !files.brokenLink)
     for (const overlay of overlays) {
-      const tell = (error: Error) =>
+      const reportError = (error: Error) =>
         this.#files === files &&
-        !files.missing &&
-        this._drew(undefined, false, `${overlay.name}: ${error.message}`)
-      this.engineLayer.getLayers().push(groundPicture(overlay, tell))
+        !files.brokenLink &&
+        this._setDrawingResult(undefined, false, `${overlay.name}: ${error.message}`)
+      this.engineLayer.getLayers().push(createOverlayLayer(overlay, reportError))
     }
-    this.#showFolders()
+    this.#updateVisibility()
     this.fullExtent = this.initialExtent = commonExtent(this.#layers.map((layer) => layer.initialExtent))
-    this.#schedule()
+    this.#scheduleRefresh()
   }
 
   /** Replaces the features of one geometry type. Its layer is created when the document first has such features. */
-  #fill(kind: KMLShape['type'], features: KMLFeature[]): void {
+  #updateLayer(kind: KMLShape['type'], features: KMLFeature[]): void {
     let layer = this.#layers.find((other) => other.geometryType === getJsonType({ type: kind }))
     if (!layer && !features.length) return
     layer?.clear()
     if (!layer) {
       layer = this.#makeLayer(kind)
-      this._map?.addLayer(layer, this.#placeAbove)
+      this._map?.addLayer(layer, this.#indexAbove)
       this.#layers.push(layer)
     }
     for (const { graphic, placemark } of features) {
@@ -206,8 +208,8 @@ export default class KMLLayer extends Layer {
         visible: placemark.visible,
       })
     }
-    layer.timeInfo = timeOf(features.map(({ placemark }) => placemark.time))
-    layer.setRenderer(this.#looksOf(features))
+    layer.timeInfo = toTimeInfo(features.map(({ placemark }) => placemark.time))
+    layer.setRenderer(this.#createLegendRenderer(features))
     layer.initialExtent = layer.fullExtent = commonExtent(features.map(({ graphic }) => graphic.geometry))
   }
 
@@ -215,19 +217,19 @@ export default class KMLLayer extends Layer {
    * A renderer for legends, because on the map, features have their own symbols. It lists each symbol once, with the
    * name of its only feature, or of the folder that contains all features with that symbol.
    */
-  #looksOf(features: KMLFeature[]): UniqueValueRenderer {
+  #createLegendRenderer(features: KMLFeature[]): UniqueValueRenderer {
     const groups = new Map<string, KMLFeature[]>()
     for (const feature of features) {
-      const look = JSON.stringify(feature.graphic.symbol?.toJson())
-      const group = groups.get(look)
+      const symbolKey = JSON.stringify(feature.graphic.symbol?.toJson())
+      const group = groups.get(symbolKey)
       if (group) group.push(feature)
-      else groups.set(look, [feature])
+      else groups.set(symbolKey, [feature])
     }
     const renderer = new UniqueValueRenderer(null, 'id')
-    for (const [first, ...others] of [...groups.values()].slice(0, mostLooks)) {
+    for (const [first, ...others] of [...groups.values()].slice(0, maxLegendRows)) {
       const { graphic, placemark } = first!
-      const isTogether = others.every((other) => other.placemark.folder === placemark.folder)
-      const folder = isTogether ? this.folders.find(({ id }) => id === placemark.folder)?.name : ''
+      const isSameFolder = others.every((other) => other.placemark.folder === placemark.folder)
+      const folder = isSameFolder ? this.folders.find(({ id }) => id === placemark.folder)?.name : ''
       const label = (others.length ? folder : placemark.name) ?? ''
       renderer.addValue({ value: placemark.id, symbol: graphic.symbol, label })
     }
@@ -235,7 +237,7 @@ export default class KMLLayer extends Layer {
   }
 
   /** The index right above those of its layers that are already on the map. */
-  get #placeAbove(): number | undefined {
+  get #indexAbove(): number | undefined {
     const ids = this.#layers.map(({ id }) => id)
     const index = this._map?.graphicsLayerIds.findLastIndex((id) => ids.includes(id)) ?? -1
     return index < 0 ? undefined : index + 1
@@ -244,7 +246,7 @@ export default class KMLLayer extends Layer {
   #makeLayer(kind: KMLShape['type']): FeatureLayer {
     const geometryType = getJsonType({ type: kind })
     // Many documents have the same name, so the title from the map comes first.
-    const name = nameOfPart(this.title || this.name, geometryType)
+    const name = getFeatureLayerName(this.title || this.name, geometryType)
     const layer = new FeatureLayer(
       {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },
@@ -256,7 +258,7 @@ export default class KMLLayer extends Layer {
     return layer
   }
 
-  #showFolders(): void {
+  #updateVisibility(): void {
     const byId = new Map(this.folders.map((folder) => [folder.id, folder]))
     const isOn = (id: number): boolean => {
       const folder = byId.get(id)
@@ -267,8 +269,8 @@ export default class KMLLayer extends Layer {
       else graphic.hide()
     }
     const overlays = this.#files?.document.overlays ?? []
-    for (const [index, picture] of this.engineLayer.getLayers().getArray().entries())
-      picture.setVisible(
+    for (const [index, image] of this.engineLayer.getLayers().getArray().entries())
+      image.setVisible(
         overlays[index]!.visible && isOn(overlays[index]!.folder) && this.#isInTime(overlays[index]!.time),
       )
   }
@@ -282,16 +284,16 @@ export default class KMLLayer extends Layer {
   }
 
   /** Links can specify an interval for reading them again. */
-  #schedule(): void {
-    this.#repeating?.remove()
+  #scheduleRefresh(): void {
+    this.#refreshTimer?.remove()
     const intervals = (this.#files?.document.links ?? []).map((link) => link.refreshInterval).filter(Boolean)
     if (!this._map || !intervals.length) return
     const seconds = Math.max(5, Math.min(...intervals))
-    this.#repeating = repeat(seconds * 1000, () => this.suspended || this.refresh())
+    this.#refreshTimer = repeat(seconds * 1000, () => this.suspended || this.refresh())
   }
 }
 
-function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacemark[]): KMLFolderInfo {
+function toFolderInfo(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacemark[]): KMLFolderInfo {
   const { id, name, description, visible, parent } = folder
   return {
     id,
@@ -307,11 +309,11 @@ function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacem
 }
 
 /** The time that a document's features cover, if any of them have a time. */
-function timeOf(times: (KMLTime | null)[]): TimeInfo | null {
-  const known = times.flatMap((time) => time ?? []).filter((time) => time !== null)
-  const [first, last] = known.reduce(
-    ([least, most], time) => [Math.min(least, time), Math.max(most, time)],
+function toTimeInfo(times: (KMLTime | null)[]): TimeInfo | null {
+  const timestamps = times.flatMap((time) => time ?? []).filter((time) => time !== null)
+  const [first, last] = timestamps.reduce(
+    ([min, max], time) => [Math.min(min, time), Math.max(max, time)],
     [Infinity, -Infinity],
   )
-  return known.length ? new TimeInfo({ ...timeFields, timeExtent: [first, last] }) : null
+  return timestamps.length ? new TimeInfo({ ...timeFields, timeExtent: [first, last] }) : null
 }

@@ -1,5 +1,5 @@
 /** Anything that can be converted to the services' JSON. */
-interface Renderer {
+interface HasJson {
   toJson(): object
 }
 
@@ -14,12 +14,12 @@ export interface LayerDrawingOptionsJSON {
 /** Overrides how a map service draws one of its layers. */
 export default class LayerDrawingOptions {
   readonly declaredClass = 'corvane.layers.LayerDrawingOptions'
-  renderer: Renderer | null
+  renderer: HasJson | null
   /** In percent; 100 is invisible. */
   transparency: number | null
   scaleSymbols: boolean | null
   showLabels: boolean | null
-  labelingInfo: (object | Renderer)[] | null
+  labelingInfo: (object | HasJson)[] | null
 
   constructor(options: Partial<Omit<LayerDrawingOptions, 'declaredClass' | 'toJson'>> = {}) {
     this.renderer = options.renderer ?? null

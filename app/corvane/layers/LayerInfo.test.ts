@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import LayerInfo, { shownLeaves } from './LayerInfo'
+import LayerInfo, { getVisibleLayerIds } from './LayerInfo'
 
 test('visible layers are found even if a service lists layers as their own ancestors', () => {
   const infos = [
@@ -9,5 +9,5 @@ test('visible layers are found even if a service lists layers as their own ances
     { id: 3, name: 'Leaf', parentLayerId: 1 },
     { id: 4, name: 'Off', parentLayerId: 4, defaultVisibility: false },
   ].map((json) => new LayerInfo(json))
-  expect(shownLeaves(infos)).toEqual([0, 3])
+  expect(getVisibleLayerIds(infos)).toEqual([0, 3])
 })

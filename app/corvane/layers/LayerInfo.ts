@@ -1,4 +1,4 @@
-import withGroups from 'rules/layers/groups'
+import createGroupFinder from 'rules/layers/groups'
 
 export interface LayerInfoJSON {
   id: number
@@ -66,10 +66,10 @@ export default class LayerInfo {
 }
 
 /** The IDs of the layers that are visible: they are on, and so are all groups above them. Groups aren't included. */
-export function shownLeaves(
+export function getVisibleLayerIds(
   infos: LayerInfo[],
   isOn = (info: LayerInfo) => info.defaultVisibility,
 ): number[] {
-  const chainOf = withGroups(infos)
-  return infos.filter((info) => !info.subLayerIds && chainOf(info).every(isOn)).map(({ id }) => id)
+  const withAncestors = createGroupFinder(infos)
+  return infos.filter((info) => !info.subLayerIds && withAncestors(info).every(isOn)).map(({ id }) => id)
 }

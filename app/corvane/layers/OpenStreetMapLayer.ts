@@ -17,7 +17,7 @@ export default class OpenStreetMapLayer extends TiledMapServiceLayer {
   constructor(options: OpenStreetMapOptions = {}) {
     super(null, options)
     this.tileServers = options.tileServers ?? ['https://tile.openstreetmap.org']
-    this.tileTemplate = templateOn(this.tileServers[0]!)
+    this.tileTemplate = getTileTemplate(this.tileServers[0]!)
     this.copyright = options.copyright ?? '© OpenStreetMap contributors'
     this.spatialReference = new SpatialReference(102100)
     this.initialExtent = webMercatorWorld()
@@ -27,11 +27,11 @@ export default class OpenStreetMapLayer extends TiledMapServiceLayer {
   }
 
   getTileUrl(level: number, row: number, column: number): string {
-    const template = templateOn(this.tileServers[row % this.tileServers.length]!)
-    return this.fillIn(template, level, row, column)
+    const template = getTileTemplate(this.tileServers[row % this.tileServers.length]!)
+    return this.fillTemplate(template, level, row, column)
   }
 }
 
-function templateOn(server: string): string {
+function getTileTemplate(server: string): string {
   return `${server.replace(/\/$/, '')}/{level}/{col}/{row}.png`
 }

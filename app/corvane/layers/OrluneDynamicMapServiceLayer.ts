@@ -9,15 +9,21 @@ import type CorvaneMap from '../map'
 import { appendPath } from '../urlUtils'
 import DynamicLayerInfo from './DynamicLayerInfo'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
-import sublayerFeatures from './features/sublayerFeatures'
+import querySublayers from './features/querySublayers'
 import ImageParameters from './ImageParameters'
 import type LayerDrawingOptions from './LayerDrawingOptions'
 import type LayerInfo from './LayerInfo'
-import { shownLeaves } from './LayerInfo'
+import { getVisibleLayerIds } from './LayerInfo'
 import type LayerTimeOptions from './LayerTimeOptions'
 import type { LayerOptions, PrintSource } from './layer'
 import type MapImage from './MapImage'
-import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
+import {
+  applyDescription,
+  loadDescription,
+  type MapService,
+  type MapServiceJSON,
+  serviceDefaults,
+} from './mapService'
 
 export interface DynamicServiceOptions extends LayerOptions {
   resourceInfo?: MapServiceJSON | string | null
@@ -44,11 +50,11 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   readonly declaredClass: string = 'corvane.layers.OrluneDynamicMapServiceLayer'
   override readonly kind = 'mapService'
   declare url: string
-  version = noService.version
-  description = noService.description
-  capabilities = noService.capabilities
-  units = noService.units
-  maxRecordCount = noService.maxRecordCount
+  version = serviceDefaults.version
+  description = serviceDefaults.description
+  capabilities = serviceDefaults.capabilities
+  units = serviceDefaults.units
+  maxRecordCount = serviceDefaults.maxRecordCount
   layerInfos: LayerInfo[] = []
   resourceInfo: MapServiceJSON | null = null
   supportsDynamicLayers = false
@@ -69,31 +75,31 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   imageTransparency = true
   dpi = 96
 
-  #listed = false
-  #refreshed = 0
+  #hasSetLayers = false
+  #refreshedAt = 0
 
   constructor(url: string, options: DynamicServiceOptions = {}) {
     super(url, options)
-    const { imageParameters: given } = options
+    const { imageParameters: parameters } = options
     this.useMapTime = options.useMapTime ?? true
     this.useMapImage = options.useMapImage ?? false
     this.disableClientCaching = options.disableClientCaching ?? false
     this.gdbVersion = options.gdbVersion ?? null
     this.infoTemplates = options.infoTemplates ?? null
-    if (given) {
-      this.imageFormat = given.format ?? this.imageFormat
-      this.imageTransparency = given.transparent ?? this.imageTransparency
-      this.dpi = given.dpi ?? this.dpi
-      this.layerDefinitions = given.layerDefinitions
-      this.layerTimeOptions = given.layerTimeOptions
+    if (parameters) {
+      this.imageFormat = parameters.format ?? this.imageFormat
+      this.imageTransparency = parameters.transparent ?? this.imageTransparency
+      this.dpi = parameters.dpi ?? this.dpi
+      this.layerDefinitions = parameters.layerDefinitions
+      this.layerTimeOptions = parameters.layerTimeOptions
     }
-    void this.load(readOrTake(url, options.resourceInfo), (json) => {
-      takeDescription(this, json)
+    void this.load(loadDescription(url, options.resourceInfo), (json) => {
+      applyDescription(this, json)
       this.supportsDynamicLayers = json.supportsDynamicLayers ?? false
       this.maxImageWidth = json.maxImageWidth ?? this.maxImageWidth
       this.maxImageHeight = json.maxImageHeight ?? this.maxImageHeight
       // Keep sublayers that were set before the description had loaded.
-      if (!this.#listed) this.visibleLayers = firstVisible(this.layerInfos, given)
+      if (!this.#hasSetLayers) this.visibleLayers = getInitialLayers(this.layerInfos, parameters)
     })
   }
 
@@ -101,19 +107,19 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
 
   setVisibleLayers(ids: number[], doNotRefresh = false): void {
     this.visibleLayers = ids
-    this.#listed = true
-    this.#changed(doNotRefresh)
+    this.#hasSetLayers = true
+    this.#applyChange(doNotRefresh)
   }
 
   /** Sets filters by sublayer ID. */
   setLayerDefinitions(definitions: Definitions | null, doNotRefresh = false): void {
     this.layerDefinitions = definitions
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   setLayerTimeOptions(options: (LayerTimeOptions | null | undefined)[] | null, doNotRefresh = false): void {
     this.layerTimeOptions = options
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   /** Overrides how the server draws sublayers, by sublayer ID. */
@@ -122,14 +128,14 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     doNotRefresh = false,
   ): void {
     this.layerDrawingOptions = options
-    this.#changed(doNotRefresh)
+    this.#applyChange(doNotRefresh)
   }
 
   /** Sets sublayers with an order and data that the client decides. The first one is on top. */
   setDynamicLayerInfos(infos: DynamicLayerInfo[] | null, doNotRefresh = false): void {
     this.dynamicLayerInfos = infos?.length ? infos : null
-    this.visibleLayers = shownLeaves(this.dynamicLayerInfos ?? this.layerInfos)
-    this.#changed(doNotRefresh)
+    this.visibleLayers = getVisibleLayerIds(this.dynamicLayerInfos ?? this.layerInfos)
+    this.#applyChange(doNotRefresh)
   }
 
   createDynamicLayerInfosFromLayerInfos(): DynamicLayerInfo[] {
@@ -146,29 +152,24 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.disableClientCaching = disable
   }
 
-  setUseMapTime(follow: boolean): void {
-    this.useMapTime = follow
-    this.#changed(false)
+  setUseMapTime(useMapTime: boolean): void {
+    this.useMapTime = useMapTime
+    this.#applyChange(false)
   }
 
   // Images
 
-  getImageUrl(
-    extent: Extent,
-    width: number,
-    height: number,
-    callback: (address: string | null) => void,
-  ): void {
-    const content = this.#contentFor(extent, width, height)
+  getImageUrl(extent: Extent, width: number, height: number, callback: (url: string | null) => void): void {
+    const content = this.#getRequestParameters(extent, width, height)
     if (!content) {
       callback(null)
       return
     }
     if (!this.useMapImage) {
-      callback(withParameters(this.#exportAddress, { ...content, f: 'image' }))
+      callback(withParameters(this.#exportUrl, { ...content, f: 'image' }))
       return
     }
-    this.requestMapImage(this.#exportAddress, { ...content, f: 'json' }).then(
+    this.requestMapImage(this.#exportUrl, { ...content, f: 'json' }).then(
       ({ href }) => callback(href),
       (error) => this.onError(error as Error),
     )
@@ -180,10 +181,19 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
     const map = this.getMap()
-    const own = this.#parameters(map?.extent ?? this.initialExtent, map?.width || 400, map?.height || 400)
-    const given = parameters?.toJson() ?? {}
-    const content = { ...own.toJson(), ...this.#dynamicLayers(own.layerIds!), ...given, f: 'json' }
-    return this.requestMapImage(this.#exportAddress, content, callback)
+    const defaults = this.#createImageParameters(
+      map?.extent ?? this.initialExtent,
+      map?.width || 400,
+      map?.height || 400,
+    )
+    const overrides = parameters?.toJson() ?? {}
+    const content = {
+      ...defaults.toJson(),
+      ...this.#dynamicLayers(defaults.layerIds!),
+      ...overrides,
+      f: 'json',
+    }
+    return this.requestMapImage(this.#exportUrl, content, callback)
   }
 
   override get hasLegend(): boolean {
@@ -208,7 +218,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       return Object.keys(layerDefinition).length ? { id, layerDefinition } : []
     })
     return {
-      address: this.url,
+      url: this.url,
       description: {
         layerType: 'OrluneMapServiceLayer',
         visibleLayers,
@@ -218,23 +228,27 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     }
   }
 
-  get #exportAddress(): string {
+  get #exportUrl(): string {
     return appendPath(this.url, 'export')
   }
 
   /** Also bypasses the browser's cache. */
   override refresh(): void {
-    this.#refreshed = Date.now()
+    this.#refreshedAt = Date.now()
     super.refresh()
   }
 
-  #contentFor(extent: Extent, width: number, height: number): Record<string, unknown> | null {
+  #getRequestParameters(extent: Extent, width: number, height: number): Record<string, unknown> | null {
     // Images that are too large for the server are requested at a smaller size, and stretched.
-    const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
-    const parameters = this.#parameters(extent, Math.round(width * part), Math.round(height * part))
+    const factor = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
+    const parameters = this.#createImageParameters(
+      extent,
+      Math.round(width * factor),
+      Math.round(height * factor),
+    )
     const ids = parameters.layerIds!
     if (!ids.length) return null
-    parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
+    parameters.dpi = Math.round(this.dpi * this.pixelRatio * factor)
     // The service writes names, numbers, and dates on its images.
     const { language, timeZone } = localeOptions()
     return {
@@ -243,13 +257,13 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
       locale: language,
       timeZone,
-      ...((this.disableClientCaching || this.#refreshed) && {
-        _ts: this.disableClientCaching ? Date.now() : this.#refreshed,
+      ...((this.disableClientCaching || this.#refreshedAt) && {
+        _ts: this.disableClientCaching ? Date.now() : this.#refreshedAt,
       }),
     }
   }
 
-  #parameters(extent: Extent | null, width: number, height: number): ImageParameters {
+  #createImageParameters(extent: Extent | null, width: number, height: number): ImageParameters {
     return new ImageParameters({
       bbox: extent,
       width,
@@ -284,36 +298,36 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     return { dynamicLayers: JSON.stringify(layers) }
   }
 
-  #changed(doNotRefresh: boolean): void {
+  #applyChange(doNotRefresh: boolean): void {
     if (doNotRefresh) return
     super.refresh()
     this.onDrawingChange()
   }
 
   /** Queries the features at a location in all visible sublayers that have a pop-up. */
-  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
-    return sublayerFeatures(this, place, (id) => this.visibleLayers.includes(id))
+  override _featuresAt(point: Point): Promise<Graphic[]>[] | null {
+    return querySublayers(this, point, (id) => this.visibleLayers.includes(id))
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    this.follow(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && super.refresh()))
+    this.addMapHandle(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && super.refresh()))
   }
 }
 
 /** The sublayers that the image parameters specify, or else the service's defaults. */
-function firstVisible(infos: LayerInfo[], given: ImageParameters | null | undefined): number[] {
-  const shown = shownLeaves(infos)
-  const ids = given?.layerIds
-  if (!ids) return shown
+function getInitialLayers(infos: LayerInfo[], parameters: ImageParameters | null | undefined): number[] {
+  const defaults = getVisibleLayerIds(infos)
+  const ids = parameters?.layerIds
+  if (!ids) return defaults
   const leaves = infos.filter((info) => !info.subLayerIds).map(({ id }) => id)
-  switch (given.layerOption) {
+  switch (parameters.layerOption) {
     case 'hide':
       return leaves.filter((id) => !ids.includes(id))
     case 'include':
-      return [...new Set([...shown, ...ids])]
+      return [...new Set([...defaults, ...ids])]
     case 'exclude':
-      return shown.filter((id) => !ids.includes(id))
+      return defaults.filter((id) => !ids.includes(id))
     default:
       return ids
   }

@@ -15,12 +15,12 @@ export default class OrluneImageServiceLayer extends ImageServiceLayerMixin {
   constructor(url: string, options: Options = {}) {
     super(url, options)
     this.useMapImage = options.useMapImage ?? false
-    this.begin(options)
+    this.loadDescription(options)
   }
 
-  /** Redraws the view. Bypasses the browser's cache, unless `mayBeStored` is set. */
-  override refresh(mayBeStored = false): void {
-    if (!mayBeStored && !this.disableClientCaching) {
+  /** Redraws the view. Bypasses the browser's cache, unless `allowCache` is set. */
+  override refresh(allowCache = false): void {
+    if (!allowCache && !this.disableClientCaching) {
       this.disableClientCaching = true
       this.once('update-end', () => {
         this.disableClientCaching = false
@@ -41,6 +41,6 @@ export default class OrluneImageServiceLayer extends ImageServiceLayerMixin {
       f: 'json',
     })
     delete content['_ts']
-    return this.requestMapImage(this.exportAddress, content, callback)
+    return this.requestMapImage(this.exportUrl, content, callback)
   }
 }

@@ -3,13 +3,19 @@ import type { ExtentJSON } from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
-import { inReference } from '../map/inReference'
+import { convertExtent } from '../map/reproject'
 import type { LevelOfDetail } from '../map/Scales'
 import { appendPath, withoutQuery } from '../urlUtils'
-import sublayerFeatures from './features/sublayerFeatures'
+import querySublayers from './features/querySublayers'
 import type LayerInfo from './LayerInfo'
 import type { LayerOptions, PrintSource } from './layer'
-import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
+import {
+  applyDescription,
+  loadDescription,
+  type MapService,
+  type MapServiceJSON,
+  serviceDefaults,
+} from './mapService'
 import type { InfoTemplates } from './OrluneDynamicMapServiceLayer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
 
@@ -37,11 +43,11 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   readonly declaredClass: string = 'corvane.layers.OrluneTiledMapServiceLayer'
   override readonly kind = 'mapService'
   declare url: string
-  version = noService.version
-  description = noService.description
-  capabilities = noService.capabilities
-  units = noService.units
-  maxRecordCount = noService.maxRecordCount
+  version = serviceDefaults.version
+  description = serviceDefaults.description
+  capabilities = serviceDefaults.capabilities
+  units = serviceDefaults.units
+  maxRecordCount = serviceDefaults.maxRecordCount
   layerInfos: LayerInfo[] = []
   resourceInfo: MapServiceJSON | null = null
   tileServers: string[]
@@ -54,7 +60,7 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   }
 
   override _printSource(): PrintSource {
-    return { address: this.url, description: { layerType: 'OrluneTiledMapServiceLayer' } }
+    return { url: this.url, description: { layerType: 'OrluneTiledMapServiceLayer' } }
   }
 
   constructor(url: string, options: TiledServiceOptions = {}) {
@@ -64,8 +70,8 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
       area.geometry ? [{ ...area, extent: new Extent(area.geometry) }] : [],
     )
     const { resourceInfo, displayLevels } = options
-    void this.load(readOrTake(url, resourceInfo), (json) => {
-      takeDescription(this, json)
+    void this.load(loadDescription(url, resourceInfo), (json) => {
+      applyDescription(this, json)
       if (!this.tileInfo) throw new Error(`The service at ${withoutQuery(url)} has no tiles.`)
       if (displayLevels)
         this.tileInfo.lods = this.tileInfo.lods.filter(({ level }) => displayLevels.includes(level))
@@ -76,11 +82,11 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
     this.infoTemplates = infoTemplates
   }
 
-  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
-    return sublayerFeatures(this, place)
+  override _featuresAt(point: Point): Promise<Graphic[]>[] | null {
+    return querySublayers(this, point)
   }
 
-  protected override leavesOut({ level, scale, resolution }: LevelOfDetail, row: number, column: number) {
+  protected override isExcluded({ level, scale, resolution }: LevelOfDetail, row: number, column: number) {
     const { origin, cols, rows } = this.tileInfo!
     const [x, y] = [origin.x + (column + 0.5) * cols * resolution, origin.y - (row + 0.5) * rows * resolution]
     return this.exclusionAreas.some(
@@ -88,13 +94,13 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
         level >= minZoom &&
         level <= maxZoom &&
         isInScale(scale, range) &&
-        inReference(extent, this.spatialReference!).contains(new Point(x, y, this.spatialReference)),
+        convertExtent(extent, this.spatialReference!).contains(new Point(x, y, this.spatialReference)),
     )
   }
 
   getTileUrl(level: number, row: number, column: number): string {
     const server = this.tileServers[row % this.tileServers.length]
-    const address = server ? this.url.replace(/^[^?]*/, server) : this.url
-    return appendPath(address, `tile/${level}/${row}/${column}`)
+    const url = server ? this.url.replace(/^[^?]*/, server) : this.url
+    return appendPath(url, `tile/${level}/${row}/${column}`)
   }
 }

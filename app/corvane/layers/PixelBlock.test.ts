@@ -3,8 +3,8 @@ import Extent from '../geometry/Extent'
 import PixelBlock, { type PixelArray } from './PixelBlock'
 import VectorFieldPixelFilter from './pixelFilters/VectorFieldPixelFilter'
 
-const block = (pixelType: string, pixels: PixelArray[], more: object = {}) =>
-  new PixelBlock({ width: pixels[0]!.length, height: 1, pixelType, pixels, statistics: [], ...more })
+const block = (pixelType: string, pixels: PixelArray[], options: object = {}) =>
+  new PixelBlock({ width: pixels[0]!.length, height: 1, pixelType, pixels, statistics: [], ...options })
 
 it.each([
   ['the first of two bands becomes gray', block('U8', [Uint8Array.of(7), Uint8Array.of(9)]), [7, 7, 7, 255]],
@@ -83,8 +83,8 @@ it('the vector field filter converts two bands to strength and direction', () =>
     [7.5, 2.5],
   ])
   expect(pixelBlock.statistics[1]).toEqual({ minValue: 0, maxValue: 180 })
-  const one = block('F32', [Float32Array.of(1)], { statistics: [{ minValue: 1, maxValue: 1 }] })
-  expect(() => computeMagnitudeAndDirection({ pixelBlock: one, extent: new Extent(0, 0, 1, 1) })).toThrow(
-    'two bands',
-  )
+  const singleBandBlock = block('F32', [Float32Array.of(1)], { statistics: [{ minValue: 1, maxValue: 1 }] })
+  expect(() =>
+    computeMagnitudeAndDirection({ pixelBlock: singleBandBlock, extent: new Extent(0, 0, 1, 1) }),
+  ).toThrow('two bands')
 })

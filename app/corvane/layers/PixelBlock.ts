@@ -17,7 +17,7 @@ export interface PixelBlockOptions {
 }
 
 /** The value ranges of pixel types that have to be scaled to bytes. */
-const ranges: Record<string, [least: number, most: number]> = {
+const ranges: Record<string, [min: number, max: number]> = {
   S8: [-128, 127],
   U16: [0, 65535],
   S16: [-32768, 32767],
@@ -66,29 +66,29 @@ export default class PixelBlock {
     const length = this.width * this.height
     const words = new Uint32Array(length)
     const bytes = new Uint8ClampedArray(words.buffer)
-    const colours = this.#colours()
-    if (!colours) return bytes
-    const [red, green, blue] = colours
-    const mask = this.#ownMask()
+    const colorBands = this.#getColorBands()
+    if (!colorBands) return bytes
+    const [red, green, blue] = colorBands
+    const mask = this.#getValidMask()
     const range = ranges[this.pixelType ?? '']
     const [statistics] = this.statistics
-    const least = range ? (statistics?.minValue ?? range[0]) : 0
-    const most = range ? (statistics?.maxValue ?? range[1]) : 255
-    const span = most - least || Infinity
-    const channel = (value: number) => {
+    const min = range ? (statistics?.minValue ?? range[0]) : 0
+    const max = range ? (statistics?.maxValue ?? range[1]) : 255
+    const span = max - min || Infinity
+    const toByte = (value: number) => {
       // Multiply first, so that the largest value becomes exactly 255.
-      const shade = ((value - least) * 255) / span
+      const shade = ((value - min) * 255) / span
       // NaN becomes black, too.
       return shade >= 255 ? 255 : shade > 0 ? shade | 0 : 0
     }
     // Each 32-bit word holds one pixel, with the lowest byte first in memory.
     const alpha = 255 << 24
     if (red === green) {
-      for (let i = 0; i < length; i++) if (!mask || mask[i]) words[i] = alpha | (channel(red[i]!) * 0x010101)
+      for (let i = 0; i < length; i++) if (!mask || mask[i]) words[i] = alpha | (toByte(red[i]!) * 0x010101)
     } else {
       for (let i = 0; i < length; i++)
         if (!mask || mask[i])
-          words[i] = alpha | (channel(blue[i]!) << 16) | (channel(green[i]!) << 8) | channel(red[i]!)
+          words[i] = alpha | (toByte(blue[i]!) << 16) | (toByte(green[i]!) << 8) | toByte(red[i]!)
     }
     return bytes
   }
@@ -97,11 +97,11 @@ export default class PixelBlock {
   getAsRGBAFloat(): Float32Array {
     const length = this.width * this.height
     const values = new Float32Array(4 * length)
-    const colours = this.#colours()
-    if (!colours) return values
-    const mask = this.#ownMask()
+    const colorBands = this.#getColorBands()
+    if (!colorBands) return values
+    const mask = this.#getValidMask()
     for (let i = 0; i < length; i++) {
-      for (let band = 0; band < 3; band++) values[4 * i + band] = colours[band]![i]!
+      for (let band = 0; band < 3; band++) values[4 * i + band] = colorBands[band]![i]!
       values[4 * i + 3] = mask ? mask[i]! : 255
     }
     return values
@@ -120,7 +120,7 @@ export default class PixelBlock {
   }
 
   /** The first three bands, or the first one three times. */
-  #colours(): [PixelArray, PixelArray, PixelArray] | null {
+  #getColorBands(): [PixelArray, PixelArray, PixelArray] | null {
     const [first, second, third] = this.pixels
     if (!first) {
       console.error('Unable to convert to RGBA. The input pixel block is empty.')
@@ -133,7 +133,7 @@ export default class PixelBlock {
     return second && third ? [first, second, third] : [first, first, first]
   }
 
-  #ownMask(): Uint8Array | null {
+  #getValidMask(): Uint8Array | null {
     return this.mask?.length === this.width * this.height ? this.mask : null
   }
 }
@@ -142,7 +142,7 @@ export function isSize(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) > 0
 }
 
-/** The least and the largest value of a band. */
+/** The minimum and maximum values of a band. */
 export function statisticsOf(band: PixelArray): BandStatistics {
   let [minValue, maxValue] = [Infinity, -Infinity]
   for (const value of band) {

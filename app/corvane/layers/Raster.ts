@@ -1,4 +1,4 @@
-import { derive } from '../deferredUtils'
+import { forwardCancel } from '../deferredUtils'
 import Evented from '../Evented'
 import Extent from '../geometry/Extent'
 import request, { type CancellablePromise } from '../request'
@@ -7,10 +7,10 @@ import { appendPath } from '../urlUtils'
 import viewParameters from './imageService/viewParameters'
 import PixelBlock, { isSize, statisticsOf } from './PixelBlock'
 import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
-import detect from './rasterFormats/detect'
-import type { DecodedPicture } from './rasterFormats/JpgPlus'
+import detectFormat from './rasterFormats/detectFormat'
+import type { DecodedImage } from './rasterFormats/JpgPlus'
 import { decode as decodeLerc } from './rasterFormats/LercCodec'
-import kindOf from './rasterFormats/pixelTypes'
+import getPixelKind from './rasterFormats/pixelTypes'
 
 type Parameters = Record<string, unknown> & {
   extent?: Extent
@@ -58,15 +58,15 @@ export default class Raster extends Evented {
   onRasterReadComplete(_pixelData: PixelData, _params: Parameters): void {}
 
   read(
-    { imageServiceParameters: given, pixelType, decodeFunc }: ReadOptions = {} as ReadOptions,
+    { imageServiceParameters: requested, pixelType, decodeFunc }: ReadOptions = {} as ReadOptions,
     callback?: Callback | null,
     errback?: ((error: Error) => void) | null,
   ): CancellablePromise<PixelData> {
-    if (!given) throw new Error('Insufficient parameters to read data')
+    if (!requested) throw new Error('Insufficient parameters to read data')
     const isValid = !!pixelType && this.validPixelTypes.includes(pixelType)
-    const format = given.format?.toLowerCase()
-    const { parameters, extent, width, height } = prepared({
-      ...given,
+    const format = requested.format?.toLowerCase()
+    const { parameters, extent, width, height } = withView({
+      ...requested,
       ...(!isValid && { pixelType: 'F32' }),
       ...(!this.validFormats.includes(format ?? '') && { format: 'lerc' }),
     })
@@ -77,7 +77,7 @@ export default class Raster extends Evented {
       disableClientCaching: _flag,
       ...content
     } = parameters
-    const asked = request<Blob>({
+    const download = request<Blob>({
       url: appendPath(this.imageServiceUrl, 'exportImage'),
       content: { ...content, f: 'image' },
       handleAs: 'blob',
@@ -86,12 +86,12 @@ export default class Raster extends Evented {
       width,
       height,
       planes: null,
-      noDataValue: given.noData ?? null,
+      noDataValue: requested.noData ?? null,
       pixelType: isValid ? pixelType : 'F32',
     }
-    const result = asked
-      .then(async (answer) => {
-        const pixelBlock = await decoded(answer, String(parameters.format), options, decodeFunc)
+    const result = download
+      .then(async (blob) => {
+        const pixelBlock = await decodeResponse(blob, String(parameters.format), options, decodeFunc)
         const data: PixelData = { pixelBlock, extent }
         this.onRasterReadComplete(data, parameters)
         callback?.(data, parameters)
@@ -102,12 +102,12 @@ export default class Raster extends Evented {
         throw error
       })
     if (errback) result.catch(() => undefined)
-    return derive(asked, result)
+    return forwardCancel(download, result)
   }
 }
 
 /** Adds the view to the parameters, unless they already contain it as `size` and `bbox`. */
-function prepared(parameters: Parameters) {
+function withView(parameters: Parameters) {
   const { size, bbox, bboxSR } = parameters as { size?: string; bbox?: string; bboxSR?: string | number }
   if (size && bbox) {
     const [width, height] = size.split(',').map(Number) as [number, number]
@@ -123,38 +123,38 @@ function prepared(parameters: Parameters) {
   return { parameters: { ...parameters, ...view }, extent, width, height }
 }
 
-async function decoded(
-  answer: Blob,
-  asked: string,
+async function decodeResponse(
+  blob: Blob,
+  requestedFormat: string,
   options: DecodeOptions,
   decodeFunc: Decode | null | undefined,
 ): Promise<PixelBlock | null> {
-  const bytes = new Uint8Array(await answer.arrayBuffer())
-  const isBare = /^(bsq|bip)$/i.test(asked)
+  const bytes = new Uint8Array(await blob.arrayBuffer())
+  const isRaw = /^(bsq|bip)$/i.test(requestedFormat)
   // Raw values can start with any bytes, so their format can't be detected. Only the server can say that it sent text.
-  const isText = /^(text\/|application\/json)/.test(answer.type)
-  const format = isBare && !isText ? asked.toLowerCase() : detect(bytes)
+  const isText = /^(text\/|application\/json)/.test(blob.type)
+  const format = isRaw && !isText ? requestedFormat.toLowerCase() : detectFormat(bytes)
   if (format === 'error' || isText) throw new Error(new TextDecoder().decode(bytes))
   const decode = decodeFunc ?? decoders[format ?? '']
-  if (!decode) throw new Error(`Format '${asked}' is not supported.`)
+  if (!decode) throw new Error(`Format '${requestedFormat}' is not supported.`)
   return decode(bytes, options)
 }
 
 /** Decoders are only loaded when an image needs them. */
-async function loaded<T>(name: string, module: Promise<T>): Promise<T> {
+async function loadDecoder<T>(name: string, module: Promise<T>): Promise<T> {
   return module.catch(() => {
     throw new Error(`The ${name} decoder module is not loaded.`)
   })
 }
 
 const decoders: Record<string, Decode> = {
-  jpeg: (bytes, options) => picture('jpeg', import('./rasterFormats/JpgPlus'), bytes, options),
-  png: (bytes, options) => picture('png', import('./rasterFormats/Png'), bytes, options),
-  bsq: async (bytes, options) => bare('decodeBSQ', bytes, options),
-  bip: async (bytes, options) => bare('decodeBIP', bytes, options),
+  jpeg: (bytes, options) => decodeImage('jpeg', import('./rasterFormats/JpgPlus'), bytes, options),
+  png: (bytes, options) => decodeImage('png', import('./rasterFormats/Png'), bytes, options),
+  bsq: async (bytes, options) => decodeRaw('decodeBSQ', bytes, options),
+  bip: async (bytes, options) => decodeRaw('decodeBIP', bytes, options),
   lerc(bytes, options) {
-    const { width, height } = sizeOf(options)
-    const kind = kindOf(options.pixelType, options.noDataValue)
+    const { width, height } = requireSize(options)
+    const kind = getPixelKind(options.pixelType, options.noDataValue)
     let block: PixelBlock | undefined
     let mask: Uint8Array | null | undefined
     for (let offset = 0; offset < bytes.length - 10; ) {
@@ -179,40 +179,40 @@ const decoders: Record<string, Decode> = {
   },
 }
 
-async function picture(
+async function decodeImage(
   name: string,
-  module: Promise<{ decode(bytes: Bytes): Promise<DecodedPicture> }>,
+  module: Promise<{ decode(bytes: Bytes): Promise<DecodedImage> }>,
   bytes: Bytes,
   options: DecodeOptions,
 ): Promise<PixelBlock> {
-  const { decode } = await loaded(name, module)
-  const { width, height } = sizeOf(options)
-  const decoded = await decode(bytes)
-  if (decoded.width !== width || decoded.height !== height)
+  const { decode } = await loadDecoder(name, module)
+  const { width, height } = requireSize(options)
+  const image = await decode(bytes)
+  if (image.width !== width || image.height !== height)
     throw new Error('The decoded image dimensions are incorrect.')
-  return blockOf('U8', decoded)
+  return toPixelBlock('U8', image)
 }
 
-async function bare(
+async function decodeRaw(
   name: 'decodeBSQ' | 'decodeBIP',
   bytes: Bytes,
   options: DecodeOptions,
 ): Promise<PixelBlock> {
-  const raw = await loaded(name === 'decodeBSQ' ? 'bsq' : 'bip', import('./rasterFormats/Raw'))
-  const { width, height } = sizeOf(options)
-  const kind = kindOf(options.pixelType, options.noDataValue)
+  const raw = await loadDecoder(name === 'decodeBSQ' ? 'bsq' : 'bip', import('./rasterFormats/Raw'))
+  const { width, height } = requireSize(options)
+  const kind = getPixelKind(options.pixelType, options.noDataValue)
   const bands = raw[name](bytes, { width, height, planes: options.planes, kind })
-  return blockOf(kind.pixelType, { width, height, ...bands })
+  return toPixelBlock(kind.pixelType, { width, height, ...bands })
 }
 
-function blockOf(
+function toPixelBlock(
   pixelType: string,
   { width, height, pixels, mask }: Pick<PixelBlock, 'width' | 'height' | 'pixels' | 'mask'>,
 ): PixelBlock {
   return new PixelBlock({ width, height, pixelType, pixels, mask, statistics: pixels.map(statisticsOf) })
 }
 
-function sizeOf({ width, height }: DecodeOptions) {
+function requireSize({ width, height }: DecodeOptions) {
   if (!isSize(height)) throw new Error('Height not provided.')
   if (!isSize(width)) throw new Error('Width not provided.')
   return { width, height }

@@ -35,28 +35,30 @@ export default class RasterFunction {
     }
     this.functionName = rasterFunction ?? null
     Object.assign(this, members)
-    const given = members.functionArguments ?? rasterFunctionArguments ?? members.arguments
-    this.functionArguments = given ? withInputs(given, (inner) => new RasterFunction(inner as Options)) : null
+    const args = members.functionArguments ?? rasterFunctionArguments ?? members.arguments
+    this.functionArguments = args
+      ? convertInputs(args, (inner) => new RasterFunction(inner as Options))
+      : null
   }
 
   toJson(): RasterFunctionJSON {
-    const given = this.functionArguments ?? this.arguments
+    const args = this.functionArguments ?? this.arguments
     return withoutNulls({
       rasterFunction: this.functionName,
-      rasterFunctionArguments: given && withInputs(given, (inner) => new RasterFunction(inner).toJson()),
+      rasterFunctionArguments: args && convertInputs(args, (inner) => new RasterFunction(inner).toJson()),
       variableName: this.variableName,
       outputPixelType: this.outputPixelType,
     }) as RasterFunctionJSON
   }
 }
 
-/** Copies arguments, and converts each function among them with `change`. */
-function withInputs(given: Arguments, change: (inner: object) => unknown): Arguments {
-  const changed = (value: unknown) => (isFunction(value) ? change(value) : copyOf(value))
+/** Copies arguments, and converts each function among them with `convert`. */
+function convertInputs(args: Arguments, convert: (inner: object) => unknown): Arguments {
+  const convertValue = (value: unknown) => (isFunction(value) ? convert(value) : copyOf(value))
   return Object.fromEntries(
-    Object.entries(given).map(([name, value]) => {
-      if (name === 'Rasters' && Array.isArray(value)) return [name, value.map(changed)]
-      return [name, inputs.includes(name) ? changed(value) : copyOf(value)]
+    Object.entries(args).map(([name, value]) => {
+      if (name === 'Rasters' && Array.isArray(value)) return [name, value.map(convertValue)]
+      return [name, inputs.includes(name) ? convertValue(value) : copyOf(value)]
     }),
   )
 }

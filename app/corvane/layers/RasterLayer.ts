@@ -1,14 +1,14 @@
 import { abortable } from '../deferredUtils'
 import type Extent from '../geometry/Extent'
-import { whyNoData } from '../io/answer'
+import { explainMissingData } from '../io/readResponse'
 import ServiceError from '../io/ServiceError'
 import ImageServiceLayerMixin, { type ImageServiceOptions } from './ImageServiceLayerMixin'
 import type { PrintSource } from './layer'
 import PixelBlock, { statisticsOf } from './PixelBlock'
 import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
 import type { ReadOptions } from './Raster'
+import { splitChannels } from './rasterFormats/decodePixels'
 import ImageCanvasDecoder from './rasterFormats/ImageCanvasDecoder'
-import { channelsOf } from './rasterFormats/pixelsOf'
 
 interface Options extends ImageServiceOptions {
   /** Set this to false to draw the layer yourself, with `getContext`. */
@@ -28,7 +28,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     this.drawMode = options.drawMode ?? true
     this.drawType = options.drawType ?? '2d'
     if (!this.format) this.setImageFormat('LERC', true)
-    this.begin(options)
+    this.loadDescription(options)
   }
 
   setDrawMode(drawMode: boolean): void {
@@ -60,13 +60,13 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     ;(this.getContext() as CanvasRenderingContext2D).clearRect(0, 0, width, height)
   }
 
-  protected override async pictureOf(
+  protected override async loadImage(
     extent: Extent,
     width: number,
     height: number,
     signal: AbortSignal,
   ): Promise<HTMLCanvasElement | null> {
-    const imageServiceParameters = { ...this.viewContent(extent, width, height), extent }
+    const imageServiceParameters = { ...this.getRequestParameters(extent, width, height), extent }
     const [columns, rows] = String(imageServiceParameters['size' as never])
       .split(',')
       .map(Number) as [number, number]
@@ -86,14 +86,14 @@ export default class RasterLayer extends ImageServiceLayerMixin {
     try {
       data = await abortable(this.raster.read(options), signal)
     } catch (error) {
-      throw readable(error as Error)
+      throw withReadableMessage(error as Error)
     }
     signal.throwIfAborted()
-    const { pixelBlock } = this.takePixels(data)
+    const { pixelBlock } = this.applyPixelFilter(data)
     if (!this.drawMode || this.drawType !== '2d') return null
     if (isDecodedByBrowser) return canvas
     if (!pixelBlock) return null
-    context.putImageData(new ImageData(this.#coloured(pixelBlock).getAsRGBA(), columns, rows), 0, 0)
+    context.putImageData(new ImageData(this.#withColorRange(pixelBlock).getAsRGBA(), columns, rows), 0, 0)
     return canvas
   }
 
@@ -104,7 +104,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
 
   /** The pixel values of an image that the browser has decoded. Transparent pixels are masked. */
   _getPixelBlock(context: CanvasRenderingContext2D, width: number, height: number): PixelBlock {
-    const [red, green, blue, alpha] = channelsOf(context.getImageData(0, 0, width, height))
+    const [red, green, blue, alpha] = splitChannels(context.getImageData(0, 0, width, height))
     const pixels = [red!, green!, blue!]
     const mask = alpha!.map((value) => value & 1)
     return new PixelBlock({
@@ -121,32 +121,32 @@ export default class RasterLayer extends ImageServiceLayerMixin {
    * Adds the range that determines the colors of the values. The service's own range, if known, keeps colors the same
    * everywhere on the map, and consistent with the legend.
    */
-  #coloured(block: PixelBlock): PixelBlock {
+  #withColorRange(block: PixelBlock): PixelBlock {
     const { pixels, statistics } = block
     const rule = this.renderingRule?.functionName?.toLowerCase() ?? 'none'
-    const shown = pixels.length > 2 ? [0, 1, 2] : [0]
-    const bands = shown.flatMap((place) => this.bands[this.bandIds?.[place] ?? place] ?? [])
-    const [least, most] = [bands.map(({ min }) => min), bands.map(({ max }) => max)]
-    const isKnown =
-      bands.length === shown.length &&
-      [...least, ...most].every((value) => value != null) &&
+    const bandIndexes = pixels.length > 2 ? [0, 1, 2] : [0]
+    const bands = bandIndexes.flatMap((index) => this.bands[this.bandIds?.[index] ?? index] ?? [])
+    const [minima, maxima] = [bands.map(({ min }) => min), bands.map(({ max }) => max)]
+    const hasServiceRange =
+      bands.length === bandIndexes.length &&
+      [...minima, ...maxima].every((value) => value != null) &&
       rule === 'none' &&
       !this.pixelFilter
-    const ranges = isKnown
-      ? [{ minValue: Math.min(...(least as number[])), maxValue: Math.max(...(most as number[])) }]
+    const ranges = hasServiceRange
+      ? [{ minValue: Math.min(...(minima as number[])), maxValue: Math.max(...(maxima as number[])) }]
       : statistics
-    const isPicture =
+    const isColorImage =
       pixels.length > 2 && ranges.every(({ minValue, maxValue }) => minValue >= 0 && maxValue <= 255)
     return Object.assign(new PixelBlock(), block, {
-      ...(isPicture && { pixelType: 'U8' }),
+      ...(isColorImage && { pixelType: 'U8' }),
       statistics: ranges,
     })
   }
 }
 
 /** Extracts the message from JSON or HTML that a server sent instead of pixels. */
-function readable(error: Error): Error {
+function withReadableMessage(error: Error): Error {
   const text = error.message.trim()
   if (!/^[<{]/.test(text)) return error
-  return new ServiceError(/"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? whyNoData(text))
+  return new ServiceError(/"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? explainMissingData(text))
 }

@@ -1,46 +1,46 @@
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
 
-/** Milliseconds; each pause is twice as long as the one before. */
-const usual = { first: 4000, longest: 60_000 }
+/** Milliseconds; each delay is twice as long as the one before. */
+const defaultDelays = { first: 4000, max: 60_000 }
 
-/** Tries again after a server has failed: after increasing pauses, and as soon as the browser is back online. */
+/** Tries again after a server has failed: after increasing delays, and as soon as the browser is back online. */
 export default class Retry {
-  #pause: number
+  #delay: number
   #timer = 0
-  #online: Handle | null = null
+  #onlineListener: Handle | null = null
 
   constructor(
-    private again: () => void,
-    private pauses = usual,
+    private retry: () => void,
+    private delays = defaultDelays,
   ) {
-    this.#pause = pauses.first
+    this.#delay = delays.first
   }
 
   /** Call this after each failure. */
   schedule(): void {
-    this.#forget()
-    this.#timer = window.setTimeout(() => this.now(), this.#pause)
-    this.#online = listen(window, 'online', () => this.now())
-    this.#pause = Math.min(2 * this.#pause, this.pauses.longest)
+    this.#clearTimer()
+    this.#timer = window.setTimeout(() => this.now(), this.#delay)
+    this.#onlineListener = listen(window, 'online', () => this.now())
+    this.#delay = Math.min(2 * this.#delay, this.delays.max)
   }
 
   /** Tries again now, if a retry is scheduled. */
   now(): void {
     if (!this.#timer) return
-    this.#forget()
-    this.again()
+    this.#clearTimer()
+    this.retry()
   }
 
   stop(): void {
-    this.#forget()
-    this.#pause = this.pauses.first
+    this.#clearTimer()
+    this.#delay = this.delays.first
   }
 
-  #forget(): void {
+  #clearTimer(): void {
     clearTimeout(this.#timer)
     this.#timer = 0
-    this.#online?.remove()
-    this.#online = null
+    this.#onlineListener?.remove()
+    this.#onlineListener = null
   }
 }

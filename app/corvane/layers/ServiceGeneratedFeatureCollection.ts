@@ -15,8 +15,8 @@ import { fromJson as symbolFromJson } from '../symbols/jsonUtils'
 import type { SymbolJSON } from '../symbols/MapSymbol'
 import FeatureLayer from './FeatureLayer'
 import type { FeatureCollectionJSON } from './features/description'
+import getFeatureLayerName from './getFeatureLayerName'
 import Layer, { type LayerEvents, type LayerOptions } from './layer'
-import nameOfPart from './nameOfPart'
 
 export interface GeneratedOptions extends LayerOptions {
   pointSymbol?: SymbolJSON
@@ -47,7 +47,7 @@ interface GeneratedEvents extends LayerEvents {
   refresh: object
 }
 
-const kinds = {
+const symbolOptions = {
   corvaneGeometryPoint: 'pointSymbol',
   corvaneGeometryPolyline: 'polylineSymbol',
   corvaneGeometryPolygon: 'polygonSymbol',
@@ -69,7 +69,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
 
   #options: GeneratedOptions
   #layers: FeatureLayer[] = []
-  #running: CancellablePromise<GeneratedCollection> | null = null
+  #request: CancellablePromise<GeneratedCollection> | null = null
   /** Whether its feature layers are on the map. They aren't if their coordinates can't be converted. */
   #isOnMap = false
 
@@ -77,7 +77,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     super(url, options)
     this.#options = { ...options }
     this.outSpatialReference = new SpatialReference(options.outSpatialReference ?? options.outSR ?? 4326)
-    this.on('visibility-change', ({ visible }) => this.#tellLayers((layer) => layer.setVisibility(visible)))
+    this.on('visibility-change', ({ visible }) => this.#updateLayers((layer) => layer.setVisibility(visible)))
   }
 
   /** Requests the collection from a service. */
@@ -86,7 +86,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     return undefined
   }
 
-  override get parts(): FeatureLayer[] {
+  override get featureLayers(): FeatureLayer[] {
     return this.#layers
   }
 
@@ -95,7 +95,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
   }
 
   override refresh(): void {
-    if (this.loaded && this._map && this.visible && !this.#running) void this.read()
+    if (this.loaded && this._map && this.visible && !this.#request) void this.read()
   }
 
   override setScaleRange(minScale: number, maxScale: number): void {
@@ -114,14 +114,14 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
   /** Reads the collection. The old features stay until the new ones have loaded. */
   protected async read(): Promise<void> {
     this.onUpdateStart()
-    const running = (this.#running = this.parse() ?? null)
+    const request = (this.#request = this.parse() ?? null)
     try {
-      const answer = await running
-      this.#running = null
-      if (!answer) throw new Error('')
-      this.#take(answer)
+      const response = await request
+      this.#request = null
+      if (!response) throw new Error('')
+      this.#applyCollection(response)
     } catch (error) {
-      this.#running = null
+      this.#request = null
       const { name, message } = error as Error
       if (name === 'AbortError') {
         this.onUpdateEnd()
@@ -134,27 +134,29 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     }
   }
 
-  #take(answer: GeneratedCollection): void {
+  #applyCollection(collection: GeneratedCollection): void {
     const isFirst = !this.loaded
-    const place = this.#place
-    this.#leaveMap()
-    this.name = answer.name ?? this.name
-    this.description = answer.description ?? ''
-    this.snippet = answer.snippet ?? ''
-    this.defaultVisibility = answer.visibility === undefined || !!answer.visibility
-    this.featureInfos = answer.featureInfos ?? []
-    this.initialExtent = this.fullExtent = answer.lookAtExtent ? new Extent(answer.lookAtExtent) : null
-    this.copyright = answer.author || answer.copyright || ''
+    const firstIndex = this.#firstIndex
+    this.#removeFromMap()
+    this.name = collection.name ?? this.name
+    this.description = collection.description ?? ''
+    this.snippet = collection.snippet ?? ''
+    this.defaultVisibility = collection.visibility === undefined || !!collection.visibility
+    this.featureInfos = collection.featureInfos ?? []
+    this.initialExtent = this.fullExtent = collection.lookAtExtent
+      ? new Extent(collection.lookAtExtent)
+      : null
+    this.copyright = collection.author || collection.copyright || ''
     // The service's default applies only to the first load, and only if the options don't specify the visibility.
     if (isFirst && this.#options.visible === undefined) this.visible = this.defaultVisibility
-    this.#layers = (answer.featureCollection?.layers ?? []).flatMap((entry, index) =>
+    this.#layers = (collection.featureCollection?.layers ?? []).flatMap((entry, index) =>
       entry.featureSet?.features?.length ? [this.#makeLayer(entry, index)] : [],
     )
-    const latest = (Object.keys(kinds) as GeometryTypeName[]).flatMap(
+    const latest = (Object.keys(symbolOptions) as GeometryTypeName[]).flatMap(
       (kind) => this.#layers.filter((layer) => layer.geometryType === kind).at(-1) ?? [],
     )
     for (const layer of latest) {
-      const symbol = this.#options[kinds[layer.geometryType as keyof typeof kinds]]
+      const symbol = this.#options[symbolOptions[layer.geometryType as keyof typeof symbolOptions]]
       if (symbol) layer.setRenderer(new SimpleRenderer(symbolFromJson(symbol)!))
     }
     this.items = latest.flatMap(({ graphics }) => graphics)
@@ -163,20 +165,20 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
       this.finishLoad()
       return
     }
-    this.#joinMap(place)
+    this.#addToMap(firstIndex)
     this.onRefresh()
   }
 
-  #makeLayer({ popupInfo, ...entry }: NonNullable<FeatureCollectionOf>, index: number): FeatureLayer {
+  #makeLayer({ popupInfo, ...entry }: NonNullable<GeneratedLayer>, index: number): FeatureLayer {
     const { id, infoTemplate = popupInfo ? new PopupTemplate(popupInfo) : null } = this.#options
     const title = this.title || this.name
-    const own = {
+    const overrides = {
       // Services name each layer only after its geometry type.
-      ...(title && { name: nameOfPart(title, entry.layerDefinition?.geometryType) }),
+      ...(title && { name: getFeatureLayerName(title, entry.layerDefinition?.geometryType) }),
       copyrightText: this.copyright,
       capabilities: 'Query,Data',
     }
-    entry.layerDefinition = { ...entry.layerDefinition, ...own }
+    entry.layerDefinition = { ...entry.layerDefinition, ...overrides }
     return new FeatureLayer(entry, {
       outFields: ['*'],
       ...this.#options,
@@ -188,46 +190,48 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    this.#joinMap()
+    this.#addToMap()
   }
 
   override _unsetMap(map: CorvaneMap): void {
-    this.#running?.cancel()
-    this.#leaveMap()
+    this.#request?.cancel()
+    this.#removeFromMap()
     super._unsetMap(map)
   }
 
   /** The index of the lowest of its layers on the map, if any. */
-  get #place(): number | undefined {
+  get #firstIndex(): number | undefined {
     const ids = this.#layers.map(({ id }) => id)
     const index = this._map?.graphicsLayerIds.findIndex((id) => ids.includes(id)) ?? -1
     return index < 0 ? undefined : index
   }
 
-  #joinMap(place?: number): void {
+  #addToMap(firstIndex?: number): void {
     const map = this._map
     if (!map || this.#isOnMap) return
     this.onUpdateStart()
-    const convert = this.#converter(map.spatialReference)
+    const convert = this.#getConverter(map.spatialReference)
     if (convert) {
       this.#isOnMap = true
       for (const [index, layer] of this.#layers.entries()) {
         for (const graphic of layer.graphics)
           if (graphic.geometry) graphic.setGeometry(convert(graphic.geometry))
-        map.addLayer(layer, place === undefined ? place : place + index)
+        map.addLayer(layer, firstIndex === undefined ? firstIndex : firstIndex + index)
       }
     }
     this.onUpdateEnd()
   }
 
-  #leaveMap(): void {
+  #removeFromMap(): void {
     if (!this.#isOnMap) return
     this.#isOnMap = false
     for (const layer of this.#layers) this._map?.removeLayer(layer)
   }
 
   /** A function that converts shapes to the map's coordinate system; null if the page can't convert them. */
-  #converter(to: SpatialReference): ((geometry: NonNullable<Graphic['geometry']>) => typeof geometry) | null {
+  #getConverter(
+    to: SpatialReference,
+  ): ((geometry: NonNullable<Graphic['geometry']>) => typeof geometry) | null {
     const from = this.outSpatialReference
     if (!to.wkid && !to.wkt) {
       console.error('_setMap - map has invalid spatial reference')
@@ -247,13 +251,11 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     return null
   }
 
-  #tellLayers(tell: (layer: FeatureLayer) => void): void {
+  #updateLayers(update: (layer: FeatureLayer) => void): void {
     this.onUpdateStart()
-    for (const layer of this.#layers) tell(layer)
+    for (const layer of this.#layers) update(layer)
     this.onUpdateEnd()
   }
 }
 
-type FeatureCollectionOf = NonNullable<
-  NonNullable<GeneratedCollection['featureCollection']>['layers']
->[number]
+type GeneratedLayer = NonNullable<NonNullable<GeneratedCollection['featureCollection']>['layers']>[number]

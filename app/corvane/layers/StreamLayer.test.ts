@@ -12,20 +12,20 @@ afterEach(() => {
 })
 
 async function open(options: object = {}): Promise<StreamLayer> {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [-96.7026, 40.8136], zoom: 14 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [-96.7026, 40.8136], zoom: 14 })
   map.loadNow()
   const layer = new StreamLayer(url, { id: 'buses', ...options })
   map.addLayer(await whenLoaded(layer))
   return layer
 }
-const heard = (layer: StreamLayer) => new Promise((resolve) => layer.once('message', resolve))
+const nextMessage = (layer: StreamLayer) => new Promise((resolve) => layer.once('message', resolve))
 
 it('each tracked object is shown at its latest position, with as many earlier ones as requested', async () => {
   const layer = await open()
-  await heard(layer)
+  await nextMessage(layer)
   const [first] = layer.getLatestObservations()
   expect(first!.attributes).toMatchObject({ BUS: '101', LINE: 'Downtown Circle' })
   layer.setMaximumTrackPoints(2)
@@ -35,16 +35,16 @@ it('each tracked object is shown at its latest position, with as many earlier on
   expect(layer.graphics.length).toBe(24)
   expect(layer.graphics).not.toContain(first)
 
-  const stopped = vi.fn()
-  layer.disconnect(stopped)
-  expect([layer.connected, stopped.mock.calls.length, layer.graphics.length]).toEqual([false, 1, 24])
+  const onDisconnected = vi.fn()
+  layer.disconnect(onDisconnected)
+  expect([layer.connected, onDisconnected.mock.calls.length, layer.graphics.length]).toEqual([false, 1, 24])
   layer.clear()
   expect(layer.getLatestObservations()).toEqual([])
   layer.connect()
-  await heard(layer)
+  await nextMessage(layer)
 })
 
-const told = (layer: StreamLayer) =>
+const nextFilterChange = (layer: StreamLayer) =>
   new Promise<{ filter: object; error?: Error }>((resolve) => layer.once('filter-change', resolve))
 
 it('the service filters observations, and "filter-change" reports the filter that applies', async () => {
@@ -55,21 +55,21 @@ it('the service filters observations, and "filter-change" reports the filter tha
   layer.setDefinitionExpression(null)
   layer.setGeometryDefinition(west)
   layer.clear()
-  expect(await told(layer)).toEqual({ filter: { where: null, geometry: west }, error: undefined })
+  expect(await nextFilterChange(layer)).toEqual({ filter: { where: null, geometry: west }, error: undefined })
   await expect.poll(() => layer.graphics.length).toBeGreaterThan(5)
   expect(layer.graphics.length).toBeLessThan(24)
   expect(layer.graphics.every(({ geometry }) => west.intersects(geometry!.getExtent()!))).toBe(true)
 
   layer.setDefinitionExpression('COLOR = (')
-  const { filter, error } = await told(layer)
+  const { filter, error } = await nextFilterChange(layer)
   expect([filter, error?.message]).toEqual([{ where: null, geometry: west }, 'The clause is not valid.'])
   expect(layer.getFilter()).toEqual(filter)
-  await heard(layer)
+  await nextMessage(layer)
 })
 
 it("nothing is shown while the service rejects the map's filter", async () => {
   const layer = await open({ definitionExpression: 'COLOR = (' })
-  await told(layer)
+  await nextFilterChange(layer)
   expect([layer.graphics.length, layer.drawingError]).toEqual([
     0,
     'The clause is not valid. Not understood: the end of the clause',
@@ -85,14 +85,14 @@ it('a lost connection is restored, with the filter', async () => {
   vi.stubGlobal(
     'WebSocket',
     class extends Original {
-      constructor(address: string) {
-        super(address)
+      constructor(socketUrl: string) {
+        super(socketUrl)
         sockets.push(this)
       }
     },
   )
   const layer = await open({ definitionExpression: "COLOR = 'red'" })
-  await heard(layer)
+  await nextMessage(layer)
   const lost = new Promise((resolve) => layer.once('disconnect', resolve))
   sockets.at(-1)!.close()
   expect(await lost).toEqual({ willReconnect: true })

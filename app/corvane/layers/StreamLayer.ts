@@ -41,13 +41,15 @@ export interface StreamLayerOptions extends GraphicsLayerOptions {
 }
 
 /** The most observations shown if the stream doesn't say which ones belong to the same object. */
-const mostWithoutTrack = 1000
+const maxWithoutTrack = 1000
 /** Milliseconds during which observations are collected before they are drawn. */
-const pause = 50
+const batchDelay = 50
 /** Draw at once when this many observations are waiting: browsers delay timers of pages in the background. */
-const mostWaiting = 1000
-/** One day in milliseconds. Objects without news for that long are removed, because a wall screen can run for weeks. */
-const longAgo = 86_400_000
+const maxBatchSize = 1000
+/**
+ * One day in milliseconds. Objects without updates for that long are removed, because a wall screen can run for weeks.
+ */
+const staleTimeout = 86_400_000
 
 /** Live data from a stream service: each object at its latest position, and on request some earlier ones. */
 export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
@@ -56,7 +58,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   /** How many observations of each object are shown. 0 means that it isn't set, and works like 1. */
   maximumTrackPoints: number
   /** `maximumTrackPoints` as specified by the map, whatever was set since. */
-  readonly givenTrackPoints: number
+  readonly originalTrackPoints: number
   connected = false
 
   onConnect = this.hook('connect')
@@ -67,31 +69,31 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   #connection = new Connection()
   #filter: StreamFilter
   /** The filter that the service has applied; null until it confirms one. */
-  #holding: StreamFilter | null = null
-  #count = 0
+  #appliedFilter: StreamFilter | null = null
+  #lastId = 0
   #incoming: Graphic[] = []
-  #gathering = 0
+  #batchTimer = 0
   #tracks = new Tracks()
 
   constructor(url: string, options: StreamLayerOptions = {}) {
     super(options, url)
     const { layerDefinition } = options
-    this.maximumTrackPoints = this.givenTrackPoints = options.maximumTrackPoints || 0
+    this.maximumTrackPoints = this.originalTrackPoints = options.maximumTrackPoints || 0
     this.renderer = rendererFromJson(layerDefinition?.drawingInfo?.renderer)
     this.#filter = {
       where: options.definitionExpression || layerDefinition?.definitionExpression || null,
       geometry: options.geometryDefinition?.getExtent() ?? null,
     }
-    this.#connection.on('open', () => this.#opened())
-    this.#connection.on('lost', () => this.#lost())
-    this.#connection.on('observation', (json) => this.#heard(json))
+    this.#connection.on('open', () => this.#handleOpen())
+    this.#connection.on('lost', () => this.#handleLoss())
+    this.#connection.on('observation', (json) => this.#addObservation(json))
     void this.load<StreamServiceJSON>(options.resourceInfo ?? readDescription(url), (json) => {
-      const own = withLayerFieldNames(layerDefinition, json.fields)
-      if (own !== layerDefinition) this.renderer = rendererFromJson(own?.drawingInfo?.renderer)
-      this.takeDefinition(json)
-      const sockets = (json.streamUrls ?? []).filter(({ transport }) => transport === 'ws')
-      this.#connection.addresses = sockets.flatMap(({ urls }) => urls)
-      if (!sockets.length) throw new Error(`There is no stream service at ${url}.`)
+      const settings = withLayerFieldNames(layerDefinition, json.fields)
+      if (settings !== layerDefinition) this.renderer = rendererFromJson(settings?.drawingInfo?.renderer)
+      this.applyDefinition(json)
+      const endpoints = (json.streamUrls ?? []).filter(({ transport }) => transport === 'ws')
+      this.#connection.urls = endpoints.flatMap(({ urls }) => urls)
+      if (!endpoints.length) throw new Error(`There is no stream service at ${url}.`)
     })
   }
 
@@ -109,33 +111,33 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   disconnect(callback?: () => void): void {
     const { connected } = this
     this.#connection.close()
-    this.#take()
+    this.#drawBatch()
     this.connected = false
-    this._drew()
+    this._setDrawingResult()
     callback?.()
     if (connected) this.onDisconnect(false)
   }
 
-  #opened(): void {
+  #handleOpen(): void {
     this.connected = true
-    this._drew()
-    this.#holding = null
-    if (this.#filter.where || this.#filter.geometry) this.#askForFilter()
-    else this.#holding = this.#filter
+    this._setDrawingResult()
+    this.#appliedFilter = null
+    if (this.#filter.where || this.#filter.geometry) this.#sendFilter()
+    else this.#appliedFilter = this.#filter
     this.onConnect()
   }
 
-  #lost(): void {
+  #handleLoss(): void {
     const { connected } = this
     this.connected = false
-    this._drew(new Error('The connection to the live data was lost.'))
+    this._setDrawingResult(new Error('The connection to the live data was lost.'))
     if (connected) this.onDisconnect(true)
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    const timer = setInterval(() => this.#dropSilent(), 1000)
-    this.follow({ remove: () => clearInterval(timer) })
+    const timer = setInterval(() => this.#removeStale(), 1000)
+    this.addMapHandle({ remove: () => clearInterval(timer) })
     this.connect()
   }
 
@@ -156,13 +158,13 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     return null
   }
 
-  override get _held(): Graphic[] {
+  override get _localFeatures(): Graphic[] {
     return this.getLatestObservations()
   }
 
   setMaximumTrackPoints(count: number): void {
     this.maximumTrackPoints = Math.max(1, Math.trunc(count) || 1)
-    this.removeAll(this.#tracks.cut(this.#most))
+    this.removeAll(this.#tracks.trim(this.#maxObservations))
   }
 
   override clear(): void {
@@ -171,25 +173,25 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     super.clear()
   }
 
-  get #most(): number {
-    return this.timeInfo?.trackIdField ? this.maximumTrackPoints || 1 : mostWithoutTrack
+  get #maxObservations(): number {
+    return this.timeInfo?.trackIdField ? this.maximumTrackPoints || 1 : maxWithoutTrack
   }
 
-  #heard(json: GraphicJSON): void {
+  #addObservation(json: GraphicJSON): void {
     // Ignore observations that still come from an earlier filter.
-    if (this.#holding !== this.#filter) return
+    if (this.#appliedFilter !== this.#filter) return
     const graphic = new Graphic(json)
     if (json.geometry && !json.geometry.spatialReference && this.spatialReference)
       graphic.geometry?.setSpatialReference(this.spatialReference)
-    graphic.attributes[this.objectIdField] ??= ++this.#count
+    graphic.attributes[this.objectIdField] ??= ++this.#lastId
     this.#incoming.push(graphic)
-    if (this.#incoming.length >= mostWaiting) this.#take()
-    else this.#gathering ||= window.setTimeout(() => this.#take(), pause)
+    if (this.#incoming.length >= maxBatchSize) this.#drawBatch()
+    else this.#batchTimer ||= window.setTimeout(() => this.#drawBatch(), batchDelay)
   }
 
-  #take(): void {
-    clearTimeout(this.#gathering)
-    this.#gathering = 0
+  #drawBatch(): void {
+    clearTimeout(this.#batchTimer)
+    this.#batchTimer = 0
     const batch = this.#incoming.splice(0)
     if (!batch.length) return
     const field = this.timeInfo?.trackIdField
@@ -200,18 +202,21 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
       changed.add(key)
       this.#tracks.add(key, graphic, now)
     }
-    const old = new Set(this.#tracks.cut(this.#most, changed))
-    const news = batch.filter((graphic) => !old.has(graphic))
-    for (const graphic of news) this.add(graphic)
-    this.removeAll(old)
-    this.onMessage(news)
+    const removed = new Set(this.#tracks.trim(this.#maxObservations, changed))
+    const added = batch.filter((graphic) => !removed.has(graphic))
+    for (const graphic of added) this.add(graphic)
+    this.removeAll(removed)
+    this.onMessage(added)
   }
 
-  /** Removes objects without news: a service doesn't report that an object no longer matches the filter, or is gone. */
-  #dropSilent(): void {
+  /**
+   * Removes objects without recent updates: a service doesn't report that an object no longer matches the filter, or is
+   * gone.
+   */
+  #removeStale(): void {
     const { where, geometry } = this.#filter
     if (!this.connected || !this.timeInfo?.trackIdField) return
-    this.removeAll(this.#tracks.cutSilent(Date.now(), where || geometry ? 0 : longAgo))
+    this.removeAll(this.#tracks.removeStale(Date.now(), where || geometry ? 0 : staleTimeout))
   }
 
   // Filters
@@ -220,7 +225,10 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     return this.#filter.where
   }
 
-  /** Has the service send only what meets a condition; null removes it. "filter-change" fires once it applies. */
+  /**
+   * Makes the service send only observations that meet a condition; null removes the condition. "filter-change" fires
+   * once it applies.
+   */
   setDefinitionExpression(where: string | null): void {
     this.#changeFilter({ where: where || null })
   }
@@ -240,28 +248,28 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 
   #changeFilter(change: Partial<StreamFilter>): void {
     this.#filter = { ...this.#filter, ...change }
-    if (this.connected) this.#askForFilter()
+    if (this.connected) this.#sendFilter()
   }
 
   /** The service may accept the map's filter later, even if it has rejected it. */
-  protected override drawAgain(): void {
-    if (this.connected && !this.#holding) this.#askForFilter()
+  protected override requestRedraw(): void {
+    if (this.connected && !this.#appliedFilter) this.#sendFilter()
   }
 
-  #askForFilter(): void {
+  #sendFilter(): void {
     const filter = this.#filter
     const { where, geometry } = filter
-    this.#connection.ask({ where, geometry: geometry?.toJson() ?? null }).then(
+    this.#connection.sendFilter({ where, geometry: geometry?.toJson() ?? null }).then(
       () => {
-        this.#holding = filter
-        this._drew()
+        this.#appliedFilter = filter
+        this._setDrawingResult()
         if (filter === this.#filter) this.onFilterChange(this.getFilter())
       },
       (error: Error) => {
         if (filter !== this.#filter || !this.connected) return
         // If the map's own filter is rejected, show nothing instead of everything.
-        if (this.#holding) this.#filter = this.#holding
-        else this._drew(error)
+        if (this.#appliedFilter) this.#filter = this.#appliedFilter
+        else this._setDrawingResult(error)
         this.onFilterChange(this.getFilter(), error)
       },
     )

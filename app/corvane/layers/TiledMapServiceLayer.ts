@@ -2,17 +2,17 @@ import type ImageTile from 'ol/ImageTile'
 import TileLayer from 'ol/layer/Tile'
 import TileImage from 'ol/source/TileImage'
 import TileGrid from 'ol/tilegrid/TileGrid'
-import tileAddress from 'rules/places/tileAddress'
+import tileUrl from 'rules/places/tileUrl'
 import config from '../config'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import type { LevelOfDetail } from '../map/Scales'
-import AwaitedTiles from './AwaitedTiles'
-import Layer, { type LayerEvents, type LayerOptions, ownClassName, type PrintSource } from './layer'
-import { loadPicture } from './pictures'
+import { loadImage } from './images'
+import Layer, { createClassName, type LayerEvents, type LayerOptions, type PrintSource } from './layer'
+import PendingTiles from './PendingTiles'
 import type TileInfo from './TileInfo'
-import TileLoads from './TileLoads'
+import TileLoadCounter from './TileLoadCounter'
 
 /**
  * Base of all tiled layers. A subclass sets `tileInfo` and `spatialReference`, calls `finishLoad`, and provides the URL
@@ -26,21 +26,21 @@ export default abstract class TiledMapServiceLayer<
   /** The URL template of the tiles, with "{level}", "{row}", and "{col}"; null if there is none. */
   tileTemplate: string | null = null
   #source: TileImage | null = null
-  #refreshed = ''
-  #loads = new TileLoads(this)
-  #awaited = new AwaitedTiles()
+  #timestamp = ''
+  #loadCounter = new TileLoadCounter(this)
+  #pendingTiles = new PendingTiles()
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super(url, options)
-    this.engineLayer = new TileLayer({ className: ownClassName(options.className) })
-    const first = this.on('update-end', () => {
-      first.remove()
-      void this.#lookAhead()
+    this.engineLayer = new TileLayer({ className: createClassName(options.className) })
+    const firstUpdate = this.on('update-end', () => {
+      firstUpdate.remove()
+      void this.#preloadTiles()
     })
   }
 
   /** Preloads coarser tiles, to fill in while finer ones load. The first view and the tools take priority. */
-  async #lookAhead(): Promise<void> {
+  async #preloadTiles(): Promise<void> {
     await config.defaults.map.pageReady
     this.engineLayer.setPreload(1)
   }
@@ -48,13 +48,12 @@ export default abstract class TiledMapServiceLayer<
   /** The URL of a tile, by the level's number in the tile scheme. */
   abstract getTileUrl(level: number, row: number, column: number): string
 
-  /** Fills in a URL template for a tile. */
-  protected fillIn(template: string, level: number, row: number, column: number): string {
-    return tileAddress(template, this.tileInfo!.lods, [level, row, column])
+  protected fillTemplate(template: string, level: number, row: number, column: number): string {
+    return tileUrl(template, this.tileInfo!.lods, [level, row, column])
   }
 
   /** Whether a tile is neither requested nor shown. */
-  protected leavesOut(_level: LevelOfDetail, _row: number, _column: number): boolean {
+  protected isExcluded(_level: LevelOfDetail, _row: number, _column: number): boolean {
     return false
   }
 
@@ -65,11 +64,11 @@ export default abstract class TiledMapServiceLayer<
 
   /** Bypasses the browser's cache. The old tiles stay until the new ones have loaded. */
   override refresh(): void {
-    this.#refreshed = String(Date.now())
-    this.drawAgain()
+    this.#timestamp = String(Date.now())
+    this.requestRedraw()
   }
 
-  protected override drawAgain(): void {
+  protected override requestRedraw(): void {
     this.#source?.setTileUrlFunction(this.#source.getTileUrlFunction(), String(Date.now()))
   }
 
@@ -97,21 +96,23 @@ export default abstract class TiledMapServiceLayer<
       }),
       tileUrlFunction: ([z, x, y]) => {
         const level = lods[z!]!
-        return this.leavesOut(level, y!, x!) ? undefined : this.#fresh(this.getTileUrl(level.level, y!, x!))
+        return this.isExcluded(level, y!, x!)
+          ? undefined
+          : this.#addTimestamp(this.getTileUrl(level.level, y!, x!))
       },
-      tileLoadFunction: (tile, address) => {
+      tileLoadFunction: (tile, url) => {
         const image = (tile as ImageTile).getImage()
         if (!(image instanceof HTMLImageElement)) return
-        this.#awaited.add(image)
+        this.#pendingTiles.add(image)
         // Load the basemap before the features on it, no matter how many requests they need.
         image.fetchPriority = 'high'
-        loadPicture(image, address)
+        loadImage(image, url)
       },
       wrapX,
       // Show tiles at once, without fading them in.
       transition: 0,
     })
-    this.#loads.follow(source)
+    this.#loadCounter.watch(source)
     this.#source = source
     return source
   }
@@ -120,11 +121,11 @@ export default abstract class TiledMapServiceLayer<
     const { tileTemplate, tileInfo, fullExtent } = this
     if (!tileTemplate || !tileInfo) return null
     const tiles = { tileInfo: tileInfo.toJson(), ...(fullExtent && { fullExtent: fullExtent.toJson() }) }
-    return { address: tileTemplate, description: { type: 'WebTiledLayer', ...tiles } }
+    return { url: tileTemplate, description: { type: 'WebTiledLayer', ...tiles } }
   }
 
-  #fresh(address: string): string {
-    const _ts = this.#refreshed
-    return _ts && !address.startsWith('data:') ? withParameters(address, { _ts }) : address
+  #addTimestamp(url: string): string {
+    const _ts = this.#timestamp
+    return _ts && !url.startsWith('data:') ? withParameters(url, { _ts }) : url
   }
 }

@@ -7,14 +7,14 @@ import VectorTileSource from 'ol/source/VectorTile'
 import TileGrid from 'ol/tilegrid/TileGrid'
 import type EngineTile from 'ol/VectorTile'
 import { applyBackground, stylefunction } from 'ol-mapbox-style'
-import addressWithToken from '../io/addressWithToken'
+import addToken from '../io/addToken'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import request, { ServiceError } from '../request'
 import { addProxy } from '../urlUtils'
-import Layer, { type LayerOptions, ownClassName, type PrintSource } from './layer'
-import TileLoads from './TileLoads'
-import loadFaces from './vectorTiles/loadFaces'
+import Layer, { createClassName, type LayerOptions, type PrintSource } from './layer'
+import TileLoadCounter from './TileLoadCounter'
+import loadFontFaces from './vectorTiles/loadFontFaces'
 import readStyle, { type StyleJSON, type TileSource, type VectorStyle } from './vectorTiles/readStyle'
 
 export interface VectorTileOptions extends LayerOptions {
@@ -22,34 +22,34 @@ export interface VectorTileOptions extends LayerOptions {
 }
 
 /** Applies opacity to the layer as a whole. The engine would fade each shape, and water would show through the land. */
-class Whole extends LayerGroup {
+class OpacityGroup extends LayerGroup {
   override setOpacity(): void {
     this.changed()
   }
 }
 
 /** Milliseconds that a server has for a tile. */
-const patience = 20_000
+const tileTimeout = 20_000
 
 /** A map of vector tiles, drawn in the page according to a style document; sharp at every scale. */
 export default class VectorTileLayer extends Layer {
   readonly declaredClass = 'corvane.layers.VectorTileLayer'
   declare url: string
-  override readonly engineLayer = new Whole()
+  override readonly engineLayer = new OpacityGroup()
   /** The style document and its URL, once loaded. */
   style: StyleJSON | null = null
   styleUrl: string | null = null
 
   #sources: VectorTileSource<RenderFeature>[] = []
   /** Coarser tiles that replace missing ones, each requested only once. */
-  #coarser = new Map<string, Promise<ArrayBuffer>>()
-  #loads = new TileLoads(this)
+  #coarserTiles = new Map<string, Promise<ArrayBuffer>>()
+  #loadCounter = new TileLoadCounter(this)
 
   /** The URL of a style document, or of a service that has one. */
   constructor(url: string, options: VectorTileOptions = {}) {
     super(url, options)
     this.copyright = options.copyright ?? ''
-    void this.load(readStyle(url), (style) => this.#take(style))
+    void this.load(readStyle(url), (style) => this.#applyStyle(style))
   }
 
   override getNode(): HTMLElement | null {
@@ -57,92 +57,95 @@ export default class VectorTileLayer extends Layer {
   }
 
   override refresh(): void {
-    this.#coarser.clear()
+    this.#coarserTiles.clear()
     for (const source of this.#sources) source.refresh()
   }
 
   override _unsetMap(map: CorvaneMap): void {
     super._unsetMap(map)
-    this.#coarser.clear()
+    this.#coarserTiles.clear()
     for (const source of this.#sources) source.clear()
   }
 
   /** A print service can't read a style document that only exists in the page. */
   override _printSource(): PrintSource | null {
-    const { styleUrl: address } = this
-    return address && /^https?:/i.test(address) ? { address, description: { type: 'VectorTileLayer' } } : null
+    const { styleUrl: url } = this
+    return url && /^https?:/i.test(url) ? { url, description: { type: 'VectorTileLayer' } } : null
   }
 
-  async #take({ url, json, sources, sprite }: VectorStyle): Promise<void> {
-    const [lowest] = sources
-    const { tileInfo, fullExtent, initialExtent } = lowest!
+  async #applyStyle({ url, json, sources, sprite }: VectorStyle): Promise<void> {
+    const [firstSource] = sources
+    const { tileInfo, fullExtent, initialExtent } = firstSource!
     Object.assign(this, { style: json, styleUrl: url, tileInfo, fullExtent, initialExtent })
     this.spatialReference = tileInfo.spatialReference
     this.copyright ||= [...new Set(sources.map(({ copyright }) => copyright))].filter(Boolean).join('; ')
-    const fonts = loadFaces(json['font-faces'], url)
-    const picture = sprite && addProxy(addressWithToken(sprite.picture))
+    const fonts = loadFontFaces(json['font-faces'], url)
+    const spriteUrl = sprite && addProxy(addToken(sprite.imageUrl))
     for (const source of sources) {
       const layer = new EngineLayer({
-        className: ownClassName(),
+        className: createClassName(),
         // Labels of all vector tile layers make room for each other.
         declutter: 'names',
         source: this.#makeSource(source),
       })
       const resolutions = source.tileInfo.lods.map(({ resolution }) => resolution)
-      stylefunction(layer, json, source.id, resolutions, sprite?.icons, picture ?? undefined, fonts)
+      stylefunction(layer, json, source.id, resolutions, sprite?.icons, spriteUrl ?? undefined, fonts)
       layer.on('prerender', ({ context }) => {
         const element = context instanceof CanvasRenderingContext2D && context.canvas.parentElement
         if (element) element.style.opacity = String(this.opacity)
       })
       this.engineLayer.getLayers().push(layer)
     }
-    const ground = this.engineLayer.getLayers().item(0) as EngineLayer
-    await applyBackground(ground, json)
-    const color = ground.getBackground()
+    const background = this.engineLayer.getLayers().item(0) as EngineLayer
+    await applyBackground(background, json)
+    const color = background.getBackground()
     // If the element itself had this background, images of the map would lack it.
-    ground.setBackground(undefined)
-    if (color) ground.on('prerender', (event) => paintGround(event, color))
+    background.setBackground(undefined)
+    if (color) background.on('prerender', (event) => paintBackground(event, color))
   }
 
-  #makeSource(tiles: TileSource): VectorTileSource<RenderFeature> {
-    const { tileInfo, fullExtent, first, last, templates } = tiles
+  #makeSource(tileSource: TileSource): VectorTileSource<RenderFeature> {
+    const { tileInfo, fullExtent, minLevel, maxLevel, templates } = tileSource
     const { lods, origin, cols, rows } = tileInfo
     const grid = new TileGrid({
       origin: [origin.x, origin.y],
-      resolutions: lods.filter(({ level }) => level <= last).map(({ resolution }) => resolution),
-      minZoom: Math.max(0, first - lods[0]!.level),
+      resolutions: lods.filter(({ level }) => level <= maxLevel).map(({ resolution }) => resolution),
+      minZoom: Math.max(0, minLevel - lods[0]!.level),
       tileSize: [cols, rows],
       extent: [fullExtent.xmin, fullExtent.ymin, fullExtent.xmax, fullExtent.ymax],
     })
     const projection = engineProjection(tileInfo.spatialReference)
     const format = new MVT()
-    const addressOf = ([z, x, y]: number[]) => {
+    const getUrl = ([z, x, y]: number[]) => {
       const values: Record<string, number> = { z: lods[z!]!.level, x: x!, y: y! }
-      return templates[(x! + y!) % templates.length]!.replace(
-        /\{([xyz])\}/g,
-        (_, place) => `${values[place]}`,
-      )
+      return templates[(x! + y!) % templates.length]!.replace(/\{([xyz])\}/g, (_, key) => `${values[key]}`)
     }
 
-    const read = async (at: number[], answer: Promise<ArrayBuffer>): Promise<RenderFeature[]> => {
+    const readTile = async (
+      tileCoord: number[],
+      response: Promise<ArrayBuffer>,
+    ): Promise<RenderFeature[]> => {
       try {
-        const extent = grid.getTileCoordExtent(at)
-        return format.readFeatures(await answer, { extent, featureProjection: projection }) as RenderFeature[]
+        const extent = grid.getTileCoordExtent(tileCoord)
+        return format.readFeatures(await response, {
+          extent,
+          featureProjection: projection,
+        }) as RenderFeature[]
       } catch (error) {
-        const [z, x, y] = at as [number, number, number]
+        const [z, x, y] = tileCoord as [number, number, number]
         const isMissing = error instanceof ServiceError && (error.httpCode === 404 || error.code === 404)
         // After a temporary error, request the coarser tile again for the next tile within it.
-        if (!isMissing) this.#coarser.delete(addressOf(at))
+        if (!isMissing) this.#coarserTiles.delete(getUrl(tileCoord))
         if (!isMissing) throw error
-        if (!tiles.isSparse || z <= grid.getMinZoom()) {
+        if (!tileSource.isSparse || z <= grid.getMinZoom()) {
           // Static folders of tiles have no files for empty areas.
-          this.#loads.lacksOne()
+          this.#loadCounter.countMissing()
           return []
         }
-        const above = [z - 1, x >> 1, y >> 1]
-        const address = addressOf(above)
-        if (!this.#coarser.has(address)) this.#coarser.set(address, ask(address))
-        return read(above, this.#coarser.get(address)!)
+        const parent = [z - 1, x >> 1, y >> 1]
+        const url = getUrl(parent)
+        if (!this.#coarserTiles.has(url)) this.#coarserTiles.set(url, fetchTile(url))
+        return readTile(parent, this.#coarserTiles.get(url)!)
       }
     }
 
@@ -151,22 +154,25 @@ export default class VectorTileLayer extends Layer {
       projection,
       tileGrid: grid,
       wrapX: true,
-      tileUrlFunction: addressOf,
-      tileLoadFunction: (tile, address) => {
+      tileUrlFunction: getUrl,
+      tileLoadFunction: (tile, url) => {
         const vectorTile = tile as EngineTile<RenderFeature>
-        read(vectorTile.tileCoord, ask(address)).then(
+        readTile(vectorTile.tileCoord, fetchTile(url)).then(
           (features) => vectorTile.setFeatures(features),
           () => vectorTile.onError(),
         )
       },
     })
-    this.#loads.follow(source)
+    this.#loadCounter.watch(source)
     this.#sources.push(source)
     return source
   }
 }
 
-function paintGround({ context, frameState }: RenderEvent, color: string | ((resolution: number) => string)) {
+function paintBackground(
+  { context, frameState }: RenderEvent,
+  color: string | ((resolution: number) => string),
+) {
   if (!(context instanceof CanvasRenderingContext2D)) return
   const { width, height } = context.canvas
   context.save()
@@ -176,6 +182,6 @@ function paintGround({ context, frameState }: RenderEvent, color: string | ((res
   context.restore()
 }
 
-function ask(url: string): Promise<ArrayBuffer> {
-  return request<ArrayBuffer>({ url, handleAs: 'arraybuffer', timeout: patience })
+function fetchTile(url: string): Promise<ArrayBuffer> {
+  return request<ArrayBuffer>({ url, handleAs: 'arraybuffer', timeout: tileTimeout })
 }

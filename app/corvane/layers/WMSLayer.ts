@@ -9,18 +9,18 @@ import type { LayerOptions, PrintSource } from './layer'
 import WMSLayerInfo from './WMSLayerInfo'
 import isNorthFirst from './wms/axes'
 import { parseCapabilities, type WMSDescription } from './wms/capabilities'
-import leastBent from './wms/leastBent'
+import findLeastDistorted from './wms/findLeastDistorted'
 import { decodeXml } from './xml'
 
-type Given = Partial<Omit<WMSDescription, 'layerInfos'>> & {
+type CapabilitiesInfo = Partial<Omit<WMSDescription, 'layerInfos'>> & {
   layerInfos: (WMSLayerInfo | ConstructorParameters<typeof WMSLayerInfo>[0])[]
 }
 
 export interface WMSOptions extends LayerOptions {
   /** The service's capabilities, if already known, to avoid requesting them. */
-  resourceInfo?: Given | null
+  resourceInfo?: CapabilitiesInfo | null
   /** Used if the capabilities can't be read: a server may deny scripts access to them, but still provide images. */
-  storedInfo?: Given | null
+  storedInfo?: CapabilitiesInfo | null
   /** Names of the layers to draw, bottom first. By default, all layers are drawn in the service's order. */
   visibleLayers?: string[]
   version?: string
@@ -57,7 +57,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     this.imageTransparency = options.transparent ?? true
     this.copyright = options.copyright ?? ''
     const { resourceInfo, storedInfo, version, visibleLayers } = options
-    const asked = async () => {
+    const loadCapabilities = async () => {
       try {
         return await readCapabilities(url, version)
       } catch (error) {
@@ -65,62 +65,59 @@ export default class WMSLayer extends DynamicMapServiceLayer {
         return storedInfo
       }
     }
-    void this.load<Given>(resourceInfo ?? asked(), (given) => {
-      this.version = version ?? given.version ?? this.version
-      this.title ??= given.title ?? ''
-      this.description = given.description ?? ''
-      this.copyright ||= given.copyright ?? ''
-      this.getMapURL = given.getMapURL || url
-      this.getFeatureInfoURL = given.getFeatureInfoURL ?? ''
-      this.maxWidth = given.maxWidth ?? this.maxWidth
-      this.maxHeight = given.maxHeight ?? this.maxHeight
-      const layerInfos = given.layerInfos.map((info) =>
+    void this.load<CapabilitiesInfo>(resourceInfo ?? loadCapabilities(), (capabilities) => {
+      this.version = version ?? capabilities.version ?? this.version
+      this.title ??= capabilities.title ?? ''
+      this.description = capabilities.description ?? ''
+      this.copyright ||= capabilities.copyright ?? ''
+      this.getMapURL = capabilities.getMapURL || url
+      this.getFeatureInfoURL = capabilities.getFeatureInfoURL ?? ''
+      this.maxWidth = capabilities.maxWidth ?? this.maxWidth
+      this.maxHeight = capabilities.maxHeight ?? this.maxHeight
+      const layerInfos = capabilities.layerInfos.map((info) =>
         info instanceof WMSLayerInfo ? info : new WMSLayerInfo(info),
       )
-      this.layerInfos = inOrder(layerInfos, visibleLayers ?? []).reverse()
-      this.spatialReferences = given.spatialReferences?.length
-        ? given.spatialReferences
+      this.layerInfos = sortByNames(layerInfos, visibleLayers ?? []).reverse()
+      this.spatialReferences = capabilities.spatialReferences?.length
+        ? capabilities.spatialReferences
         : [...new Set(this.layerInfos.flatMap((info) => info.spatialReferences))]
-      this.fullExtent = this.initialExtent = given.extent ?? null
+      this.fullExtent = this.initialExtent = capabilities.extent ?? null
       this.spatialReference = new SpatialReference(
-        this.#draws(3857) || !this.spatialReferences.length ? 102100 : this.spatialReferences[0]!,
+        this.#supportsWkid(3857) || !this.spatialReferences.length ? 102100 : this.spatialReferences[0]!,
       )
-      const isAsked = visibleLayers || this.visibleLayers.length
-      this.visibleLayers = this.#fromBottom(isAsked ? this.visibleLayers : layerInfos.map(({ name }) => name))
+      const isSpecified = visibleLayers || this.visibleLayers.length
+      this.visibleLayers = this.#toDrawingOrder(
+        isSpecified ? this.visibleLayers : layerInfos.map(({ name }) => name),
+      )
     })
   }
 
   /** Draws only the layers with these names, in their existing order. */
   setVisibleLayers(names: string[]): void {
-    this.visibleLayers = this.loaded ? this.#fromBottom(names) : names
+    this.visibleLayers = this.loaded ? this.#toDrawingOrder(names) : names
     this.refresh()
   }
 
-  #fromBottom(names: string[]): string[] {
-    const known = this.layerInfos.toReversed()
-    const named = known.filter(({ name }) => names.includes(name))
+  #toDrawingOrder(names: string[]): string[] {
+    const infos = this.layerInfos.toReversed()
+    const named = infos.filter(({ name }) => names.includes(name))
     // Names of groups stand for all their layers, but only if no layers are named: some lists contain both.
-    const shown = named.length
+    const visible = named.length
       ? named
-      : known.filter(({ groups }) => groups.some((group) => names.includes(group)))
-    return shown.map(({ name }) => name)
+      : infos.filter(({ groups }) => groups.some((group) => names.includes(group)))
+    return visible.map(({ name }) => name)
   }
 
-  getImageUrl(
-    extent: Extent,
-    width: number,
-    height: number,
-    callback: (address: string | null) => void,
-  ): void {
+  getImageUrl(extent: Extent, width: number, height: number, callback: (url: string | null) => void): void {
     const names = this.visibleLayers
     if (!names.length) {
       callback(null)
       return
     }
-    const wkid = this.#nameOf(extent.spatialReference)
-    const isNew = this.version >= '1.3'
+    const wkid = this.#getServiceWkid(extent.spatialReference)
+    const isVersion13 = this.version >= '1.3'
     const { xmin, ymin, xmax, ymax } = extent
-    const address = new URL(this.getMapURL, document.baseURI)
+    const url = new URL(this.getMapURL, document.baseURI)
     const parameters = {
       SERVICE: 'WMS',
       VERSION: this.version,
@@ -131,35 +128,35 @@ export default class WMSLayer extends DynamicMapServiceLayer {
       TRANSPARENT: this.imageTransparency ? 'TRUE' : 'FALSE',
       WIDTH: String(Math.min(width, this.maxWidth)),
       HEIGHT: String(Math.min(height, this.maxHeight)),
-      [isNew ? 'CRS' : 'SRS']: `EPSG:${wkid}`,
-      BBOX: (isNew && isNorthFirst(wkid) ? [ymin, xmin, ymax, xmax] : [xmin, ymin, xmax, ymax]).join(),
+      [isVersion13 ? 'CRS' : 'SRS']: `EPSG:${wkid}`,
+      BBOX: (isVersion13 && isNorthFirst(wkid) ? [ymin, xmin, ymax, xmax] : [xmin, ymin, xmax, ymax]).join(),
     }
     for (const [name, value] of Object.entries(parameters)) {
       // Parameter names are case-insensitive, and the URL may already contain some.
-      for (const other of [...address.searchParams.keys()])
-        if (other.toUpperCase() === name) address.searchParams.delete(other)
-      address.searchParams.set(name, value)
+      for (const key of [...url.searchParams.keys()])
+        if (key.toUpperCase() === name) url.searchParams.delete(key)
+      url.searchParams.set(name, value)
     }
-    callback(address.href)
+    callback(url.href)
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
-    if (this.#knows(map.spatialReference)) return
+    if (this.#supports(map.spatialReference)) return
     // Until the service's coordinate systems are loaded, use a common one.
-    void Promise.allSettled(this.#systems().map((system) => load(system))).then(
-      () => this._map === map && this.startPictures(map),
+    void Promise.allSettled(this.#getCandidateSystems().map((system) => load(system))).then(
+      () => this._map === map && this.updateSource(map),
     )
   }
 
   /** The map's coordinate system if the service supports it, or else the one that distorts images least. */
-  protected override pictureReference(map: CorvaneMap): SpatialReference {
-    if (this.#knows(map.spatialReference)) return map.spatialReference
+  protected override getImageReference(map: CorvaneMap): SpatialReference {
+    if (this.#supports(map.spatialReference)) return map.spatialReference
     // Maps in web Mercator or degrees can show all of the layer. Others stay in the area that their projection is for.
     const isWorldwide = map.spatialReference.isWebMercator() || map.spatialReference.isGeographic()
     const area = (isWorldwide && this.fullExtent) || map.extent
-    const systems = this.#systems()
-    return leastBent(systems, area, map.spatialReference) ?? systems[0]!
+    const systems = this.#getCandidateSystems()
+    return findLeastDistorted(systems, area, map.spatialReference) ?? systems[0]!
   }
 
   override get hasLegend(): boolean {
@@ -168,15 +165,15 @@ export default class WMSLayer extends DynamicMapServiceLayer {
 
   override _printSource(): PrintSource {
     const { getMapURL, version, imageFormat: format, imageTransparency: transparent, visibleLayers } = this
-    const drawn = this._map && this.pictureReference(this._map)
-    const name = drawn && this.#nameOf(drawn)
+    const reference = this._map && this.getImageReference(this._map)
+    const serviceWkid = reference && this.#getServiceWkid(reference)
     const legends = this.layerInfos.flatMap(({ name, title, legendURL }) =>
       legendURL && visibleLayers.includes(name)
         ? { name, title, url: new URL(legendURL, document.baseURI).href }
         : [],
     )
     return {
-      address: getMapURL,
+      url: getMapURL,
       description: {
         type: 'WMS',
         version,
@@ -184,33 +181,37 @@ export default class WMSLayer extends DynamicMapServiceLayer {
         transparent,
         visibleLayers,
         legends,
-        ...(name && {
-          reference: { wkid: standardWkid(drawn) ?? name, name, isNorthFirst: isNorthFirst(name) },
+        ...(serviceWkid && {
+          reference: {
+            wkid: standardWkid(reference) ?? serviceWkid,
+            name: serviceWkid,
+            isNorthFirst: isNorthFirst(serviceWkid),
+          },
         }),
       },
     }
   }
 
-  #knows(reference: SpatialReference): boolean {
-    const own = standardWkid(reference)
-    return !this.spatialReferences.length || (!!own && this.#draws(own))
+  #supports(reference: SpatialReference): boolean {
+    const wkid = standardWkid(reference)
+    return !this.spatialReferences.length || (!!wkid && this.#supportsWkid(wkid))
   }
 
   /**
    * The common coordinate systems, and the first 50 of the service. Some services list thousands, but those support the
    * map's own system.
    */
-  #systems(): SpatialReference[] {
-    const common = [3857, 4326].filter((wkid) => this.#draws(wkid))
+  #getCandidateSystems(): SpatialReference[] {
+    const common = [3857, 4326].filter((wkid) => this.#supportsWkid(wkid))
     return [...common, ...this.spatialReferences.slice(0, 50)].map((wkid) => new SpatialReference(wkid))
   }
 
-  #draws(wkid: number): boolean {
+  #supportsWkid(wkid: number): boolean {
     return this.spatialReferences.some((other) => standardWkid({ wkid: other }) === wkid)
   }
 
   /** The ID that the service uses for a coordinate system: some only know an older one for web Mercator. */
-  #nameOf(reference: SpatialReference): number {
+  #getServiceWkid(reference: SpatialReference): number {
     const wkid = standardWkid(reference) ?? 3857
     const { spatialReferences } = this
     return spatialReferences.includes(wkid)
@@ -220,10 +221,10 @@ export default class WMSLayer extends DynamicMapServiceLayer {
 }
 
 /** Sorts the named layers into the order of `names`. All other layers keep their positions. */
-function inOrder(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
-  const named = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
-  const places = new Set(named)
-  return layerInfos.map((info) => (places.has(info) ? named.shift()! : info))
+function sortByNames(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
+  const sorted = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
+  const slots = new Set(sorted)
+  return layerInfos.map((info) => (slots.has(info) ? sorted.shift()! : info))
 }
 
 async function readCapabilities(url: string, version?: string): Promise<WMSDescription> {

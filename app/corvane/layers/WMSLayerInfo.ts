@@ -4,7 +4,7 @@ import type Extent from '../geometry/Extent'
 export default class WMSLayerInfo {
   readonly declaredClass = 'corvane.layers.WMSLayerInfo'
   name: string
-  /** Names of the groups that contain it. Each of them stands for all its layers. */
+  /** Names of the groups that contain it. In a list of layers, a group's name stands for all of its layers. */
   groups: string[]
   title: string
   description: string

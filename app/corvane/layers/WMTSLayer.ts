@@ -25,30 +25,32 @@ interface Capabilities {
 }
 
 /** Meters per pixel at a scale of 1:1. */
-const metresOfPixel = 0.0254 / 96
+const metersPerPixel = 0.0254 / 96
 
 /** One layer of a WMTS service. */
 export default class WMTSLayer extends TiledMapServiceLayer {
   readonly declaredClass = 'corvane.layers.WMTSLayer'
   declare url: string
-  #addressOf: (coordinate: [number, number, number]) => string | undefined = () => undefined
+  #getUrl: (coordinate: [number, number, number]) => string | undefined = () => undefined
 
   constructor(url: string, options: WMTSOptions = {}) {
     super(url, options)
     this.copyright = options.copyright ?? ''
-    void this.load(readCapabilities(url), (capabilities) => this.#take(capabilities, options.wmtsInfo))
+    void this.load(readCapabilities(url), (capabilities) =>
+      this.#applyCapabilities(capabilities, options.wmtsInfo),
+    )
   }
 
-  #take(capabilities: Capabilities, given: WMTSOptions['wmtsInfo']): void {
+  #applyCapabilities(capabilities: Capabilities, info: WMTSOptions['wmtsInfo']): void {
     const layers = capabilities.Contents?.Layer ?? []
-    const layer = given?.layerIdentifier
-      ? layers.find(({ Identifier }) => Identifier === given.layerIdentifier)
+    const layer = info?.layerIdentifier
+      ? layers.find(({ Identifier }) => Identifier === info.layerIdentifier)
       : layers[0]
     const options =
       layer &&
       optionsFromCapabilities(capabilities, {
         layer: layer.Identifier,
-        ...(given?.tileMatrixSet ? { matrixSet: given.tileMatrixSet } : { projection: 'EPSG:3857' }),
+        ...(info?.tileMatrixSet ? { matrixSet: info.tileMatrixSet } : { projection: 'EPSG:3857' }),
       })
     if (!options) throw new Error(`There is no such layer at ${this.url}.`)
     const source = new WMTS(options)
@@ -62,7 +64,7 @@ export default class WMTSLayer extends TiledMapServiceLayer {
     const resolutions = grid.getResolutions()
     const [width, height] = [grid.getTileSize(0)].flat() as [number, number?]
     const [x, y] = grid.getOrigin(0) as [number, number]
-    const metres = projection.getMetersPerUnit() ?? 1
+    const metersPerUnit = projection.getMetersPerUnit() ?? 1
     this.tileInfo = new TileInfo({
       cols: width,
       rows: height ?? width,
@@ -71,28 +73,28 @@ export default class WMTSLayer extends TiledMapServiceLayer {
       lods: resolutions.map((resolution, level) => ({
         level,
         resolution,
-        scale: (resolution * metres) / metresOfPixel,
+        scale: (resolution * metersPerUnit) / metersPerPixel,
         levelValue: grid.getMatrixId(level),
       })),
     })
     this.initialExtent = this.fullExtent = extentOf(layer.WGS84BoundingBox, this.spatialReference)
-    const addressOf = source.getTileUrlFunction()
-    this.#addressOf = (coordinate) => addressOf(coordinate, 1, projection)
+    const getSourceUrl = source.getTileUrlFunction()
+    this.#getUrl = (coordinate) => getSourceUrl(coordinate, 1, projection)
     this.tileTemplate = templateOf(options)
   }
 
   getTileUrl(level: number, row: number, column: number): string {
-    return this.#addressOf([level, column, row]) ?? ''
+    return this.#getUrl([level, column, row]) ?? ''
   }
 }
 
 /** The URL template of the service's first server, with placeholders for level, row, and column. */
 function templateOf({ urls, tileGrid, ...options }: Options): string {
-  const open = Object.assign(Object.create(tileGrid), { getMatrixId: () => '{level}' })
-  const source = new WMTS({ ...options, urls: urls!.slice(0, 1), tileGrid: open })
-  const place = [0, '{col}', '{row}'] as unknown as number[]
+  const templateGrid = Object.assign(Object.create(tileGrid), { getMatrixId: () => '{level}' })
+  const source = new WMTS({ ...options, urls: urls!.slice(0, 1), tileGrid: templateGrid })
+  const coordinate = [0, '{col}', '{row}'] as unknown as number[]
   return source
-    .getTileUrlFunction()(place, 1, source.getProjection()!)!
+    .getTileUrlFunction()(coordinate, 1, source.getProjection()!)!
     .replace(/%7B(\w+)%7D/g, '{$1}')
 }
 
@@ -105,21 +107,21 @@ function extentOf(box: number[] | undefined, reference: SpatialReference): Exten
 }
 
 async function readCapabilities(url: string): Promise<Capabilities> {
-  const address = new URL(url, document.baseURI)
-  const isDocument = /\.xml$/i.test(address.pathname) || address.protocol === 'blob:'
+  const parsedUrl = new URL(url, document.baseURI)
+  const isDocument = /\.xml$/i.test(parsedUrl.pathname) || parsedUrl.protocol === 'blob:'
   const content = isDocument ? {} : { SERVICE: 'WMTS', REQUEST: 'GetCapabilities' }
   const bytes = await request<ArrayBuffer>({
-    url: address.href.split('?')[0]!,
-    content: { ...Object.fromEntries(address.searchParams), ...content },
+    url: parsedUrl.href.split('?')[0]!,
+    content: { ...Object.fromEntries(parsedUrl.searchParams), ...content },
     handleAs: 'arraybuffer',
   })
   const capabilities = new WMTSCapabilities().read(decodeXml(bytes)) as Capabilities
-  await learnSystems(capabilities)
+  await loadSpatialReferences(capabilities)
   return capabilities
 }
 
 /** Loads the tile schemes' coordinate systems: the drawing engine rejects unknown ones, such as national systems. */
-async function learnSystems({ Contents }: Capabilities): Promise<void> {
+async function loadSpatialReferences({ Contents }: Capabilities): Promise<void> {
   const ids = (Contents?.TileMatrixSet ?? []).map(
     ({ SupportedCRS = '' }) => /EPSG:.*?(\d+)$/.exec(SupportedCRS)?.[1],
   )

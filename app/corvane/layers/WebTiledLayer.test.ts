@@ -40,26 +40,28 @@ it('tiles are distributed over the servers in the template and the options', () 
 })
 
 it('web tiles, WMTS tiles, and raster values can be drawn on the same map', async () => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 600px; height: 400px'
-  document.body.append(box)
-  const capabilities = new Blob([wmts(`${server}/Light/MapServer/tile/{TileMatrix}/{TileRow}/{TileCol}`)])
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(container)
+  const capabilities = new Blob([
+    createCapabilities(`${server}/Light/MapServer/tile/{TileMatrix}/{TileRow}/{TileCol}`),
+  ])
   const layers: Layer[] = [
     new WebTiledLayer(`${server}/Light/MapServer/tile/{level}/{row}/{col}`),
     new WMTSLayer(URL.createObjectURL(capabilities)),
     new RasterLayer(`${server}/Population/ImageServer`),
   ]
-  const ends = layers.map((layer) => new Promise((resolve) => layer.once('update-end', resolve)))
-  map = new CorvaneMap(box, { center: [5, 50], zoom: 4 })
+  const updates = layers.map((layer) => new Promise((resolve) => layer.once('update-end', resolve)))
+  map = new CorvaneMap(container, { center: [5, 50], zoom: 4 })
   map.addLayers(layers)
-  expect(await Promise.all(ends)).toEqual(layers.map(() => ({ error: undefined })))
+  expect(await Promise.all(updates)).toEqual(layers.map(() => ({ error: undefined })))
   const [, , raster] = layers
   const canvas = () => raster!.getNode()?.querySelector('canvas')
-  const middle = () => canvas()?.getContext('2d')?.getImageData(300, 200, 1, 1).data[3]
-  await expect.poll(middle).toBeGreaterThan(0)
+  const centerAlpha = () => canvas()?.getContext('2d')?.getImageData(300, 200, 1, 1).data[3]
+  await expect.poll(centerAlpha).toBeGreaterThan(0)
   expect(layers[1]!.tileInfo!.lods[4]!.scale / layers[0]!.tileInfo!.lods[4]!.scale).toBeCloseTo(1, 3)
-  const refused = new WMTSLayer(`${server}/Light/MapServer?f=json`)
-  await expect(whenLoaded(refused)).rejects.toThrow()
+  const broken = new WMTSLayer(`${server}/Light/MapServer?f=json`)
+  await expect(whenLoaded(broken)).rejects.toThrow()
 })
 
 it('tiles in a national coordinate system are positioned correctly in either axis order', async () => {
@@ -67,7 +69,7 @@ it('tiles in a national coordinate system are positioned correctly in either axi
     [25832, '-46133.17 6301219.54'],
     [2180, '6301219.54 -46133.17'],
   ] as const) {
-    const capabilities = wmts(`${server}/{TileMatrix}/{TileRow}/{TileCol}`)
+    const capabilities = createCapabilities(`${server}/{TileMatrix}/{TileRow}/{TileCol}`)
       .replace('EPSG::3857', `EPSG::${wkid}`)
       .replaceAll('-20037508.3427892 20037508.3427892', corner)
     const layer = await whenLoaded(new WMTSLayer(URL.createObjectURL(new Blob([capabilities]))))
@@ -76,7 +78,7 @@ it('tiles in a national coordinate system are positioned correctly in either axi
   }
 })
 
-function wmts(template: string): string {
+function createCapabilities(template: string): string {
   const matrices = Array.from(
     { length: 12 },
     (_, level) => `<TileMatrix><ows:Identifier>${level}</ows:Identifier>

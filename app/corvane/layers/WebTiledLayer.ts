@@ -41,8 +41,10 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
     this.tileInfo = new TileInfo(options.tileInfo ?? webMercatorScheme())
     this.spatialReference = new SpatialReference(this.tileInfo.spatialReference.toJson())
 
-    const { scheme, authority, path } = split(urlTemplate)
-    this.#path = path.replace(/\$?\{(level|row|col)\}/gi, (place) => place.replace('$', '').toLowerCase())
+    const { scheme, authority, path } = parseTemplate(urlTemplate)
+    this.#path = path.replace(/\$?\{(level|row|col)\}/gi, (placeholder) =>
+      placeholder.replace('$', '').toLowerCase(),
+    )
     const servers = [...(options.tileServers ?? [])]
     const { subDomains } = options
     if (!authority.includes('{subDomain}')) servers.push(`${scheme}//${authority}/`)
@@ -59,12 +61,12 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
 
   getTileUrl(level: number, row: number, column: number): string {
     const server = this.tileServers[row % this.tileServers.length] ?? ''
-    return this.fillIn(server + this.#path, level, row, column)
+    return this.fillTemplate(server + this.#path, level, row, column)
   }
 }
 
 /** A URL that starts with "//" uses the page's scheme, and one without a server refers to the page's own. */
-function split(template: string): { scheme: string; authority: string; path: string } {
+function parseTemplate(template: string): { scheme: string; authority: string; path: string } {
   const [, scheme = location.protocol, authority, path = ''] =
     /^([a-z][a-z\d+.-]*:)?\/\/([^/]+)\/?(.*)$/i.exec(template) ?? []
   if (authority) return { scheme, authority, path }

@@ -43,7 +43,7 @@ test.each([
   ['a number that is not a year', 'PEOPLE', 1255, undefined, '1,255'],
   ['a number in the requested format', 'PEOPLE', 3990456, { places: 1, digitSeparator: false }, '3990456.0'],
   ['a placeholder for a missing value', 'PEOPLE', -1.7976931348623157e308, { places: 1 }, '-1.8E308'],
-  ['null as an empty text', 'PEOPLE', null, undefined, ''],
+  ['null as an empty string', 'PEOPLE', null, undefined, ''],
   ['zero', 'PEOPLE', 0, undefined, '0'],
   ['a field that has no description', 'OTHER', 'as it is', undefined, 'as it is'],
 ])('formats %s', (_, name, value, format, text) => {

@@ -1,11 +1,17 @@
-import type { DescribedFields } from 'rules/fields/codeName'
 import * as texts from 'rules/fields/fieldText'
 import { formatFor, type ValueFormat } from 'rules/fields/fieldText'
+import type { DescribedFields } from 'rules/fields/getCodedValueName'
 import { locale } from 'toolkit/i18n'
 import { safeUrl } from 'toolkit/links'
 import { escapeHTML, type Markup } from 'toolkit/template'
 
-export { type CodedDomain, type DescribedFields, nameOf, type SubType, typeOf } from 'rules/fields/codeName'
+export {
+  type CodedDomain,
+  type DescribedFields,
+  nameOf,
+  type SubType,
+  typeOf,
+} from 'rules/fields/getCodedValueName'
 export { formatFor, type ValueFormat }
 
 /** Formats an attribute for users, in the same way everywhere on the page. */
@@ -38,7 +44,7 @@ function localeOptions() {
 
 /** Converts a text to markup. A URL becomes a link. */
 export function linkedText(text: string): Markup {
-  const [markup, address] = [escapeHTML(text), text.trim()]
-  if (!/^(https?:\/\/|mailto:)\S+$/i.test(address) || !safeUrl(address)) return markup
-  return `<a href="${escapeHTML(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>` as Markup
+  const [markup, url] = [escapeHTML(text), text.trim()]
+  if (!/^(https?:\/\/|mailto:)\S+$/i.test(url) || !safeUrl(url)) return markup
+  return `<a href="${escapeHTML(url)}" target="_blank" rel="noopener noreferrer">${markup}</a>` as Markup
 }

@@ -25,23 +25,23 @@ it.each([
     { multidimensionalDefinition: [new DimensionalDefinition({ dimensionName: 'Depth', values: [5] })] },
     { multidimensionalDefinition: [{ dimensionName: 'Depth', values: [5], isSlice: false }] },
   ],
-])('a mosaic rule of %o is sent as %o', (given, json) => {
-  expect(new MosaicRule(given).toJson()).toEqual({ ascending: false, ...json })
-  expect(new MosaicRule(new MosaicRule(given)).toJson()).toEqual({ ascending: false, ...json })
+])('a mosaic rule of %o is sent as %o', (options, json) => {
+  expect(new MosaicRule(options).toJson()).toEqual({ ascending: false, ...json })
+  expect(new MosaicRule(new MosaicRule(options)).toJson()).toEqual({ ascending: false, ...json })
 })
 
 it('a raster function can contain others, and copies its arguments', () => {
   const inner = { rasterFunction: 'Slope', rasterFunctionArguments: { ZFactor: 2 } }
-  const given = {
+  const definition = {
     rasterFunction: 'Stretch',
     rasterFunctionArguments: { Raster: inner, Rasters: [inner, '$$'], Statistics: [[1, 2]] },
   }
-  const expected = structuredClone(given)
-  const made = new RasterFunction(given)
+  const expected = structuredClone(definition)
+  const rasterFunction = new RasterFunction(definition)
   inner.rasterFunctionArguments.ZFactor = 3
-  given.rasterFunctionArguments.Statistics[0]![0] = 9
-  expect(made.functionArguments!['Raster']).toBeInstanceOf(RasterFunction)
-  expect([made.toJson(), new RasterFunction(made).toJson()]).toEqual([expected, expected])
+  definition.rasterFunctionArguments.Statistics[0]![0] = 9
+  expect(rasterFunction.functionArguments!['Raster']).toBeInstanceOf(RasterFunction)
+  expect([rasterFunction.toJson(), new RasterFunction(rasterFunction).toJson()]).toEqual([expected, expected])
   expect(new RasterFunction({ functionName: 'Resample', arguments: { Raster: 7 } }).toJson()).toEqual({
     rasterFunction: 'Resample',
     rasterFunctionArguments: { Raster: 7 },
@@ -61,12 +61,12 @@ it('parameters only contain values that were set, and the extent only on request
 })
 
 it('an identify request uses the pixel size that was set', () => {
-  const sent = (values: Partial<ImageServiceIdentifyParameters>) =>
+  const toRequest = (values: Partial<ImageServiceIdentifyParameters>) =>
     Object.assign(new ImageServiceIdentifyParameters(), values).toJson()
   const pixelSize = new Point(3, 4, 102100)
-  expect(sent({ pixelSizeX: 10, pixelSizeY: '10', pixelSize })['pixelSize']).toBe('{"x":10,"y":10}')
-  expect(sent({ pixelSizeX: 10, pixelSize })['pixelSize']).toContain('"x":3')
-  expect(sent({ renderingRules: [] })).toEqual({
+  expect(toRequest({ pixelSizeX: 10, pixelSizeY: '10', pixelSize })['pixelSize']).toBe('{"x":10,"y":10}')
+  expect(toRequest({ pixelSizeX: 10, pixelSize })['pixelSize']).toContain('"x":3')
+  expect(toRequest({ renderingRules: [] })).toEqual({
     returnGeometry: false,
     returnCatalogItems: true,
     renderingRules: '[]',

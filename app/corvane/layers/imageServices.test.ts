@@ -3,7 +3,7 @@ import PopupTemplate from '../controls/PopupTemplate'
 import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import type CorvaneMap from '../map'
-import pictureOf from '../map/pictureOf'
+import takeSnapshot from '../map/takeSnapshot'
 import { plainMap } from './drawing/plainMap.fixture'
 import ImageServiceParameters from './ImageServiceParameters'
 import type { ImageServiceJSON } from './imageService/description'
@@ -17,10 +17,10 @@ import RasterLayer from './RasterLayer'
 import whenLoaded from './whenLoaded'
 
 const services = inject('services')
-const addressOf = (name: string, way = '') => `${services}${way}/server/rest/services/${name}/ImageServer`
+const getServiceUrl = (name: string, prefix = '') =>
+  `${services}${prefix}/server/rest/services/${name}/ImageServer`
 
-/** The center of the sample town. */
-const middle = new Extent(-10765000, 4984700, -10764600, 4985000, 102100)
+const townCenter = new Extent(-10765000, 4984700, -10764600, 4985000, 102100)
 
 let map: CorvaneMap | undefined
 afterEach(() => {
@@ -30,15 +30,15 @@ afterEach(() => {
   map = undefined
 })
 
-function described(more: object = {}): ImageServiceJSON {
-  return { currentVersion: 10.5, extent: middle.toJson(), bandCount: 1, ...more }
+function createDescription(overrides: object = {}): ImageServiceJSON {
+  return { currentVersion: 10.5, extent: townCenter.toJson(), bandCount: 1, ...overrides }
 }
 
 /** Records requests. The returned function lists the parameters of those for one operation. */
-function watch() {
-  const fetched = vi.spyOn(window, 'fetch')
+function recordRequests() {
+  const fetchSpy = vi.spyOn(window, 'fetch')
   return (operation: string) =>
-    fetched.mock.calls
+    fetchSpy.mock.calls
       .map(([url]) => new URL(String(url)))
       .filter(({ pathname }) => pathname.endsWith(`/${operation}`))
       .map(({ searchParams }) => Object.fromEntries(searchParams))
@@ -49,15 +49,17 @@ describe('service description', () => {
     [{ currentVersion: undefined, fields: [] }, 10],
     [{ currentVersion: undefined }, 9.3],
     [{ currentVersion: 10.3 }, 10.3],
-  ])('a description with %o means version %d', (more, version) => {
-    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described(more) })
+  ])('a description with %o means version %d', (overrides, version) => {
+    const layer = new OrluneImageServiceLayer('/x/ImageServer', {
+      resourceInfo: createDescription(overrides),
+    })
     expect([layer.loaded, layer.version]).toEqual([true, version])
   })
 
   it('the first raster function is the default, unless it is "None"', () => {
     const ruleOf = (...names: string[]) =>
       new OrluneImageServiceLayer('/x/ImageServer', {
-        resourceInfo: described({ rasterFunctionInfos: names.map((name) => ({ name })) }),
+        resourceInfo: createDescription({ rasterFunctionInfos: names.map((name) => ({ name })) }),
       }).renderingRule?.functionName
     expect([ruleOf('Relief', 'None'), ruleOf('None', 'Relief'), ruleOf()]).toEqual([
       'Relief',
@@ -67,7 +69,7 @@ describe('service description', () => {
   })
 
   it('the default dimensions are known before the layer counts as loaded', async () => {
-    const layer = new OrluneImageServiceLayer(addressOf('Daylight'))
+    const layer = new OrluneImageServiceLayer(getServiceUrl('Daylight'))
     await whenLoaded(layer)
     const [definition] = layer.mosaicRule!.toJson().multidimensionalDefinition!
     expect(definition).toMatchObject({
@@ -75,9 +77,9 @@ describe('service description', () => {
       isSlice: true,
       values: [Date.UTC(2026, 0, 15)],
     })
-    const asked = watch()
+    const getRequests = recordRequests()
     await Promise.all([layer.getMultidimensionalInfo(), layer.getDefaultMultidimensionalDefinition()])
-    expect(asked('multiDimensionalInfo')).toEqual([])
+    expect(getRequests('multiDimensionalInfo')).toEqual([])
   })
 
   it.each([
@@ -85,7 +87,7 @@ describe('service description', () => {
     ['getRasterAttributeTable', 10, 'Layer does not support raster attribute table'],
     ['getMultidimensionalInfo', 10.2, 'Layer does not support multidimensional info'],
   ] as const)('%s explains what version %d lacks', async (name, currentVersion, message) => {
-    const resourceInfo = described({
+    const resourceInfo = createDescription({
       currentVersion,
       hasMultidimensions: true,
       hasRasterAttributeTable: true,
@@ -96,9 +98,9 @@ describe('service description', () => {
 })
 
 describe('image requests', () => {
-  const address = (layer: OrluneImageServiceLayer) =>
+  const getParameters = (layer: OrluneImageServiceLayer) =>
     new Promise<URLSearchParams>((resolve) =>
-      layer.getImageUrl(middle, 40, 30, (url) => resolve(new URL(url!, location.href).searchParams)),
+      layer.getImageUrl(townCenter, 40, 30, (url) => resolve(new URL(url!, location.href).searchParams)),
     )
 
   it('the request includes the rules, and a tolerance only for LERC', async () => {
@@ -109,10 +111,10 @@ describe('image requests', () => {
     })
     const layer = new OrluneImageServiceLayer('/x/ImageServer?own=1', {
       imageServiceParameters,
-      resourceInfo: described(),
+      resourceInfo: createDescription(),
     })
     layer.setRenderingRule(new RasterFunction({ rasterFunction: 'Slope' }), true)
-    expect(Object.fromEntries(await address(layer))).toMatchObject({
+    expect(Object.fromEntries(await getParameters(layer))).toMatchObject({
       own: '1',
       f: 'image',
       size: '40,30',
@@ -121,47 +123,47 @@ describe('image requests', () => {
       renderingRule: '{"rasterFunction":"Slope"}',
     })
     layer.setImageFormat('jpgpng', true)
-    expect((await address(layer)).has('compressionTolerance')).toBe(false)
+    expect((await getParameters(layer)).has('compressionTolerance')).toBe(false)
   })
 
   it('a refresh can bypass the browser cache, and an exported image can have its own size', async () => {
-    map = plainMap(200, 150, { extent: middle })
-    const layer = new OrluneImageServiceLayer(addressOf('Heights'))
-    const ended = () => new Promise((resolve) => layer.once('update-end', resolve))
-    const first = ended()
+    map = plainMap(200, 150, { extent: townCenter })
+    const layer = new OrluneImageServiceLayer(getServiceUrl('Heights'))
+    const updateEnd = () => new Promise((resolve) => layer.once('update-end', resolve))
+    const first = updateEnd()
     map.addLayer(layer)
     await first
-    const asked = watch()
-    for (const mayBeStored of [false, true]) {
-      const end = ended()
-      layer.refresh(mayBeStored)
+    const getRequests = recordRequests()
+    for (const allowCache of [false, true]) {
+      const end = updateEnd()
+      layer.refresh(allowCache)
       await end
     }
-    expect(asked('exportImage').map((parameters) => '_ts' in parameters)).toEqual([true, false])
+    expect(getRequests('exportImage').map((parameters) => '_ts' in parameters)).toEqual([true, false])
     const { width, href } = await layer.exportMapImage(new ImageServiceParameters({ width: 90, height: 60 }))
     expect([width, new URL(href).searchParams.get('size')]).toEqual([90, '90,60'])
   })
 
   it('a request with a time leaves out the time in the mosaic rule', () => {
-    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described() })
+    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: createDescription() })
     const multidimensionalDefinition = ['StdTime', 'Depth'].map((dimensionName) => ({ dimensionName }))
     const mosaicRule = JSON.stringify(new MosaicRule({ multidimensionalDefinition }).toJson())
-    const cleaned = (more: object) =>
-      JSON.parse(layer._cleanupRequestParams({ mosaicRule, id: 'x', ...more })['mosaicRule'] as string)
-    expect(cleaned({ time: '1,2' }).multidimensionalDefinition).toEqual([{ dimensionName: 'Depth' }])
-    expect(cleaned({}).multidimensionalDefinition).toHaveLength(2)
+    const cleanRule = (parameters: object) =>
+      JSON.parse(layer._cleanupRequestParams({ mosaicRule, id: 'x', ...parameters })['mosaicRule'] as string)
+    expect(cleanRule({ time: '1,2' }).multidimensionalDefinition).toEqual([{ dimensionName: 'Depth' }])
+    expect(cleanRule({}).multidimensionalDefinition).toHaveLength(2)
   })
 
   it('an image is requested in JSON form if its URL would be too long, and each start event has one end event', async () => {
-    map = plainMap(200, 150, { extent: middle })
+    map = plainMap(200, 150, { extent: townCenter })
     const where = `NAME <> '${'x'.repeat(3000)}'`
-    const layer = new OrluneImageServiceLayer(addressOf('AerialPictures'), { mosaicRule: { where } })
+    const layer = new OrluneImageServiceLayer(getServiceUrl('AerialPictures'), { mosaicRule: { where } })
     const events: string[] = []
     for (const name of ['update-start', 'update-end'] as const) layer.on(name, () => events.push(name))
     map.addLayer(layer)
     await expect.poll(() => events).toEqual(['update-start', 'update-end'])
     expect(layer.drawingError).toBeNull()
-    layer.url = addressOf('AerialPictures')
+    layer.url = getServiceUrl('AerialPictures')
     layer.setMosaicRule(new MosaicRule({ where: 'no clause' }))
     await expect.poll(() => events.length).toBe(4)
     expect(layer.drawingError).toBeTruthy()
@@ -169,9 +171,9 @@ describe('image requests', () => {
 })
 
 describe('pixels', () => {
-  const read = (name: string, more: object = {}, pixelType = 'U8', way = '') =>
-    new Raster(addressOf(name, way)).read({
-      imageServiceParameters: { extent: middle, width: 40, height: 30, ...more },
+  const read = (name: string, parameters: object = {}, pixelType = 'U8', prefix = '') =>
+    new Raster(getServiceUrl(name, prefix)).read({
+      imageServiceParameters: { extent: townCenter, width: 40, height: 30, ...parameters },
       pixelType,
     })
 
@@ -183,16 +185,18 @@ describe('pixels', () => {
         lerc.pixels.slice(0, 3),
       )
     const jpeg = (await read('AerialPictures', { format: 'jpg' })).pixelBlock!
-    const off = jpeg.pixels[0]!.map((value, index) => Math.abs(value - lerc.pixels[0]![index]!)) as Uint8Array
-    expect(off.reduce((sum, value) => sum + value, 0) / off.length).toBeLessThan(12)
+    const differences = jpeg.pixels[0]!.map((value, index) =>
+      Math.abs(value - lerc.pixels[0]![index]!),
+    ) as Uint8Array
+    expect(differences.reduce((sum, value) => sum + value, 0) / differences.length).toBeLessThan(12)
     const [exact, rough] = await Promise.all([
       read('Heights', { format: 'bsq' }, 'F32'),
       read('Heights', { compressionTolerance: 0.1 }, 'F64'),
     ])
-    const [height, near] = [exact, rough].map(({ pixelBlock }) => pixelBlock!.pixels[0]!)
+    const [exactHeights, roughHeights] = [exact, rough].map(({ pixelBlock }) => pixelBlock!.pixels[0]!)
     expect(rough.pixelBlock!.pixelType).toBe('F32')
-    for (const [index, value] of height!.entries())
-      expect(Math.abs(near![index]! - value)).toBeLessThan(0.101)
+    for (const [index, value] of exactHeights!.entries())
+      expect(Math.abs(roughHeights![index]! - value)).toBeLessThan(0.101)
   })
 
   it('pixels without data are masked in every format', async () => {
@@ -227,8 +231,8 @@ describe('pixels', () => {
 })
 
 it('arrows of a vector layer point in the direction of the flow, and stay in place when the map moves', async () => {
-  map = plainMap(300, 200, { extent: middle })
-  const resourceInfo = described({
+  map = plainMap(300, 200, { extent: townCenter })
+  const resourceInfo = createDescription({
     bandCount: 2,
     minValues: [0, 0],
     maxValues: [2, 0],
@@ -247,21 +251,23 @@ it('arrows of a vector layer point in the direction of the flow, and stay in pla
     return Object.assign(Promise.resolve(data), { cancel: () => undefined })
   })
   map.addLayer(layer)
-  const place = () => {
-    const shown = (layer.pixelData?.locations ?? []).map(([x, y]) => map!.toScreen(new Point(x, y, 102100)))
-    return shown.find(({ x, y }) => x > 100 && y > 80)
+  const findArrow = () => {
+    const arrows = (layer.pixelData?.locations ?? []).map(([x, y]) => map!.toScreen(new Point(x, y, 102100)))
+    return arrows.find(({ x, y }) => x > 100 && y > 80)
   }
   const isDrawn = (dx: number, dy: number) => {
-    const { x, y } = place()!
-    const picture = pictureOf(map!, [layer.getNode()])
-    return picture.getContext('2d')!.getImageData(Math.round(x + dx), Math.round(y + dy), 1, 1).data[3]! > 200
+    const { x, y } = findArrow()!
+    const snapshot = takeSnapshot(map!, [layer.getNode()])
+    return (
+      snapshot.getContext('2d')!.getImageData(Math.round(x + dx), Math.round(y + dy), 1, 1).data[3]! > 200
+    )
   }
-  await expect.poll(() => place() && isDrawn(0, 0)).toBe(true)
+  await expect.poll(() => findArrow() && isDrawn(0, 0)).toBe(true)
   expect([isDrawn(3, 7), isDrawn(3, -7), isDrawn(-4, 7), isDrawn(-4, -7)]).toEqual([true, true, false, false])
   const before = layer.pixelData!
   const directions = [before, layer.originalPixelData!].map(({ pixelBlock }) => pixelBlock!.pixels[1]![0])
   expect(directions).toEqual([90, 0])
-  await map.setExtent(middle.offset(37, 0))
+  await map.setExtent(townCenter.offset(37, 0))
   await expect.poll(() => layer.pixelData !== before).toBe(true)
   const step = before.locations![1]![0] - before.locations![0]![0]
   const steps = (layer.pixelData!.locations![0]![0] - before.locations![0]![0]) / step
@@ -269,8 +275,8 @@ it('arrows of a vector layer point in the direction of the flow, and stay in pla
 })
 
 it("a raster layer colors the service's values, and a pixel filter can change them", async () => {
-  map = plainMap(200, 150, { extent: middle })
-  const layer = new RasterLayer(addressOf('Heights'))
+  map = plainMap(200, 150, { extent: townCenter })
+  const layer = new RasterLayer(getServiceUrl('Heights'))
   map.addLayer(layer)
   await expect.poll(() => layer.pixelData).toBeTruthy()
   const { pixelBlock, extent } = layer.pixelData!
@@ -280,49 +286,49 @@ it("a raster layer colors the service's values, and a pixel filter can change th
   const [found] = await layer.queryVisibleRasters({ geometry: new Point(x, y, 102100) })
   expect(Number(found!.attributes['Raster.ServicePixelValue'])).toBeCloseTo(value, 1)
 
-  const shade = () => {
+  const readPixel = () => {
     const canvas = layer.getNode()?.querySelector('canvas')
     return canvas?.getContext('2d')?.getImageData(20, 10, 1, 1).data
   }
   const { min, max } = layer.bands[0]!
-  await expect.poll(() => shade()?.[3]).toBe(255)
-  expect(Math.abs(shade()![0]! - ((value - min!) / (max! - min!)) * 255)).toBeLessThan(2)
+  await expect.poll(() => readPixel()?.[3]).toBe(255)
+  expect(Math.abs(readPixel()![0]! - ((value - min!) / (max! - min!)) * 255)).toBeLessThan(2)
   layer.pixelFilter = ({ pixelBlock: block }) => {
     block!.pixels = [0, 1, 2].map((band) => new Uint8Array(block!.width * block!.height).fill(band * 100))
     block!.statistics = [0, 1, 2].map((band) => ({ minValue: band * 100, maxValue: band * 100 }))
   }
   layer.refresh()
-  await expect.poll(() => [...(shade() ?? [])]).toEqual([0, 100, 200, 255])
+  await expect.poll(() => [...(readPixel() ?? [])]).toEqual([0, 100, 200, 255])
   expect(layer.originalPixelData!.pixelBlock!.pixels).toHaveLength(1)
 
   const events: string[] = []
   for (const name of ['update-start', 'update-end', 'error'] as const) layer.on(name, () => events.push(name))
   layer.refresh()
-  await map.setExtent(middle.offset(100, 0))
+  await map.setExtent(townCenter.offset(100, 0))
   await expect.poll(() => events.filter((name) => name === 'update-end').length).toBeGreaterThan(0)
   expect(events.filter((name) => name === 'error')).toEqual([])
 })
 
 it('the colors of 16-bit images depend on the range of the service, not on that of the view', async () => {
-  map = plainMap(200, 150, { extent: middle })
-  const layer = await whenLoaded(new RasterLayer(addressOf('Heights')))
+  map = plainMap(200, 150, { extent: townCenter })
+  const layer = await whenLoaded(new RasterLayer(getServiceUrl('Heights')))
   layer.bands = [0, 1, 2].map(() => ({ min: 0, max: 1000 })) as typeof layer.bands
   const pixels = [50, 100, 200].map((value) => new Uint16Array(200 * 150).fill(value))
   const statistics = [50, 100, 200].map((value) => ({ minValue: value, maxValue: value }))
   const pixelBlock = new PixelBlock({ width: 200, height: 150, pixelType: 'U16', pixels, statistics })
-  vi.spyOn(layer.raster, 'read').mockResolvedValue({ pixelBlock, extent: middle })
+  vi.spyOn(layer.raster, 'read').mockResolvedValue({ pixelBlock, extent: townCenter })
   map.addLayer(layer)
-  const shade = () => {
+  const readPixel = () => {
     const canvas = layer.getNode()?.querySelector('canvas')
     return [...(canvas?.getContext('2d')?.getImageData(20, 10, 1, 1).data ?? [])]
   }
-  await expect.poll(shade).toEqual([12, 25, 51, 255])
+  await expect.poll(readPixel).toEqual([12, 25, 51, 255])
 })
 
 it('a raster layer lets the browser decode images, including transparent parts', async () => {
   const edge = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
   map = plainMap(200, 150, { extent: edge })
-  const layer = new RasterLayer(addressOf('AerialPictures'), { format: 'jpg' })
+  const layer = new RasterLayer(getServiceUrl('AerialPictures'), { format: 'jpg' })
   map.addLayer(layer)
   await expect.poll(() => layer.pixelData).toBeTruthy()
   expect(layer.pixelData!.pixelBlock).toBeNull()
@@ -336,12 +342,12 @@ it('a raster layer lets the browser decode images, including transparent parts',
 })
 
 describe('rasters at a location', () => {
-  const geometry = middle.getCenter()
-  const answer = (json: object) =>
+  const geometry = townCenter.getCenter()
+  const respondWith = (json: object) =>
     vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(json))
-  const layerOf = (version: number, info: object = {}, more: object = {}) =>
+  const createLayer = (version: number, info: object = {}, overrides: object = {}) =>
     new OrluneImageServiceLayer('/x/ImageServer', {
-      resourceInfo: described({ currentVersion: version, objectIdField: 'OBJECTID', ...more }),
+      resourceInfo: createDescription({ currentVersion: version, objectIdField: 'OBJECTID', ...overrides }),
       infoTemplate: new PopupTemplate({ title: 'x', ...info }),
     })
   const items = (...values: string[]) => ({
@@ -351,78 +357,83 @@ describe('rasters at a location', () => {
   })
 
   it('rasters with values come first, and a location without data has none', async () => {
-    answer(items('NoData', '12', 'NoData', '7'))
+    respondWith(items('NoData', '12', 'NoData', '7'))
     const valuesOf = async (showNoDataRecords: boolean) =>
-      (await layerOf(10.5, { layerOptions: { showNoDataRecords } }).queryVisibleRasters({ geometry })).map(
-        ({ attributes }) => attributes['Raster.ItemPixelValue'],
-      )
+      (
+        await createLayer(10.5, { layerOptions: { showNoDataRecords } }).queryVisibleRasters({ geometry })
+      ).map(({ attributes }) => attributes['Raster.ItemPixelValue'])
     expect(await valuesOf(true)).toEqual([['12'], ['7'], ['NoData'], ['NoData']])
     expect(await valuesOf(false)).toEqual([['12'], ['7']])
-    answer({ value: 'NoData' })
+    respondWith({ value: 'NoData' })
     expect([await valuesOf(true), await valuesOf(false)]).toEqual([[], []])
-    answer({ value: '12' })
+    respondWith({ value: '12' })
     expect(await valuesOf(true)).toEqual([['12']])
   })
 
   it("the request depends on the service's version and the pop-up's fields", async () => {
-    const fetched = answer({ value: '1' })
+    const fetchSpy = respondWith({ value: '1' })
     const rasterFunctionInfos = [{ name: 'None' }, { name: 'Shaded Relief' }]
     const field = (fieldName: string) => ({ fieldInfos: [{ fieldName, visible: true }] })
-    const asked = async (version: number, fieldName: string) => {
-      const layer = layerOf(version, field(fieldName), { rasterFunctionInfos })
+    const getRequest = async (version: number, fieldName: string) => {
+      const layer = createLayer(version, field(fieldName), { rasterFunctionInfos })
       layer.setRenderingRule(new RasterFunction({ rasterFunction: 'Slope' }), true)
       await layer.queryVisibleRasters({ geometry })
-      return Object.fromEntries(new URL(String(fetched.mock.lastCall![0]), location.href).searchParams)
+      return Object.fromEntries(new URL(String(fetchSpy.mock.lastCall![0]), location.href).searchParams)
     }
-    const old = await asked(10.3, 'Raster.ServicePixelValue')
-    expect(old).toMatchObject({ returnCatalogItems: 'false', renderingRule: '{"rasterFunction":"Slope"}' })
-    const now = await asked(10.4, 'Raster.ServicePixelValue.Shaded_Relief')
-    expect(now).not.toHaveProperty('renderingRule')
-    expect(now).toMatchObject({
+    const oldRequest = await getRequest(10.3, 'Raster.ServicePixelValue')
+    expect(oldRequest).toMatchObject({
+      returnCatalogItems: 'false',
+      renderingRule: '{"rasterFunction":"Slope"}',
+    })
+    const newRequest = await getRequest(10.4, 'Raster.ServicePixelValue.Shaded_Relief')
+    expect(newRequest).not.toHaveProperty('renderingRule')
+    expect(newRequest).toMatchObject({
       returnCatalogItems: 'true',
       renderingRules: '[{"rasterFunction":"Shaded Relief"},{"rasterFunction":"Slope"}]',
     })
   })
 
   it("rasters have class names, and footprints in the map's coordinate system", async () => {
-    const cover = new OrluneImageServiceLayer(addressOf('LandCover'), { infoTemplate: new PopupTemplate({}) })
-    const pictures = new OrluneImageServiceLayer(addressOf('AerialPictures'), {
+    const landCover = new OrluneImageServiceLayer(getServiceUrl('LandCover'), {
       infoTemplate: new PopupTemplate({}),
     })
-    await Promise.all([whenLoaded(cover), whenLoaded(pictures)])
-    const [found] = await cover.queryVisibleRasters(
+    const aerialImages = new OrluneImageServiceLayer(getServiceUrl('AerialPictures'), {
+      infoTemplate: new PopupTemplate({}),
+    })
+    await Promise.all([whenLoaded(landCover), whenLoaded(aerialImages)])
+    const [found] = await landCover.queryVisibleRasters(
       { geometry },
       { rasterAttributeTableFieldPrefix: 'Raster.' },
     )
     expect(found!.attributes['Raster.ClassName']).toMatch(/^[A-Z]/)
 
     map = plainMap(200, 150, {}, 4326)
-    map.addLayer(pictures)
-    const place = new Point(-96.7, 40.812, 4326)
-    const [first] = await pictures.queryVisibleRasters({ geometry: place })
+    map.addLayer(aerialImages)
+    const point = new Point(-96.7, 40.812, 4326)
+    const [first] = await aerialImages.queryVisibleRasters({ geometry: point })
     expect(first!.geometry!.spatialReference.wkid).toBe(4326)
-    expect(first!.geometry!.getExtent()!.contains(place)).toBe(true)
+    expect(first!.geometry!.getExtent()!.contains(point)).toBe(true)
 
     const error = vi.spyOn(console, 'error').mockImplementation(() => {})
     const { fetch } = window
     vi.spyOn(window, 'fetch').mockImplementation(async (url, init) =>
       String(url).includes('/query') ? new Response('', { status: 500 }) : fetch(url, init),
     )
-    expect(await pictures.queryVisibleRasters({ geometry: place })).toEqual([])
+    expect(await aerialImages.queryVisibleRasters({ geometry: point })).toEqual([])
     expect(error).toHaveBeenCalledOnce()
   })
 
   it('raster fields depend on what the service provides', () => {
-    const names = (version: number, more: object = {}) =>
-      layerOf(version, {}, more)
+    const names = (version: number, overrides: object = {}) =>
+      createLayer(version, {}, overrides)
         .getCustomRasterFields()
         .map(({ name, type }) => `${name} ${type.replace('corvaneFieldType', '')}`)
     expect(names(10.2)).toEqual(['Raster.ServicePixelValue String'])
-    const more = {
+    const overrides = {
       capabilities: 'Image,Catalog',
       rasterFunctionInfos: [{ name: 'None' }, { name: 'Shaded Relief' }],
     }
-    expect(names(10.5, more)).toEqual([
+    expect(names(10.5, overrides)).toEqual([
       'Raster.ServicePixelValue Double',
       'Raster.ServicePixelValue.Raw Double',
       'Raster.ItemPixelValue Double',

@@ -10,7 +10,7 @@ import type Rect from '../geometry/Rect'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
-import { needsToken, reasonOf } from '../io/ServiceError'
+import { describeError, needsToken } from '../io/ServiceError'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
@@ -22,22 +22,22 @@ import type TileInfo from './TileInfo'
 import type TimeInfo from './TimeInfo'
 
 // biome-ignore lint/suspicious/noConfusingVoidType: events without a record
-type Nothing = object | void
+type EmptyEvent = object | void
 
 export interface LayerEvents {
   load: { layer: Layer }
   error: { error: Error }
-  'update-start': Nothing
+  'update-start': EmptyEvent
   'update-end': { error?: Error }
   'visibility-change': { visible: boolean }
   'opacity-change': { opacity: number }
-  'scale-range-change': Nothing
+  'scale-range-change': EmptyEvent
   /** The server draws other content, or draws it differently. */
-  'drawing-change': Nothing
-  'scale-visibility-change': Nothing
+  'drawing-change': EmptyEvent
+  'scale-visibility-change': EmptyEvent
   'drawing-error-change': { drawingError: string | null }
-  suspend: Nothing
-  resume: Nothing
+  suspend: EmptyEvent
+  resume: EmptyEvent
 }
 
 export interface LayerOptions {
@@ -59,9 +59,9 @@ export type LayerKind = 'mapService' | 'image' | 'wms' | 'stream' | 'document' |
 
 /** The URL of a layer's data, and what a print service needs to draw it as the map does. */
 export interface PrintSource {
-  address: string
+  url: string
   /** Whether only some print services support this description. */
-  isUncommon?: boolean
+  isRarelySupported?: boolean
   description: Partial<PrintedLayer>
 }
 
@@ -127,7 +127,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** The layers that hold the features of a document or a feed; null for any other layer. */
-  get parts(): Layer[] | null {
+  get featureLayers(): Layer[] | null {
     return null
   }
 
@@ -151,14 +151,13 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
-  /** The tools that have paused it. */
-  #pauses = new Set<object>()
-  #retry = new Retry(() => this.suspended || this.drawAgain())
+  #pausingTools = new Set<object>()
+  #retry = new Retry(() => this.suspended || this.requestRedraw())
   #clip: Rect | null = null
   /** The clipped elements, including those that the engine has removed from the page and may add again. */
   #clipped = new Set<HTMLElement>()
   #refreshInterval: number
-  #refreshing: Handle | null = null
+  #refreshTimer: Handle | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super()
@@ -231,12 +230,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** Stops drawing and requesting data until `resume`. If several tools call this, each of them has to resume. */
   suspend(tool: object = this): void {
-    this.#pauses.add(tool)
+    this.#pausingTools.add(tool)
     this.evaluateSuspension()
   }
 
   resume(tool: object = this): void {
-    this.#pauses.delete(tool)
+    this.#pausingTools.delete(tool)
     this.evaluateSuspension()
   }
 
@@ -258,7 +257,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   #clipNodes(): void {
     if (this.#clip) for (const node of this._getNodes()) this.#clipped.add(node)
-    for (const node of this.#clipped) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
+    for (const node of this.#clipped) node.style.clipPath = this.#clip ? getClipPath(this.#clip) : ''
     if (!this.#clip) this.#clipped.clear()
   }
 
@@ -277,23 +276,23 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   set refreshInterval(minutes: number) {
     this.#refreshInterval = Number(minutes) || 0
-    this.#refreshing?.remove()
+    this.#refreshTimer?.remove()
     const isOn = this.url && this.#refreshInterval > 0 && this._map
-    this.#refreshing = isOn ? repeat(this.#refreshInterval * 60_000, () => this.refresh()) : null
+    this.#refreshTimer = isOn ? repeat(this.#refreshInterval * 60_000, () => this.refresh()) : null
   }
 
   /** Requests again what failed to load. */
-  protected drawAgain(): void {
+  protected requestRedraw(): void {
     this.refresh()
   }
 
-  /** Subclasses call this after each attempt to draw the view, with the error or with what is `missing`. */
-  _drew(error?: Error, isWhole = true, missing = jsapi.layers.partOfResult): void {
-    this.isIncomplete = !isWhole
+  /** Subclasses call this after each attempt to draw the view, with the error or a text that says what is missing. */
+  _setDrawingResult(error?: Error, isComplete = true, missingText = jsapi.layers.partOfResult): void {
+    this.isIncomplete = !isComplete
     // Don't keep asking a user who hasn't signed in.
     if (error && !needsToken(error)) this.#retry.schedule()
     else this.#retry.stop()
-    const drawingError = error ? reasonOf(error) : isWhole ? null : missing
+    const drawingError = error ? describeError(error) : isComplete ? null : missingText
     if (drawingError === this.drawingError) return
     this.drawingError = drawingError
     this.onDrawingErrorChange(drawingError)
@@ -305,7 +304,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** Queries the service for the features at a location; null if the layer has no pop-ups. */
-  _featuresAt(_place: Point): Promise<Graphic[]>[] | null {
+  _featuresAt(_point: Point): Promise<Graphic[]>[] | null {
     return null
   }
 
@@ -320,40 +319,40 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
       }),
     )
     // A layer only has an element once it has been drawn.
-    const dress = () => {
+    const updateNode = () => {
       if (this.#clip) this.#clipNodes()
       if (this._basemapGalleryLayerType === 'reference')
         this.getNode()?.setAttribute('data-reference', 'true')
     }
-    map.engineMap.on('postrender', dress)
-    this.#handles.push({ remove: () => map.engineMap.un('postrender', dress) })
+    map.engineMap.on('postrender', updateNode)
+    this.#handles.push({ remove: () => map.engineMap.un('postrender', updateNode) })
     this.refreshInterval = this.#refreshInterval
     this.evaluateSuspension()
   }
 
   _unsetMap(_map: CorvaneMap): void {
     for (const handle of this.#handles.splice(0)) handle.remove()
-    this.#refreshing?.remove()
+    this.#refreshTimer?.remove()
     this._map = null
     this.suspended = true
-    this._drew()
+    this._setDrawingResult()
   }
 
   /** Removes a handle when the layer leaves its map. */
-  protected follow(handle: Handle): void {
+  protected addMapHandle(handle: Handle): void {
     this.#handles.push(handle)
   }
 
   /**
-   * Loads the layer's description, and passes it to `take`: at once if it's already known. If `take` returns a promise,
-   * the layer only counts as loaded when that resolves.
+   * Loads the layer's description, and passes it to `apply`: at once if it's already known. If `apply` returns a
+   * promise, the layer only counts as loaded when that resolves.
    */
-  protected async load<T>(description: T | Promise<T>, take: (description: T) => unknown): Promise<void> {
+  protected async load<T>(description: T | Promise<T>, apply: (description: T) => unknown): Promise<void> {
     try {
-      const more = take(description instanceof Promise ? await description : description)
-      if (more instanceof Promise) await more
+      const result = apply(description instanceof Promise ? await description : description)
+      if (result instanceof Promise) await result
       const { spatialReference } = this
-      if (spatialReference && !isLoaded(spatialReference)) await this.#learn(spatialReference)
+      if (spatialReference && !isLoaded(spatialReference)) await this.#loadSpatialReference(spatialReference)
     } catch (error) {
       // Give the code that created the layer a chance to add listeners.
       await null
@@ -364,7 +363,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** Loads the coordinate system. If that fails, the layer can still show images that a server draws. */
-  async #learn(reference: SpatialReference): Promise<void> {
+  async #loadSpatialReference(reference: SpatialReference): Promise<void> {
     await loadSystem(reference).catch((error) =>
       console.warn(`Layer "${this.id || withoutQuery(this.url)}":`, error),
     )
@@ -375,23 +374,23 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (this.loaded || this.loadError) return
     if (error) {
       this.loadError = error
-      this.#tell('error', () => this.onError(error), { error })
+      this.#fire('error', () => this.onError(error), { error })
       return
     }
     this.loaded = true
     this.evaluateSuspension()
-    this.#tell('load', () => this.onLoad(this), { layer: this })
+    this.#fire('load', () => this.onLoad(this), { layer: this })
   }
 
   /** Fires the event even if someone has replaced the hook: other listeners, above all the map, rely on it. */
-  #tell(type: 'load' | 'error', call: () => void, record: object): void {
-    let isTold = false
+  #fire(type: 'load' | 'error', call: () => void, event: object): void {
+    let hasFired = false
     const handle = this.on(type, () => {
-      isTold = true
+      hasFired = true
     })
     call()
     handle.remove()
-    if (!isTold) this.emit(type, ...([record] as ArgumentsOf<Events[typeof type]>))
+    if (!hasFired) this.emit(type, ...([event] as ArgumentsOf<Events[typeof type]>))
   }
 
   protected evaluateSuspension(): void {
@@ -400,21 +399,21 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     const inScale = this.isVisibleAtScale(map.getScale())
     const wasInScale = this.visibleAtMapScale
     this.visibleAtMapScale = inScale
-    const suspended = !this.visible || !inScale || this.#pauses.size > 0 || !this.loaded
+    const suspended = !this.visible || !inScale || this.#pausingTools.size > 0 || !this.loaded
     this.engineLayer.setVisible(!suspended)
     if (suspended !== this.suspended) {
       this.suspended = suspended
       if (suspended) this.onSuspend()
       else {
         this.onResume()
-        if (this.drawingError) this.drawAgain()
+        if (this.drawingError) this.requestRedraw()
       }
     }
     if (inScale !== wasInScale) this.onScaleVisibilityChange()
   }
 }
 
-function pathAround({ x, y, width, height }: Rect): string {
+function getClipPath({ x, y, width, height }: Rect): string {
   const [right, bottom] = [x + width, y + height]
   return `polygon(${x}px ${y}px, ${right}px ${y}px, ${right}px ${bottom}px, ${x}px ${bottom}px)`
 }
@@ -422,6 +421,6 @@ function pathAround({ x, y, width, height }: Rect): string {
 let count = 0
 
 /** The engine draws a layer into its own element if it has a unique class name. */
-export function ownClassName(className?: string): string {
+export function createClassName(className?: string): string {
   return `corvane-layer-${++count}${className ? ` ${className}` : ''}`
 }

@@ -46,7 +46,7 @@ export interface MapService {
   resourceInfo: MapServiceJSON | null
 }
 
-export const noService: MapService = {
+export const serviceDefaults: MapService = {
   version: 0,
   description: '',
   capabilities: '',
@@ -64,7 +64,7 @@ export async function readMapService(url: string): Promise<MapServiceJSON> {
 }
 
 /** Returns a known description at once, so that the layer has loaded when its constructor returns. */
-export function readOrTake(
+export function loadDescription(
   url: string,
   resourceInfo: MapServiceJSON | string | null | undefined,
 ): MapServiceJSON | Promise<MapServiceJSON> {
@@ -72,8 +72,7 @@ export function readOrTake(
   return typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as MapServiceJSON) : resourceInfo
 }
 
-/** Writes a service's description into its layer. */
-export function takeDescription(layer: Layer & MapService, json: MapServiceJSON): void {
+export function applyDescription(layer: Layer & MapService, json: MapServiceJSON): void {
   layer.resourceInfo = json
   layer.version = json.currentVersion ?? 0
   layer.description = json.description || json.serviceDescription || ''

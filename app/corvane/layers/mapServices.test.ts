@@ -20,10 +20,10 @@ const wms = '/server/services/World/MapServer/WMSServer'
 let map: CorvaneMap
 const { timeout } = config.defaults.io
 beforeAll(() => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [10, 50], zoom: 4 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [10, 50], zoom: 4 })
 })
 afterAll(() => {
   map.destroy()
@@ -31,11 +31,11 @@ afterAll(() => {
   config.defaults.io.timeout = timeout
 })
 
-const ended = (layer: Layer) =>
+const updateEnd = (layer: Layer) =>
   new Promise<Error | undefined>((resolve) => layer.on('update-end', (event) => resolve(event?.error)))
 
 /** How much of the layer's canvas is drawn on, in thousandths. */
-function drawn(layer: Layer): number {
+function getDrawnShare(layer: Layer): number {
   const canvas = layer.getNode()?.querySelector('canvas')
   if (!canvas) return 0
   const { data } = canvas
@@ -51,34 +51,34 @@ it('the map gets its levels from a tiled service, and a dynamic one is drawn on 
   const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'world' })
   map.addLayer(base)
   map.addLayer(layer)
-  expect(await ended(layer)).toBeUndefined()
+  expect(await updateEnd(layer)).toBeUndefined()
   expect(map.getLevel()).toBe(4)
   expect(map.getNumLevels()).toBe(base.tileInfo!.lods.length)
   expect(layer.layerInfos.map(({ name }) => name)).toEqual(['Cities', 'Borders', 'Countries'])
   expect(layer.visibleLayers).toEqual([0, 1, 2])
-  await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
+  await expect.poll(() => getDrawnShare(layer)).toBeGreaterThan(500)
 
   // Cities alone cover little of the canvas, and large ones even less.
   layer.setVisibleLayers([-1, -1, -1, 0], true)
   layer.setLayerDefinitions(['population > 1000000'])
-  await ended(layer)
-  await expect.poll(() => drawn(layer)).toBeLessThan(100)
-  expect(drawn(layer)).toBeGreaterThan(0)
+  await updateEnd(layer)
+  await expect.poll(() => getDrawnShare(layer)).toBeLessThan(100)
+  expect(getDrawnShare(layer)).toBeGreaterThan(0)
 
   // The server uses the given renderer: with a transparent fill, only the countries' names are left.
   const renderer = new SimpleRenderer(new SimpleFillSymbol('solid', null, [0, 0, 0, 0]))
   layer.setVisibleLayers([2], true)
   layer.setLayerDefinitions(null)
-  await ended(layer)
-  await expect.poll(() => drawn(layer)).toBeGreaterThan(300)
+  await updateEnd(layer)
+  await expect.poll(() => getDrawnShare(layer)).toBeGreaterThan(300)
   layer.setLayerDrawingOptions([null, null, new LayerDrawingOptions({ renderer })])
-  expect(await ended(layer)).toBeUndefined()
-  await expect.poll(() => drawn(layer)).toBeLessThan(150)
+  expect(await updateEnd(layer)).toBeUndefined()
+  await expect.poll(() => getDrawnShare(layer)).toBeLessThan(150)
   layer.setLayerDrawingOptions(null)
-  await ended(layer)
-  await expect.poll(() => drawn(layer)).toBeGreaterThan(300)
+  await updateEnd(layer)
+  await expect.poll(() => getDrawnShare(layer)).toBeGreaterThan(300)
   layer.setVisibleLayers([-1])
-  await expect.poll(() => drawn(layer)).toBe(0)
+  await expect.poll(() => getDrawnShare(layer)).toBe(0)
 
   const image = await layer.exportMapImage(null)
   expect(image).toMatchObject({ width: 400, height: 300 })
@@ -100,7 +100,7 @@ it("waiting for tiles ends with an error if the server doesn't send any", async 
   const errors: Error[] = []
   layer.on('error', ({ error }) => errors.push(error))
   map.addLayer(layer)
-  expect(await ended(layer)).toBeInstanceOf(Error)
+  expect(await updateEnd(layer)).toBeInstanceOf(Error)
   expect(errors).toHaveLength(1)
   map.removeLayer(layer)
   config.defaults.io.timeout = timeout
@@ -110,14 +110,14 @@ it("the map's time is only sent to services whose data has a time", async () => 
   const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'timed' })
   await expect.poll(() => layer.loaded).toBe(true)
   map.addLayer(layer)
-  let address = ''
-  const ask = () => layer.getImageUrl(map.extent, 400, 300, (url) => (address = url!))
+  let imageUrl = ''
+  const requestUrl = () => layer.getImageUrl(map.extent, 400, 300, (url) => (imageUrl = url!))
   map.setTimeExtent(new TimeExtent(0, 1000))
-  ask()
-  expect(new URL(address).searchParams.has('time')).toBe(false)
+  requestUrl()
+  expect(new URL(imageUrl).searchParams.has('time')).toBe(false)
   layer.timeInfo = { timeExtent: null } as never
-  ask()
-  expect(new URL(address).searchParams.get('time')).toBe('0,1000')
+  requestUrl()
+  expect(new URL(imageUrl).searchParams.get('time')).toBe('0,1000')
   map.setTimeExtent(null)
   map.removeLayer(layer)
 })
@@ -125,14 +125,14 @@ it("the map's time is only sent to services whose data has a time", async () => 
 it.each([
   ['WMS', () => new WMSLayer(services + wms)],
   ['KML', () => new KMLLayer(`${services}/files/sights.kml`)],
-])('shows a %s service', async (_, make) => {
-  const layer = make()
+])('shows a %s service', async (_, createLayer) => {
+  const layer = createLayer()
   map.addLayer(layer)
   await expect.poll(() => layer.loaded).toBe(true)
   if (layer instanceof KMLLayer) expect(layer.getLayers()[0]!.graphics.length).toBeGreaterThan(0)
   else {
-    await ended(layer)
-    await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
+    await updateEnd(layer)
+    await expect.poll(() => getDrawnShare(layer)).toBeGreaterThan(500)
   }
   map.removeLayer(layer)
 })
@@ -144,8 +144,8 @@ it("a WMS layer uses the web map's description if the service's own can't be rea
     spatialReferences: [3857],
   }
   const layer = await whenLoaded(new WMSLayer(`${services}/switch/status:404${wms}`, { storedInfo }))
-  layer.getImageUrl(map.extent, 10, 10, (address) => {
-    expect(Object.fromEntries(new URL(address!).searchParams)).toMatchObject({
+  layer.getImageUrl(map.extent, 10, 10, (url) => {
+    expect(Object.fromEntries(new URL(url!).searchParams)).toMatchObject({
       LAYERS: 'a,b',
       SRS: 'EPSG:3857',
     })
@@ -163,32 +163,32 @@ it.each([
   ['never', tiles],
   ['html', wms],
   ['cut', wms],
-])('a response of %s is reported as an error, and the map still works', async (disturbance, path) => {
+])('a response of %s is reported as an error, and the map still works', async (failure, path) => {
   config.defaults.io.timeout = 500
-  const url = `${services}/switch/${disturbance}${path}`
-  const Kind =
+  const url = `${services}/switch/${failure}${path}`
+  const LayerClass =
     path === tiles ? OrluneTiledMapServiceLayer : path === wms ? WMSLayer : OrluneDynamicMapServiceLayer
-  const layer = new Kind(url)
-  const told: (Error | undefined)[] = []
-  const handle = map.on('layer-add-result', ({ error }) => told.push(error))
-  layer.on('error', ({ error }) => told.push(error))
+  const layer = new LayerClass(url)
+  const errors: (Error | undefined)[] = []
+  const handle = map.on('layer-add-result', ({ error }) => errors.push(error))
+  layer.on('error', ({ error }) => errors.push(error))
   map.addLayer(layer)
-  await expect.poll(() => told.length).toBe(2)
+  await expect.poll(() => errors.length).toBe(2)
   handle.remove()
-  expect(told[0]).toBeInstanceOf(Error)
-  expect(told[1]).toBe(told[0])
+  expect(errors[0]).toBeInstanceOf(Error)
+  expect(errors[1]).toBe(errors[0])
   expect(layer.loaded).toBe(false)
   map.removeLayer(layer)
   await map.setLevel(map.getLevel() === 4 ? 5 : 4)
 })
 
 it('the map starts with its own options if the only service fails', async () => {
-  const box = document.createElement('div')
-  document.body.append(box)
-  const lonely = new CorvaneMap(box, { center: [10, 50] })
-  lonely.addLayer(new OrluneTiledMapServiceLayer(`${services}/switch/html${tiles}`))
-  await expect.poll(() => lonely.loaded).toBe(true)
-  expect(lonely.spatialReference.isWebMercator()).toBe(true)
-  lonely.destroy()
-  box.remove()
+  const container = document.createElement('div')
+  document.body.append(container)
+  const newMap = new CorvaneMap(container, { center: [10, 50] })
+  newMap.addLayer(new OrluneTiledMapServiceLayer(`${services}/switch/html${tiles}`))
+  await expect.poll(() => newMap.loaded).toBe(true)
+  expect(newMap.spatialReference.isWebMercator()).toBe(true)
+  newMap.destroy()
+  container.remove()
 })

@@ -30,81 +30,80 @@ export interface ServiceLegend {
 }
 
 /** The latest request for a layer's legend, and the previous legend until it ends. */
-interface Known {
+interface LegendRequest {
   key: string
-  asked: Promise<ServiceLegend[]> | null
+  response: Promise<ServiceLegend[]> | null
   legend: ServiceLegend[] | null
   isCurrent: boolean
 }
 
-const known = new WeakMap<Layer, Known>()
+const legendRequests = new WeakMap<Layer, LegendRequest>()
 
 /**
  * The service's legend for a layer. All callers share one request. After a failure, the next call tries again. With
- * `isImpatient`, a call doesn't wait for a pending request, but starts over.
+ * `skipPending`, a call doesn't wait for a pending request, but starts over.
  */
-export function readServiceLegend(layer: Layer, isImpatient = false): Promise<ServiceLegend[]> {
-  const parameters = parametersOf(layer)
+export function readServiceLegend(layer: Layer, skipPending = false): Promise<ServiceLegend[]> {
+  const parameters = getParameters(layer)
   const key = JSON.stringify(parameters)
-  const former = known.get(layer)
-  const isWaste = isImpatient && !former?.isCurrent
-  if (former?.asked && former.key === key && !isWaste) return former.asked
-  const asked = ask(layer, parameters)
-  const entry: Known = { key, asked, legend: former?.legend ?? null, isCurrent: false }
-  known.set(layer, entry)
-  asked.then(
+  const previous = legendRequests.get(layer)
+  const isObsolete = skipPending && !previous?.isCurrent
+  if (previous?.response && previous.key === key && !isObsolete) return previous.response
+  const response = requestLegend(layer, parameters)
+  const entry: LegendRequest = { key, response, legend: previous?.legend ?? null, isCurrent: false }
+  legendRequests.set(layer, entry)
+  response.then(
     (legend) => Object.assign(entry, { legend, isCurrent: true }),
     () => {
-      entry.asked = null
+      entry.response = null
     },
   )
-  return asked
+  return response
 }
 
 /** The last legend that has loaded. `isCurrent` tells whether the layer is still drawn that way. */
-export function serviceLegendOf(layer: Layer): { legend: ServiceLegend[]; isCurrent: boolean } | null {
-  const entry = known.get(layer)
+export function getCachedLegend(layer: Layer): { legend: ServiceLegend[]; isCurrent: boolean } | null {
+  const entry = legendRequests.get(layer)
   if (!entry?.legend) return null
-  const isCurrent = entry.isCurrent && entry.key === JSON.stringify(parametersOf(layer))
+  const isCurrent = entry.isCurrent && entry.key === JSON.stringify(getParameters(layer))
   return { legend: entry.legend, isCurrent }
 }
 
-/** The URL of an entry's image. */
-export function legendPicture(entry: LegendEntry, layer: Layer, layerId: number): string {
+export function getLegendImageUrl(entry: LegendEntry, layer: Layer, layerId: number): string {
   const { url = '', imageData, contentType = 'image/png' } = entry
   if (imageData) return `data:${contentType};base64,${imageData}`
   return /^(http|data:)/i.test(url) ? url : appendPath(layer.url!, `${layerId}/images/${url}`)
 }
 
-async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
-  const utility = config.defaults.legendService
+async function requestLegend(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
+  const serviceUrl = config.defaults.legendService
   const { version = 0 } = layer as { version?: number }
   // The first servers only provide legends through a separate service.
-  const isOld = !!utility && version > 0 && version < 10.01
+  const isOld = !!serviceUrl && version > 0 && version < 10.01
   const url = isOld
-    ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
+    ? withParameters(serviceUrl, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
     : appendPath(layer.url!, 'legend')
   const content = isOld ? { f: 'json' } : { f: 'json', ...parameters }
-  const answer = await request<{ layers?: ServiceLegend[] }>({ url, content }).catch(async (error) => {
-    if (!isOfMissing(error)) throw error
-    const { default: drawnLegend } = await import('../controls/legend/drawnLegend')
-    return { layers: await drawnLegend(layer.url!).catch(() => undefined) }
+  const response = await request<{ layers?: ServiceLegend[] }>({ url, content }).catch(async (error) => {
+    if (!isNotFound(error)) throw error
+    const { default: createLegend } = await import('../controls/legend/createLegend')
+    return { layers: await createLegend(layer.url!).catch(() => undefined) }
   })
-  if (Array.isArray(answer?.layers)) return answer.layers
-  console.error(`Legend could not get generated for ${withoutQuery(layer.url)}: ${JSON.stringify(answer)}`)
+  if (Array.isArray(response?.layers)) return response.layers
+  console.error(`Legend could not get generated for ${withoutQuery(layer.url)}: ${JSON.stringify(response)}`)
   return []
 }
 
 /** Old servers, and those of other vendors, may not have this URL. */
-function isOfMissing(error: unknown): boolean {
+function isNotFound(error: unknown): boolean {
   return error instanceof ServiceError && (error.code === 400 || error.code === 404)
 }
 
 /** The settings that override how the service draws the layer. */
-function parametersOf(layer: Layer): { dynamicLayers?: string; bandIds?: string; renderingRule?: string } {
+function getParameters(layer: Layer): { dynamicLayers?: string; bandIds?: string; renderingRule?: string } {
   const { layerDrawingOptions, dynamicLayerInfos } = layer as OrluneDynamicMapServiceLayer
   if (dynamicLayerInfos || layerDrawingOptions?.some(Boolean))
-    return { dynamicLayers: JSON.stringify(dynamicLayers(layer as OrluneDynamicMapServiceLayer)) }
+    return { dynamicLayers: JSON.stringify(describeDynamicLayers(layer as OrluneDynamicMapServiceLayer)) }
   const { _params, rasterFunctionInfos } = layer as {
     _params?: { bandIds?: string; renderingRule?: string }
     rasterFunctionInfos?: { name: string }[]
@@ -114,7 +113,7 @@ function parametersOf(layer: Layer): { dynamicLayers?: string; bandIds?: string;
   return { ...(_params?.bandIds && { bandIds: _params.bandIds }), ...(renderingRule && { renderingRule }) }
 }
 
-function dynamicLayers(layer: OrluneDynamicMapServiceLayer) {
+function describeDynamicLayers(layer: OrluneDynamicMapServiceLayer) {
   const { dynamicLayerInfos, layerInfos, layerDrawingOptions } = layer
   const definitions = layer.layerDefinitions as Record<number, string> | null
   return (dynamicLayerInfos ?? layerInfos).map((info) => ({

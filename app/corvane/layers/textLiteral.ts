@@ -1,21 +1,28 @@
 /** Quotes a text for a clause. Hosted services need the prefix N if it has non-Latin characters. */
 export default function textLiteral(text: string, url: string | null): string {
-  const isMarked = isHostedService(url ?? '') && containsNonLatinCharacter(text)
-  return `${isMarked ? 'N' : ''}'${text.replaceAll("'", "''")}'`
+  const needsPrefix = isHostedService(url ?? '') && containsNonLatinCharacter(text)
+  return `${needsPrefix ? 'N' : ''}'${text.replaceAll("'", "''")}'`
 }
 
 /** A condition that a field contains a text, or starts with it, ignoring case. Wildcards in it are escaped. */
 export function likeClause(field: string, text: string, url: string | null, isAnywhere = true): string {
-  const hasSigns = /[%_]/.test(text)
-  const plain = hasSigns ? text.replace(/[%_!]/g, '!$&') : text
+  const hasWildcards = /[%_]/.test(text)
+  const plain = hasWildcards ? text.replace(/[%_!]/g, '!$&') : text
   const pattern = textLiteral(`${isAnywhere ? '%' : ''}${plain.toUpperCase()}%`, url)
-  return eitherApostrophe(pattern, (each) => `UPPER(${field}) LIKE ${each}${hasSigns ? " ESCAPE '!'" : ''}`)
+  return matchApostrophes(
+    pattern,
+    (literal) => `UPPER(${field}) LIKE ${literal}${hasWildcards ? " ESCAPE '!'" : ''}`,
+  )
 }
 
 /** Phones and word processors type curly apostrophes, but most data has straight ones. This matches both. */
-export function eitherApostrophe(literal: string, write: (literal: string) => string, word = 'OR'): string {
+export function matchApostrophes(
+  literal: string,
+  toClause: (literal: string) => string,
+  operator = 'OR',
+): string {
   const plain = literal.replace(/[‘’]/g, "''")
-  return plain === literal ? write(literal) : `(${write(literal)} ${word} ${write(plain)})`
+  return plain === literal ? toClause(literal) : `(${toClause(literal)} ${operator} ${toClause(plain)})`
 }
 
 /** Hosted services have two path segments before "rest/services". A URL that starts with "/" has no host. */

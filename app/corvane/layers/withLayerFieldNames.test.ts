@@ -3,7 +3,7 @@ import withLayerFieldNames from './withLayerFieldNames'
 
 const fields = [{ name: 'name' }, { name: 'Kind' }, { name: 'KIND' }, { name: 'town.size' }]
 
-test.each<[said: object, own: object]>([
+test.each<[settings: object, expected: object]>([
   [
     { fieldInfos: [{ fieldName: 'NAME', label: 'NAME' }] },
     { fieldInfos: [{ fieldName: 'name', label: 'NAME' }] },
@@ -31,20 +31,20 @@ test.each<[said: object, own: object]>([
     { name: 'NAME', prototype: { attributes: { NAME: 'NAME' } } },
     { name: 'NAME', prototype: { attributes: { name: 'NAME' } } },
   ],
-])("in %j, only field names change to the layer's spelling", (said, own) => {
-  const stored = structuredClone(said)
-  expect(withLayerFieldNames(said, fields)).toEqual(own)
-  expect(said).toEqual(stored)
+])("in %j, only field names change to the layer's spelling", (settings, expected) => {
+  const stored = structuredClone(settings)
+  expect(withLayerFieldNames(settings, fields)).toEqual(expected)
+  expect(settings).toEqual(stored)
 })
 
 test('settings with correct or unknown field names are returned unchanged', () => {
-  const said = {
+  const settings = {
     field1: 'Kind',
     field2: 'KIND',
     field3: 'other',
     featureSet: { fields: ['NAME'] },
     at: new Date(),
   }
-  expect(withLayerFieldNames(said, fields)).toBe(said)
+  expect(withLayerFieldNames(settings, fields)).toBe(settings)
   expect(withLayerFieldNames({ field: 'NAME' }, undefined)).toEqual({ field: 'NAME' })
 })

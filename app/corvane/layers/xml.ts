@@ -1,11 +1,11 @@
 /** Decodes a document in the encoding that it declares. */
 export function decodeXml(bytes: ArrayBuffer): string {
   const start = new TextDecoder('latin1').decode(bytes.slice(0, 200))
-  const named = /^<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(start)?.[1] ?? 'utf-8'
-  const marked = { ÿþ: 'utf-16le', þÿ: 'utf-16be' }[start.slice(0, 2)]
+  const declared = /^<\?xml[^>]*\sencoding\s*=\s*["']([^"']+)/.exec(start)?.[1] ?? 'utf-8'
+  const byteOrder = { ÿþ: 'utf-16le', þÿ: 'utf-16be' }[start.slice(0, 2)]
   // Some programs declare "utf-16" because that is how they store text in memory. But if the declaration is readable
   // here, the file can't be UTF-16.
-  const encoding = marked ?? (/^utf-?16/i.test(named) ? 'utf-8' : named)
+  const encoding = byteOrder ?? (/^utf-?16/i.test(declared) ? 'utf-8' : declared)
   try {
     return new TextDecoder(encoding).decode(bytes)
   } catch {
@@ -14,9 +14,9 @@ export function decodeXml(bytes: ArrayBuffer): string {
 }
 
 /** The root element of a document; null if the document is incomplete or isn't XML. */
-export function rootOf(text: string): Element | null {
-  const page = new DOMParser().parseFromString(text, 'text/xml')
-  return page.querySelector('parsererror') ? null : page.documentElement
+export function parseXmlRoot(text: string): Element | null {
+  const parsed = new DOMParser().parseFromString(text, 'text/xml')
+  return parsed.querySelector('parsererror') ? null : parsed.documentElement
 }
 
 /** Finds elements by local name, because documents leave out namespaces, or use several. */

@@ -12,11 +12,11 @@ export default class AttributionLine extends Control {
   }
 
   #update(): void {
-    const shown = this.map.layers.filter((layer) => !layer.suspended)
+    const layers = this.map.layers.filter((layer) => !layer.suspended)
     // Services may include links in their attribution. Show only the text, and each source only once.
-    const sources = shown.flatMap((layer) => stripHTML(layer.copyright).split(/\s*[;|]\s*/))
-    const line = [...new Set(sources.map((source) => source.trim()))].filter(Boolean).join('; ')
-    this.domNode.textContent = line
-    this.domNode.title = line
+    const sources = layers.flatMap((layer) => stripHTML(layer.copyright).split(/\s*[;|]\s*/))
+    const attribution = [...new Set(sources.map((source) => source.trim()))].filter(Boolean).join('; ')
+    this.domNode.textContent = attribution
+    this.domNode.title = attribution
   }
 }

@@ -2,10 +2,10 @@ import OLMap from 'ol/Map'
 import { listen } from 'toolkit/Handle'
 
 export default class EngineMap extends OLMap {
-  #screen = this.#followScreen()
+  #pixelRatioListener = this.#watchPixelRatio()
 
   protected override disposeInternal(): void {
-    this.#screen.remove()
+    this.#pixelRatioListener.remove()
     super.disposeInternal()
   }
 
@@ -16,9 +16,11 @@ export default class EngineMap extends OLMap {
   }
 
   /** Keeps the resolution of the drawing up to date when the user zooms the page or moves it to another screen. */
-  #followScreen() {
+  #watchPixelRatio() {
     this.setPixelRatio(devicePixelRatio)
-    const same = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
-    return listen(same, 'change', () => (this.#screen = this.#followScreen()), { once: true })
+    const mediaQuery = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
+    return listen(mediaQuery, 'change', () => (this.#pixelRatioListener = this.#watchPixelRatio()), {
+      once: true,
+    })
   }
 }

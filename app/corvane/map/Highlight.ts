@@ -32,7 +32,7 @@ export default class Highlight {
     engineLayer.setZIndex(Number.MAX_SAFE_INTEGER)
     const add = () => {
       map.engineMap.addLayer(engineLayer)
-      map._marks.add(this.#layer)
+      map._highlightLayers.add(this.#layer)
       this.#layer._setMap(map)
     }
     if (map.loaded) add()
@@ -51,7 +51,7 @@ export default class Highlight {
 
   remove(): void {
     this.map.engineMap.removeLayer(this.#layer.engineLayer)
-    this.map._marks.delete(this.#layer)
+    this.map._highlightLayers.delete(this.#layer)
     if (this.#layer.getMap()) this.#layer._unsetMap(this.map)
   }
 }

@@ -23,8 +23,8 @@ export default class LayerStacks {
     return [...this.layerIds, ...this.graphicsLayerIds].map((id) => this.#layers.get(id)!)
   }
 
-  /** All layers in drawing order. Reference layers, such as place names, come last, so that nothing covers them. */
-  get drawn(): Layer[] {
+  /** Reference layers, such as place names, come last, so that nothing covers them. */
+  get drawingOrder(): Layer[] {
     const isReference = (layer: Layer) => layer._basemapGalleryLayerType === 'reference'
     return [...this.all.filter((layer) => !isReference(layer)), ...this.all.filter(isReference)]
   }
@@ -36,8 +36,8 @@ export default class LayerStacks {
       layer.id = `${layer.isGraphicsLayer ? 'graphicsLayer' : 'layer'}${this.#count++}`
     this.#layers.set(layer.id, layer)
     this.#handles.set(layer.id, handle)
-    ids.splice(within(index, ids.length), 0, layer.id)
-    this.#arrange()
+    ids.splice(clampIndex(index, ids.length), 0, layer.id)
+    this.#updateZIndexes()
   }
 
   remove(layer: Layer): boolean {
@@ -55,11 +55,11 @@ export default class LayerStacks {
   reorder(layer: Layer, index: number): number {
     const ids = this.#idsOf(layer)
     const from = ids.indexOf(layer.id)
-    const to = within(index, ids.length - 1)
+    const to = clampIndex(index, ids.length - 1)
     if (from < 0 || from === to) return -1
     ids.splice(from, 1)
     ids.splice(to, 0, layer.id)
-    this.#arrange()
+    this.#updateZIndexes()
     return to
   }
 
@@ -67,11 +67,11 @@ export default class LayerStacks {
     return layer.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds
   }
 
-  #arrange(): void {
-    for (const [index, layer] of this.drawn.entries()) layer.engineLayer.setZIndex(index)
+  #updateZIndexes(): void {
+    for (const [index, layer] of this.drawingOrder.entries()) layer.engineLayer.setZIndex(index)
   }
 }
 
-function within(index: number | undefined, end: number): number {
-  return index == null || !Number.isFinite(index) ? end : Math.min(end, Math.max(0, Math.round(index)))
+function clampIndex(index: number | undefined, max: number): number {
+  return index == null || !Number.isFinite(index) ? max : Math.min(max, Math.max(0, Math.round(index)))
 }

@@ -9,37 +9,37 @@ import ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
 import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
+import addKeyboardListeners from './addKeyboardListeners'
 import EngineMap from './EngineMap'
 import engineProjection from './engineProjection'
-import { inReference, placeOf, whenProjectable } from './inReference'
-import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
-import Navigator, { optional, rejected, type Stage } from './Navigator'
+import Navigator, { markAsHandled, rejectWith, type Viewport } from './Navigator'
 import type { MapOptions, View as MapView } from './options'
 import Pointers from './Pointers'
+import { convertExtent, convertPoint, whenProjectable } from './reproject'
 import Scales, { type LevelOfDetail } from './Scales'
 import {
+  addCoverOffset,
   adjustView,
   type Box,
-  beside,
-  type Choice,
   type Cover,
-  freeSize,
-  middleOf,
+  isInView,
   noCover,
+  removeCoverOffset,
   type Size,
-  shows,
   toCoordinate,
   toExtent,
   toPixel,
+  uncoveredSize,
+  type ViewSnapshot,
   type ViewState,
-  zoomedAround,
+  zoomAround,
 } from './ViewState'
 import World from './World'
 
 const interacting = 1
 /** Pixels to keep clear on each side of a point, so that its marker is visible, too. */
-const marker = 28
+const markerMargin = 28
 
 /** A map's element, its view, and the user input that changes it. */
 export default abstract class NavigableMap extends MapSwitches {
@@ -63,38 +63,38 @@ export default abstract class NavigableMap extends MapSwitches {
       if (this.#pointers) this.#pointers.immediateClick = immediate
     },
     /** Handles a click on an overlay like one on the map: two of them can be a double click. */
-    click: (event: PointerEvent) => this.#pointers?.clicked(event),
+    click: (event: PointerEvent) => this.#pointers?.handleOverlayClick(event),
     /** Converts a browser's pointer event on an overlay into a map event. */
-    _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
+    _processTouchEvent: (event: PointerEvent) => this.#pointers?.toMapEvent(event),
   }
 
   /**
-   * Measures which part of the map panels cover along its edges; places are centered in the rest. Small panels count
-   * only if they overlap `shown`, a part of the map that has to be visible.
+   * Measures which part of the map panels cover along its edges; locations are centered in the rest. Small panels count
+   * only if they overlap `box`, a part of the map that has to be visible.
    */
-  measureCover: (shown?: Box) => Cover = () => noCover
+  measureCover: (box?: Box) => Cover = () => noCover
   /** The last result of `measureCover`. */
   #cover = noCover
   /** The view last set by the user or by code. The map shifts from it when panels open, and returns when they close. */
-  #chosen: Choice | null = null
+  #intendedView: ViewSnapshot | null = null
   /** What the pop-up that was opened since then points to. */
-  #place: Point | null = null
+  #popupAnchor: Point | null = null
   /** Where the map shifted to by itself. If it is anywhere else now, the user or code has moved it since. */
-  #kept: ViewState | null = null
+  #adjustedView: ViewState | null = null
 
-  /** The last place that the map was sent to, and the view that shows it clear of panels. */
-  #sent: { place: { x: number; y: number }; viewState: ViewState } | null = null
+  /** The point that the map was last centered on, and the view that shows it clear of panels. */
+  #centered: { point: { x: number; y: number }; viewState: ViewState } | null = null
 
   readonly surface = document.createElement('div')
   #options: MapOptions
-  #stage: (Stage & { size: Size }) | null = null
+  #viewport: (Viewport & { size: Size }) | null = null
   #navigator: Navigator | null = null
   #pointers: Pointers | null = null
   #immediateClick = false
   #size: Size = { width: 0, height: 0 }
   #position = { x: 0, y: 0 }
   /** The extent that was requested while the map had no size. */
-  #wished: { extent: Extent; fit: boolean } | null = null
+  #pendingView: { extent: Extent; fit: boolean } | null = null
   #handles: Handle[] = []
 
   constructor(container: HTMLElement | string, options: MapOptions) {
@@ -135,13 +135,13 @@ export default abstract class NavigableMap extends MapSwitches {
 
   protected abstract graphicAt(pixel: ScreenPoint): Graphic | undefined
   /** The location that an open pop-up points to. */
-  protected abstract pointedAt(): Point | null
+  protected abstract getPopupAnchor(): Point | null
 
   /** Sets up the view and user input, once the coordinate system and levels are known. */
-  protected takePlace(
+  protected initializeView(
     reference: SpatialReference,
     levels: LevelOfDetail[] | undefined,
-    whole: Extent | null,
+    fullExtent: Extent | null,
   ): void {
     this.spatialReference = reference
     const world = new World(reference, engineProjection(reference), this.wrapAround180)
@@ -153,41 +153,41 @@ export default abstract class NavigableMap extends MapSwitches {
       minResolution: 1e-12,
       maxResolution: 1e12,
     })
-    let moves = false
+    let wasMoving = false
     const draw = ({ x, y, resolution }: ViewState, moving: boolean) => {
       view.setCenter([x, y])
       view.setResolution(resolution)
       // While this hint is set, layers with many features put off redrawing.
-      if (moving !== moves) view.setHint(interacting, moving ? 1 : -1)
-      moves = moving
+      if (moving !== wasMoving) view.setHint(interacting, moving ? 1 : -1)
+      wasMoving = moving
     }
-    this.#stage = {
+    this.#viewport = {
       size: this.#size,
-      scales: new Scales(world.metresPerUnit, levels, this.#options),
+      scales: new Scales(world.metersPerUnit, levels, this.#options),
       world,
       draw,
     }
-    this.#navigator = new Navigator(this.#stage, this, this.#homeView(whole))
-    const { settled } = this.#navigator
-    this._initialExtent = this.#wished?.extent ?? toExtent(settled, this.#roomySize, reference)
+    this.#navigator = new Navigator(this.#viewport, this, this.#homeView(fullExtent))
+    const { settledView } = this.#navigator
+    this._initialExtent = this.#pendingView?.extent ?? toExtent(settledView, this.#sizeOrDefault, reference)
     const { firstView } = this.#options
-    if (firstView) this.#showFirst(firstView)
+    if (firstView) this.#showFirstView(firstView)
     this.engineMap.setView(view)
     this.#startInput(this.#navigator)
   }
 
   /** Adopts the levels of a basemap that loaded late. This never zooms in, so that nothing in view is lost. */
-  protected takeLevels(levels: LevelOfDetail[]): void {
-    const [stage, navigator] = [this.#stage!, this.#here]
-    stage.scales = new Scales(stage.world.metresPerUnit, levels, this.#options)
-    const settle = () => {
+  protected adoptLevels(levels: LevelOfDetail[]): void {
+    const [viewport, navigator] = [this.#viewport!, this.#loadedNavigator]
+    viewport.scales = new Scales(viewport.world.metersPerUnit, levels, this.#options)
+    const snapToLevel = () => {
       const { target } = navigator
-      const resolution = stage.scales.snapOut(target.resolution)
+      const resolution = viewport.scales.snapOut(target.resolution)
       void navigator.go({ ...target, resolution }, config.defaults.map.zoomDuration)
     }
     // Don't interrupt a move in progress.
-    if (navigator.moving) this.once('extent-change', settle)
-    else settle()
+    if (navigator.isMoving) this.once('extent-change', snapToLevel)
+    else snapToLevel()
   }
 
   // The current view
@@ -220,69 +220,70 @@ export default abstract class NavigableMap extends MapSwitches {
    * The extent last set by the user or by code, and what covered the map then. To keep it visible beside panels, the
    * map may have shifted since.
    */
-  get chosenView(): { extent: Extent; cover: Cover } {
-    const { viewState, size, cover } = this.#chosenBefore(this.#here.target)
+  get intendedView(): { extent: Extent; cover: Cover } {
+    const { viewState, size, cover } = this.#captureIntendedView(this.#loadedNavigator.target)
     return { extent: toExtent(viewState, size, this.spatialReference), cover }
   }
 
   /** The part of the map that nothing covers, in its pixels. */
-  get seenBox(): { left: number; top: number } & Size {
-    return this.seenBoxFor()
+  get visibleBox(): { left: number; top: number } & Size {
+    return this.visibleBoxFor()
   }
 
-  /** Like `seenBox`, but also clear of small panels that overlap `shown`. */
-  seenBoxFor(shown?: Box): { left: number; top: number } & Size {
-    const cover = this.measureCover(shown)
-    return { left: cover.left, top: cover.top, ...freeSize(this.#size, cover) }
+  /** Like `visibleBox`, but also clear of small panels that overlap `box`. */
+  visibleBoxFor(box?: Box): { left: number; top: number } & Size {
+    const cover = this.measureCover(box)
+    return { left: cover.left, top: cover.top, ...uncoveredSize(this.#size, cover) }
   }
 
-  /** The location at the center of `seenBox`. */
-  get seenMiddle(): Point {
-    const { left, top, width, height } = this.seenBox
+  /** The location at the center of `visibleBox`. */
+  get visibleCenter(): Point {
+    const { left, top, width, height } = this.visibleBox
     return this.toMap({ x: left + width / 2, y: top + height / 2 })
   }
 
-  /** The place that the map was last sent to, or null if it has moved since. */
-  get lookedAt(): Point | null {
-    const sent = this.#sent
-    if (!sent || !this.#here.isSame(sent.viewState, this.#here.target)) return null
-    return new Point(sent.place.x, sent.place.y, this.spatialReference)
+  /** The point that the map was last centered on, or null if it has moved since. */
+  get centeredPoint(): Point | null {
+    const centered = this.#centered
+    if (!centered || !this.#loadedNavigator.isSame(centered.viewState, this.#loadedNavigator.target))
+      return null
+    return new Point(centered.point.x, centered.point.y, this.spatialReference)
   }
 
   get isMoving(): boolean {
-    return !!this.#navigator?.moving
+    return !!this.#navigator?.isMoving
   }
 
   /** The part of the extent that no panel covers. */
-  get seenExtent(): Extent {
-    const { left, top, width, height } = this.seenBox
+  get visibleExtent(): Extent {
+    const { left, top, width, height } = this.visibleBox
     if (width === this.width && height === this.height) return this.extent
-    const start = this.toMap({ x: left, y: top + height })
-    const end = this.toMap({ x: left + width, y: top })
-    return new Extent(start.x, start.y, end.x, end.y, this.spatialReference)
+    const bottomLeft = this.toMap({ x: left, y: top + height })
+    const topRight = this.toMap({ x: left + width, y: top })
+    return new Extent(bottomLeft.x, bottomLeft.y, topRight.x, topRight.y, this.spatialReference)
   }
 
   /** Whether an extent is visible as a whole, without even a small panel over it. */
   showsAllOf(extent: Extent): boolean {
-    const shown = this.#boxOf(extent, this.#here.settled)
-    const cover = this.measureCover(shown)
+    const box = this.#boxOf(extent, this.#loadedNavigator.settledView)
+    const cover = this.measureCover(box)
     return (
-      shown.left >= cover.left &&
-      shown.top >= cover.top &&
-      shown.right <= this.width - cover.right &&
-      shown.bottom <= this.height - cover.bottom
+      box.left >= cover.left &&
+      box.top >= cover.top &&
+      box.right <= this.width - cover.right &&
+      box.bottom <= this.height - cover.bottom
     )
   }
 
   /** Pixels from the map's top left corner. While the map is moving, they refer to the view before the move. */
   toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
-    const place = point instanceof Point ? placeOf(point, this.spatialReference) : point
-    const { x, y } = toPixel(this.#here.settled, this.#size, place)
+    const converted = point instanceof Point ? convertPoint(point, this.spatialReference) : point
+    const { x, y } = toPixel(this.#loadedNavigator.settledView, this.#size, converted)
     return fractions ? new ScreenPoint(x, y) : new ScreenPoint(Math.round(x), Math.round(y))
   }
 
   toMap(pixel: { x: number; y: number }): Point {
-    const { x, y } = toCoordinate(this.#here.settled, this.#size, pixel)
+    const { x, y } = toCoordinate(this.#loadedNavigator.settledView, this.#size, pixel)
     return new Point(x, y, this.spatialReference)
   }
 
@@ -290,16 +291,16 @@ export default abstract class NavigableMap extends MapSwitches {
   getScale(level?: number): number {
     const found = level == null ? null : this.#levels.find((entry) => entry.level === level)
     if (found) return found.scale
-    return this.#navigator ? this.#scales.scaleOf(this.#here.settled.resolution) : 0
+    return this.#navigator ? this.#scales.scaleOf(this.#loadedNavigator.settledView.resolution) : 0
   }
 
   getResolution(): number {
-    return this.#here.settled.resolution
+    return this.#loadedNavigator.settledView.resolution
   }
 
   /** -1 on a map without levels. */
   getLevel(): number {
-    return this.#scales.levelOf(this.#here.target.resolution)?.level ?? -1
+    return this.#scales.levelOf(this.#loadedNavigator.target.resolution)?.level ?? -1
   }
 
   getMinZoom(): number {
@@ -316,46 +317,50 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** The width of one copy of the world in pixels, or -1 on a map that doesn't repeat it. */
   _getFrameWidth(): number {
-    const width = this.#stage?.world.width
-    return width ? Math.round(width / this.#here.settled.resolution) : -1
+    const width = this.#viewport?.world.width
+    return width ? Math.round(width / this.#loadedNavigator.settledView.resolution) : -1
   }
 
   // Moving the map: each promise resolves once the map has arrived and fired its events
 
   /**
-   * Shows an extent at the nearest level, or with `fit` at one that shows all of it beside the panels along the map's
-   * edges. `free` avoids more panels: without `fit` those along the edges, and with it also small ones over the extent.
+   * Shows an extent at the nearest level. With `fit`, shows all of it beside the panels along the map's edges.
+   * `avoidPanels` also shifts it away from those panels, or with `fit`, from small panels that would cover it.
    */
-  setExtent(extent: Extent, fit = false, free = false): Promise<void> {
+  setExtent(extent: Extent, fit = false, avoidPanels = false): Promise<void> {
     return this.#moveTo(extent, () => {
-      const wished = inReference(extent, this.spatialReference)
-      this.#wished = this.#size.width ? null : { extent: wished, fit }
-      const viewState = this.#viewFor(wished, fit, free)
-      if (fit) this.#sent = { place: this.#stage!.world.within(wished).getCenter(), viewState }
+      const converted = convertExtent(extent, this.spatialReference)
+      this.#pendingView = this.#size.width ? null : { extent: converted, fit }
+      const viewState = this.#viewForExtent(converted, fit, avoidPanels)
+      if (fit) this.#centered = { point: this.#viewport!.world.clip(converted).getCenter(), viewState }
       return viewState
     })
   }
 
   /** Whether the map is already where `setExtent` would take it, and isn't moving. */
-  isAt(extent: Extent, fit = false, free = false): boolean {
-    return this.#here.isAt(this.#viewFor(inReference(extent, this.spatialReference), fit, free))
+  isAt(extent: Extent, fit = false, avoidPanels = false): boolean {
+    return this.#loadedNavigator.isAt(
+      this.#viewForExtent(convertExtent(extent, this.spatialReference), fit, avoidPanels),
+    )
   }
 
   centerAt(point: Point): Promise<void> {
-    return this.#moveTo(point, () => this.#viewAt(point, this.#here.target.resolution))
+    return this.#moveTo(point, () => this.#viewForPoint(point, this.#loadedNavigator.target.resolution))
   }
 
   centerAndZoom(point: Point, level: number): Promise<void> {
-    return this.#moveTo(point, () => this.#viewAt(point, this.#resolutionOf(level)))
+    return this.#moveTo(point, () => this.#viewForPoint(point, this.#resolutionOf(level)))
   }
 
   setLevel(level: number): Promise<void> {
-    return this.#move(() => this.#zoomedTo(this.#resolutionOf(level)))
+    return this.#move(() => this.#viewAtResolution(this.#resolutionOf(level)))
   }
 
   /** If the map has levels, zooms to the nearest one. */
   setScale(scale: number): Promise<void> {
-    return this.#move(() => this.#zoomedTo(this.#scales.snap(this.#scales.resolutionOf(Number(scale)))))
+    return this.#move(() =>
+      this.#viewAtResolution(this.#scales.snap(this.#scales.resolutionOf(Number(scale)))),
+    )
   }
 
   /** Zooms by levels. On a map without levels, each step doubles or halves the scale. */
@@ -366,37 +371,39 @@ export default abstract class NavigableMap extends MapSwitches {
   /** Zooms by levels around `anchor`, or else around the center of the uncovered part of the map. */
   zoomBy(levels: number, anchor?: ScreenPoint): Promise<void> {
     return this.#move(() => {
-      const { target, shown } = this.#here
+      const { target, currentView } = this.#loadedNavigator
       const resolution = this.#scales.step(target.resolution, levels)
       // At the first or last level, don't interrupt a pan in progress.
       if (resolution === target.resolution) return target
-      return anchor ? zoomedAround(shown, this.#size, anchor, resolution) : this.#zoomedTo(resolution)
+      return anchor
+        ? zoomAround(currentView, this.#size, anchor, resolution)
+        : this.#viewAtResolution(resolution)
     })
   }
 
   /** Pans by fractions of the map's width and height. */
   panBy(right: number, down: number): Promise<void> {
     return this.#move(() => {
-      const { x, y, resolution } = this.#here.target
+      const { x, y, resolution } = this.#loadedNavigator.target
       const { width, height } = this.#size
       return { x: x + right * width * resolution, y: y - down * height * resolution, resolution }
     })
   }
 
   /** Clicks the center of the uncovered part of the map, for keyboard users. */
-  clickMiddle(): void {
-    const { left, top, width, height } = this.seenBox
-    const corner = this.surface.getBoundingClientRect()
-    const [clientX, clientY] = [corner.left + left + width / 2, corner.top + top + height / 2]
+  clickCenter(): void {
+    const { left, top, width, height } = this.visibleBox
+    const surfaceBox = this.surface.getBoundingClientRect()
+    const [clientX, clientY] = [surfaceBox.left + left + width / 2, surfaceBox.top + top + height / 2]
     const event = new PointerEvent('click', { clientX, clientY, pointerType: 'keyboard' })
-    if (this.#pointers) this.onClick(this.#pointers.recordOf(event))
+    if (this.#pointers) this.onClick(this.#pointers.toMapEvent(event))
   }
 
-  /** Positions the crosshair that shows where `clickMiddle` clicks. */
-  #markMiddle(): void {
-    const { left, top, width, height } = this.seenBox
-    this.surface.style.setProperty('--middle-x', `${left + width / 2}px`)
-    this.surface.style.setProperty('--middle-y', `${top + height / 2}px`)
+  /** Positions the crosshair that shows where `clickCenter` clicks. */
+  #positionCrosshair(): void {
+    const { left, top, width, height } = this.visibleBox
+    this.surface.style.setProperty('--center-x', `${left + width / 2}px`)
+    this.surface.style.setProperty('--center-y', `${top + height / 2}px`)
   }
 
   setMapCursor(cursor: string): void {
@@ -410,7 +417,7 @@ export default abstract class NavigableMap extends MapSwitches {
     const navigator = this.#navigator
     if (!navigator) return
     const { target } = navigator
-    const to = this.#keepInView(this.#chosenBefore(target))
+    const to = this.#adjustToPanels(this.#captureIntendedView(target))
     if (!navigator.isSame(to, target)) void this.#go(to)
   }
 
@@ -421,17 +428,17 @@ export default abstract class NavigableMap extends MapSwitches {
     if (!width || !height || (width === this.#size.width && height === this.#size.height)) return
     const navigator = this.#navigator
     // If the map is moving, its destination is what counts.
-    const chosen = navigator && this.#chosenBefore(navigator.target)
-    navigator?.rest()
+    const intended = navigator && this.#captureIntendedView(navigator.target)
+    navigator?.stop()
     this.#size = { width, height }
     this.engineMap.updateSize()
-    if (!navigator || !chosen || !this.#stage) return
-    this.#stage.size = this.#size
-    const wished = this.#wished
-    this.#wished = null
-    const kept = this.#keepInView(chosen)
-    navigator.refresh(wished ? this.#viewFor(wished.extent, wished.fit) : kept)
-    const lod = this.#scales.levelOf(navigator.settled.resolution)
+    if (!navigator || !intended || !this.#viewport) return
+    this.#viewport.size = this.#size
+    const pending = this.#pendingView
+    this.#pendingView = null
+    const adjusted = this.#adjustToPanels(intended)
+    navigator.refresh(pending ? this.#viewForExtent(pending.extent, pending.fit) : adjusted)
+    const lod = this.#scales.levelOf(navigator.settledView.resolution)
     this.onResize(this.extent, width, height)
     this.onExtentChange(this.extent, { x: 0, y: 0 }, false, lod)
   }
@@ -444,7 +451,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.onReposition(x, y)
   }
 
-  protected leavePlace(): void {
+  protected disposeView(): void {
     this.#navigator?.destroy()
     this.#pointers?.destroy()
     for (const handle of this.#handles.splice(0)) handle.remove()
@@ -453,43 +460,45 @@ export default abstract class NavigableMap extends MapSwitches {
     this.root.remove()
   }
 
-  get #here(): Navigator {
+  get #loadedNavigator(): Navigator {
     if (!this.#navigator) throw new Error('The map has not loaded yet.')
     return this.#navigator
   }
 
   get #scales(): Scales {
-    return this.#stage?.scales ?? new Scales(1)
+    return this.#viewport?.scales ?? new Scales(1)
   }
 
   get #levels(): LevelOfDetail[] {
     return this.#scales.levels
   }
 
-  /** Moves the map to a place whose coordinate system may have to be loaded first. */
-  #moveTo(place: Geometry | null | undefined, target: () => ViewState): Promise<void> {
-    if (!place) return rejected(new Error('The map can only be moved to a place.'))
-    return optional(Promise.resolve(whenProjectable([place.spatialReference], () => this.#move(target))))
+  /** Moves the map to a geometry whose coordinate system may have to be loaded first. */
+  #moveTo(geometry: Geometry | null | undefined, getTarget: () => ViewState): Promise<void> {
+    if (!geometry) return rejectWith(new Error('The map can only be moved to a location.'))
+    return markAsHandled(
+      Promise.resolve(whenProjectable([geometry.spatialReference], () => this.#move(getTarget))),
+    )
   }
 
-  #move(target: () => ViewState): Promise<void> {
+  #move(getTarget: () => ViewState): Promise<void> {
     try {
-      this.#wished = null
-      const to = target()
+      this.#pendingView = null
+      const to = getTarget()
       // `coverChanged` may not have been called yet for a panel that has just opened.
       this.#cover = this.measureCover()
       return this.#go(to)
     } catch (error) {
-      return rejected(error as Error)
+      return rejectWith(error as Error)
     }
   }
 
   #go(to: ViewState): Promise<void> {
-    const navigator = this.#here
-    const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-    const zooms = to.resolution !== navigator.target.resolution
+    const navigator = this.#loadedNavigator
+    const prefersReducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches
+    const isZoom = to.resolution !== navigator.target.resolution
     const { panDuration, zoomDuration } = config.defaults.map
-    return navigator.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
+    return navigator.go(to, prefersReducedMotion ? 0 : isZoom ? zoomDuration : panDuration)
   }
 
   #resolutionOf(level: number): number {
@@ -498,25 +507,31 @@ export default abstract class NavigableMap extends MapSwitches {
     return found.resolution
   }
 
-  #viewFor(wished: Extent, fit: boolean, free = false): ViewState {
+  #viewForExtent(requested: Extent, fit: boolean, avoidPanels = false): ViewState {
     const { width, height } = this.#size
-    const shape = wished.getWidth() / wished.getHeight() / (width / height)
+    const relativeAspect = requested.getWidth() / requested.getHeight() / (width / height)
     // An extent with the map's aspect ratio is a former view: restore it even if it reaches beyond the world.
-    const extent = !fit && Math.abs(shape - 1) < 1e-6 ? wished : this.#stage!.world.within(wished)
-    const viewState = this.#viewBeside(fit ? this.measureCover() : noCover, extent, fit)
-    if (!free) return viewState
+    const extent =
+      !fit && Math.abs(relativeAspect - 1) < 1e-6 ? requested : this.#viewport!.world.clip(requested)
+    const viewState = this.#viewClearOf(fit ? this.measureCover() : noCover, extent, fit)
+    if (!avoidPanels) return viewState
     if (!fit)
       return adjustView({ viewState, size: this.#size, cover: noCover }, this.#size, this.measureCover())
-    return this.#viewBeside(this.measureCover(this.#boxOf(extent, viewState)), extent, fit)
+    return this.#viewClearOf(this.measureCover(this.#boxOf(extent, viewState)), extent, fit)
   }
 
   /** The view that centers a point in the uncovered part of the map, clear of small panels, too. */
-  #viewAt(point: Point, resolution: number): ViewState {
-    const place = { ...placeOf(point, this.spatialReference), resolution }
-    const { x, y } = toPixel(beside(this.measureCover(), place), this.#size, place)
-    const around = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
-    const viewState = beside(this.measureCover(around), place)
-    this.#sent = { place, viewState }
+  #viewForPoint(point: Point, resolution: number): ViewState {
+    const target = { ...convertPoint(point, this.spatialReference), resolution }
+    const { x, y } = toPixel(addCoverOffset(this.measureCover(), target), this.#size, target)
+    const markerBox = {
+      left: x - markerMargin,
+      top: y - markerMargin,
+      right: x + markerMargin,
+      bottom: y + markerMargin,
+    }
+    const viewState = addCoverOffset(this.measureCover(markerBox), target)
+    this.#centered = { point: target, viewState }
     return viewState
   }
 
@@ -526,140 +541,168 @@ export default abstract class NavigableMap extends MapSwitches {
     return { left, top, right, bottom }
   }
 
-  #viewBeside(cover: Cover, extent: Extent, fit: boolean): ViewState {
+  #viewClearOf(cover: Cover, extent: Extent, fit: boolean): ViewState {
     const { x, y } = extent.getCenter()
-    const { width, height } = freeSize(this.#roomySize, cover)
+    const { width, height } = uncoveredSize(this.#sizeOrDefault, cover)
     const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
     const scales = this.#scales
     if (resolution > 0)
-      return beside(cover, { x, y, resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution) })
+      return addCoverOffset(cover, {
+        x,
+        y,
+        resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution),
+      })
     // A point has no extent to fit: zoom in to the last level, or keep the resolution on a map without levels.
-    return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#here.target.resolution }
+    return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#loadedNavigator.target.resolution }
   }
 
   /** The current view at another resolution, zoomed around the center of the uncovered part of the map. */
-  #zoomedTo(resolution: number): ViewState {
+  #viewAtResolution(resolution: number): ViewState {
     const cover = this.measureCover()
-    return beside(cover, { ...middleOf(cover, this.#here.target), resolution })
+    return addCoverOffset(cover, { ...removeCoverOffset(cover, this.#loadedNavigator.target), resolution })
   }
 
-  /** Call this before the map changes: returns the chosen view, and notes what an open pop-up points to. */
-  #chosenBefore(target: ViewState): Choice {
-    if (!this.#chosen || !this.#kept || !this.#here.isSame(this.#kept, target)) {
-      this.#chosen = { viewState: target, size: this.#size, cover: this.#cover }
-      this.#place = null
+  /** Call this before the map changes: returns the intended view, and notes what an open pop-up points to. */
+  #captureIntendedView(target: ViewState): ViewSnapshot {
+    if (
+      !this.#intendedView ||
+      !this.#adjustedView ||
+      !this.#loadedNavigator.isSame(this.#adjustedView, target)
+    ) {
+      this.#intendedView = { viewState: target, size: this.#size, cover: this.#cover }
+      this.#popupAnchor = null
     }
-    const place = this.pointedAt()
-    // A place that the user has moved out of view doesn't have to stay visible.
-    if (place) this.#place = shows(target, this.#size, placeOf(place, this.spatialReference)) ? place : null
-    return this.#chosen
+    const anchor = this.getPopupAnchor()
+    // A point that the user has moved out of view doesn't have to stay visible.
+    if (anchor)
+      this.#popupAnchor = isInView(target, this.#size, convertPoint(anchor, this.spatialReference))
+        ? anchor
+        : null
+    return this.#intendedView
   }
 
-  /** The view that shows the chosen one, and what the pop-up points to, beside the panels that are open now. */
-  #keepInView(chosen: Choice): ViewState {
+  /** The view that shows the intended one, and what the pop-up points to, clear of the panels that are open now. */
+  #adjustToPanels(intended: ViewSnapshot): ViewState {
     this.#cover = this.measureCover()
-    this.#markMiddle()
-    const kept = adjustView(chosen, this.#size, this.#cover)
-    return (this.#kept = this.#place ? this.#uncovered(this.#place, kept) : kept)
+    this.#positionCrosshair()
+    const adjusted = adjustView(intended, this.#size, this.#cover)
+    return (this.#adjustedView = this.#popupAnchor
+      ? this.#shiftToReveal(this.#popupAnchor, adjusted)
+      : adjusted)
   }
 
   /** Shifts a view just far enough for a point to be clear of all panels, small ones included. */
-  #uncovered(point: Point, viewState: ViewState): ViewState {
-    const { x, y } = toPixel(viewState, this.#size, placeOf(point, this.spatialReference))
-    const box = { left: x - marker, top: y - marker, right: x + marker, bottom: y + marker }
-    const seen = this.seenBoxFor(box)
-    const beyond = (at: number, start: number, length: number) => {
+  #shiftToReveal(point: Point, viewState: ViewState): ViewState {
+    const { x, y } = toPixel(viewState, this.#size, convertPoint(point, this.spatialReference))
+    const box = {
+      left: x - markerMargin,
+      top: y - markerMargin,
+      right: x + markerMargin,
+      bottom: y + markerMargin,
+    }
+    const visible = this.visibleBoxFor(box)
+    const overshoot = (position: number, start: number, length: number) => {
       const end = start + length
-      return at < start ? at - start - marker : at > end ? at - end + marker : 0
+      return position < start
+        ? position - start - markerMargin
+        : position > end
+          ? position - end + markerMargin
+          : 0
     }
     const { resolution } = viewState
     return {
-      x: viewState.x + beyond(x, seen.left, seen.width) * resolution,
-      y: viewState.y - beyond(y, seen.top, seen.height) * resolution,
+      x: viewState.x + overshoot(x, visible.left, visible.width) * resolution,
+      y: viewState.y - overshoot(y, visible.top, visible.height) * resolution,
       resolution,
     }
   }
 
   /** The map's size, or a typical one as long as it has none. */
-  get #roomySize(): Size {
+  get #sizeOrDefault(): Size {
     return this.#size.width && this.#size.height ? this.#size : { width: 400, height: 400 }
   }
 
-  #homeView(whole: Extent | null): ViewState {
+  #homeView(fullExtent: Extent | null): ViewState {
     const { spatialReference: reference } = this
-    const bounds = this.#stage!.world.projection.getExtent() as [number, number, number, number] | null
+    const bounds = this.#viewport!.world.projection.getExtent() as [number, number, number, number] | null
     const extent =
-      shownIn(reference, this.#options.extent) ??
-      shownIn(reference, whole) ??
+      convertIfValid(reference, this.#options.extent) ??
+      convertIfValid(reference, fullExtent) ??
       (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
-    return this.#viewOf({ ...this.#options, extent })
+    return this.#viewFromOptions({ ...this.#options, extent })
   }
 
-  #showFirst(view: MapView): void {
-    const navigator = this.#here
-    navigator.refresh(this.#viewOf(view, navigator.settled))
-    const { settled: viewState } = navigator
-    if (view.cover) this.#chosen = { viewState, size: this.#size, cover: view.cover }
-    this.#kept = viewState
+  #showFirstView(view: MapView): void {
+    const navigator = this.#loadedNavigator
+    navigator.refresh(this.#viewFromOptions(view, navigator.settledView))
+    const { settledView: viewState } = navigator
+    if (view.cover) this.#intendedView = { viewState, size: this.#size, cover: view.cover }
+    this.#adjustedView = viewState
   }
 
-  /** Whatever a view leaves out is taken from `before`. */
-  #viewOf({ extent, center, zoom, scale, fitExtent = false }: MapView, before?: ViewState): ViewState {
+  /** Whatever a view leaves out is taken from `fallback`. */
+  #viewFromOptions(
+    { extent, center, zoom, scale, fitExtent = false }: MapView,
+    fallback?: ViewState,
+  ): ViewState {
     const reference = this.spatialReference
-    const given = shownIn(reference, extent)
-    const viewState = given ? this.#viewFor(given, fitExtent) : before!
-    const place = center && attempt(() => placeOf(center, reference))
+    const convertedExtent = convertIfValid(reference, extent)
+    const viewState = convertedExtent ? this.#viewForExtent(convertedExtent, fitExtent) : fallback!
+    const point = center && attempt(() => convertPoint(center, reference))
     // Coordinates outside the range of their projection don't convert to finite numbers.
-    const middle = place && Number.isFinite(place.x + place.y) ? place : viewState
-    const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
-    const level = this.#levels.find((entry) => entry.level === asked)
+    const newCenter = point && Number.isFinite(point.x + point.y) ? point : viewState
+    const requestedLevel = Math.min(
+      this.getMaxZoom(),
+      Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)),
+    )
+    const level = this.#levels.find((entry) => entry.level === requestedLevel)
     const resolution =
       level?.resolution ??
       (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : viewState.resolution)
-    const isExtentWhole = middle === viewState && resolution === viewState.resolution
-    if (!isExtentWhole || this.#size.width) this.#wished = null
-    else if (given) this.#wished = { extent: given, fit: fitExtent }
-    return { x: middle.x, y: middle.y, resolution }
+    const isExtentUnchanged = newCenter === viewState && resolution === viewState.resolution
+    if (!isExtentUnchanged || this.#size.width) this.#pendingView = null
+    else if (convertedExtent) this.#pendingView = { extent: convertedExtent, fit: fitExtent }
+    return { x: newCenter.x, y: newCenter.y, resolution }
   }
 
   #startInput(navigator: Navigator): void {
     const { surface } = this
     const pointers = new Pointers(surface, this, navigator, {
-      placeAt: (pixel) => {
-        const { x, y } = toCoordinate(navigator.shown, this.#size, pixel)
+      pointAt: (pixel) => {
+        const { x, y } = toCoordinate(navigator.currentView, this.#size, pixel)
         return new Point(x, y, this.spatialReference)
       },
       graphicAt: (pixel) => this.graphicAt(pixel),
-      zoomToBox: (box, out) => void this.#move(() => this.#viewForBox(box, out)),
+      zoomToBox: (box, zoomOut) => void this.#move(() => this.#viewForBox(box, zoomOut)),
     })
     pointers.immediateClick = this.#immediateClick
     this.#pointers = pointers
     this.#handles.push(
-      followKeys(surface, this),
-      listen(surface, 'focus', () => this.#markMiddle()),
+      addKeyboardListeners(surface, this),
+      listen(surface, 'focus', () => this.#positionCrosshair()),
     )
   }
 
-  /** The view that fills the map with the box, or with `out` the one that shrinks the current view into it. */
-  #viewForBox(box: DOMRectReadOnly, out: boolean): ViewState {
-    const { settled } = this.#here
+  /** The view that fills the map with the box, or with `zoomOut` the one that shrinks the current view into it. */
+  #viewForBox(box: DOMRectReadOnly, zoomOut: boolean): ViewState {
+    const { settledView } = this.#loadedNavigator
     const { width, height } = this.#size
-    const { x, y } = toCoordinate(settled, this.#size, {
+    const { x, y } = toCoordinate(settledView, this.#size, {
       x: box.x + box.width / 2,
       y: box.y + box.height / 2,
     })
-    const part = Math.max(box.width / width, box.height / height)
-    const resolution = settled.resolution * (out ? 1 / part : part)
+    const fraction = Math.max(box.width / width, box.height / height)
+    const resolution = settledView.resolution * (zoomOut ? 1 / fraction : fraction)
     return { x, y, resolution: this.#scales.snapOut(resolution) }
   }
 }
 
 let count = 0
 
-function shownIn(reference: SpatialReference, given: MapView['extent'] | null): Extent | null {
-  const extent = given && (given instanceof Extent ? given : new Extent(given))
-  const shown = extent && attempt(() => inReference(extent, reference))
-  return shown && Number.isFinite(shown.getWidth() + shown.getHeight()) ? shown : null
+function convertIfValid(reference: SpatialReference, source: MapView['extent'] | null): Extent | null {
+  const extent = source && (source instanceof Extent ? source : new Extent(source))
+  const converted = extent && attempt(() => convertExtent(extent, reference))
+  return converted && Number.isFinite(converted.getWidth() + converted.getHeight()) ? converted : null
 }
 
 /** Null if the coordinate system isn't supported. */

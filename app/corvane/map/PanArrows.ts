@@ -2,12 +2,12 @@ import Control from 'toolkit/Control'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 
-const part = 0.75
+const panFraction = 0.75
 const sides = [
-  ['up', 'panUp', 0, -part],
-  ['right', 'panRight', part, 0],
-  ['down', 'panDown', 0, part],
-  ['left', 'panLeft', -part, 0],
+  ['up', 'panUp', 0, -panFraction],
+  ['right', 'panRight', panFraction, 0],
+  ['down', 'panDown', 0, panFraction],
+  ['left', 'panLeft', -panFraction, 0],
 ] as const
 
 /** Four buttons at the map's edges that pan the map. */

@@ -9,15 +9,15 @@ import type Navigator from './Navigator'
 import RubberBand from './RubberBand'
 
 /** What the pointers need from their map besides its hooks and switches. */
-export interface Tools {
+export interface PointerHost {
   /** The location at a pixel, even while the map is moving. */
-  placeAt(pixel: ScreenPoint): Point
+  pointAt(pixel: ScreenPoint): Point
   graphicAt(pixel: ScreenPoint): Graphic | undefined
-  zoomToBox(box: DOMRectReadOnly, out: boolean): void
+  zoomToBox(box: DOMRectReadOnly, zoomOut: boolean): void
 }
 
 /** Pixels that the pointer has to move before a press becomes a drag. */
-const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
+const dragThresholds = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
 /**
@@ -38,14 +38,14 @@ const pinchNotch = 65
 interface Click {
   /** The time of the browser event, because a busy page may receive it late. */
   time: number
-  at: ScreenPoint
+  point: ScreenPoint
 }
 
 interface Press {
   pointerId: number
-  at: ScreenPoint
+  point: ScreenPoint
   /** What happens if the press becomes a drag. With "caller", the map leaves it to its listeners. */
-  leads: 'pan' | 'box' | 'caller'
+  dragAction: 'pan' | 'box' | 'caller'
   dragging: boolean
 }
 
@@ -55,22 +55,22 @@ export default class Pointers {
   immediateClick = false
 
   #handles: Handle
-  #down = new Map<number, ScreenPoint>()
+  #activePointers = new Map<number, ScreenPoint>()
   #press: Press | null = null
-  #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
-  #box: RubberBand | null = null
+  #pinch: { distance: number; center: ScreenPoint; currentCenter: ScreenPoint } | null = null
+  #rubberBand: RubberBand | null = null
   #lastClick: Click | null = null
   /** The last click that ended a drawing as the second of a slow double click. */
-  #slowEnd: Click | null = null
+  #slowSecondClick: Click | null = null
   /**
    * The last press outside the map or on an overlay. In window coordinates, because closing a panel may move the map.
    */
-  #elsewhere: Click | null = null
+  #lastOutsidePress: Click | null = null
   /** The last click, held back until it is clear that no second one follows. */
-  #held: { record: MapPointerEvent; timer: number } | null = null
+  #pendingClick: { mapEvent: MapPointerEvent; timer: number } | null = null
   /** Overlays that pass their clicks on to the map. */
-  #covers = new WeakSet<EventTarget>()
-  #trail: { time: number; at: ScreenPoint }[] = []
+  #overlays = new WeakSet<EventTarget>()
+  #trail: { time: number; point: ScreenPoint }[] = []
   /** The current turn of the wheel: the `unit` that its steps are multiples of, and the pixels and levels so far. */
   #wheel = { time: 0, value: 0, isPinch: false, unit: 0, pixels: 0, levels: 0 }
 
@@ -78,7 +78,7 @@ export default class Pointers {
     private surface: HTMLElement,
     private map: NavigableMap,
     private navigator: Navigator,
-    private tools: Tools,
+    private host: PointerHost,
   ) {
     const on = (type: string, listener: (event: PointerEvent) => void) =>
       listen(surface, type, (event) => listener(event as PointerEvent))
@@ -87,106 +87,107 @@ export default class Pointers {
       on('pointermove', (event) => this.#onMove(event)),
       on('pointerup', (event) => this.#onUp(event)),
       on('pointercancel', (event) => this.#onCancel(event)),
-      on('pointerenter', (event) => map.onMouseOver(this.#record(event))),
-      on('pointerleave', (event) => map.onMouseOut(this.#record(event))),
+      on('pointerenter', (event) => map.onMouseOver(this.#toMapEvent(event))),
+      on('pointerleave', (event) => map.onMouseOut(this.#toMapEvent(event))),
       listen(surface, 'wheel', (event) => this.#onWheel(event), { passive: false }),
       // Report a click that is held back before the user's next action, which may switch to another tool.
       ...(['pointerdown', 'click', 'keydown'] as const).map((type) =>
-        listen(document, type, (event) => this.#onElsewhere(event), { capture: true }),
+        listen(document, type, (event) => this.#onDocumentEvent(event), { capture: true }),
       ),
     )
   }
 
   destroy(): void {
-    this.#dropClick()
-    this.#box?.destroy()
+    this.#clearPendingClick()
+    this.#rubberBand?.destroy()
     this.#handles.remove()
   }
 
-  #onElsewhere(event: Event & { key?: string }): void {
+  #onDocumentEvent(event: Event & { key?: string }): void {
     const { type, target, key } = event
-    const isOnMap = this.surface.contains(target as Node) || this.#covers.has(target!)
+    const isOnMap = this.surface.contains(target as Node) || this.#overlays.has(target!)
     if (type === 'keydown' ? modifiers.includes(key!) : isOnMap) return
-    if (type === 'pointerdown') this.#elsewhere = inWindow(event as PointerEvent)
+    if (type === 'pointerdown') this.#lastOutsidePress = toClick(event as PointerEvent)
     this.#lastClick = null
-    this.#deliverClick()
+    this.#reportPendingClick()
   }
 
   /** Handles a click on an overlay like one on the map. */
-  clicked(event: PointerEvent): void {
-    if (event.target) this.#covers.add(event.target)
-    if (this.#isRest(event)) return
-    const record = this.#record(event)
+  handleOverlayClick(event: PointerEvent): void {
+    if (event.target) this.#overlays.add(event.target)
+    if (this.#shouldIgnore(event)) return
+    const mapEvent = this.#toMapEvent(event)
     // Snapping finds its point on "mouse-up", which has to come before the click.
-    this.map.onMouseUp(record)
-    this.#clicked(record, inWindow(event))
+    this.map.onMouseUp(mapEvent)
+    this.#handleClick(mapEvent, toClick(event))
   }
 
   /**
    * Whether to ignore the second half of a double click. Right after a click that set a corner, the first half has
    * already ended the drawing.
    */
-  #isRest(event: PointerEvent): boolean {
-    return isDouble(this.#slowEnd, inWindow(event), slowDoubleClick)
+  #shouldIgnore(event: PointerEvent): boolean {
+    return isDoubleClick(this.#slowSecondClick, toClick(event), slowDoubleClick)
   }
 
   #onDown(event: PointerEvent): void {
     const { map, surface } = this
-    if ((event.pointerType === 'mouse' && event.button !== 0) || this.#isRest(event)) return
+    if ((event.pointerType === 'mouse' && event.button !== 0) || this.#shouldIgnore(event)) return
     // Capture the pointer, so that a drag can continue outside the map.
     surface.setPointerCapture(event.pointerId)
-    const at = this.#pixel(event)
-    this.#down.set(event.pointerId, at)
-    if (this.#down.size === 2) this.#startPinch(event)
-    if (this.#down.size > 1) return
+    const point = this.#toPixel(event)
+    this.#activePointers.set(event.pointerId, point)
+    if (this.#activePointers.size === 2) this.#startPinch(event)
+    if (this.#activePointers.size > 1) return
     this.#trail = []
-    const record = this.#record(event)
-    map.onMouseDown(record)
-    const leads = record.defaultPrevented
+    const mapEvent = this.#toMapEvent(event)
+    map.onMouseDown(mapEvent)
+    const dragAction = mapEvent.defaultPrevented
       ? 'caller'
       : map.isRubberBandZoom && event.shiftKey
         ? 'box'
         : map.isPan
           ? 'pan'
           : 'caller'
-    this.#press = { pointerId: event.pointerId, at, leads, dragging: false }
+    this.#press = { pointerId: event.pointerId, point, dragAction, dragging: false }
   }
 
   #onMove(event: PointerEvent): void {
-    const at = this.#pixel(event)
-    if (this.#down.has(event.pointerId)) this.#down.set(event.pointerId, at)
+    const point = this.#toPixel(event)
+    if (this.#activePointers.has(event.pointerId)) this.#activePointers.set(event.pointerId, point)
     const press = this.#press
     if (this.#pinch) this.#followPinch()
-    else if (!press && !this.#down.has(event.pointerId)) this.map.onMouseMove(this.#record(event))
+    else if (!press && !this.#activePointers.has(event.pointerId))
+      this.map.onMouseMove(this.#toMapEvent(event))
     if (press?.pointerId !== event.pointerId) return
-    const offset = { x: at.x - press.at.x, y: at.y - press.at.y }
+    const offset = { x: point.x - press.point.x, y: point.y - press.point.y }
     if (!press.dragging) {
-      if (Math.hypot(offset.x, offset.y) < (dragDistance[event.pointerType] ?? 3)) return
+      if (Math.hypot(offset.x, offset.y) < (dragThresholds[event.pointerType] ?? 3)) return
       this.#startDrag(press, event)
     }
-    if (press.leads === 'pan') {
-      this.#trail.push({ time: event.timeStamp, at })
+    if (press.dragAction === 'pan') {
+      this.#trail.push({ time: event.timeStamp, point })
       this.navigator.drag(offset)
-    } else if (press.leads === 'box') this.#box?.stretch(at)
-    const record = this.#record(event)
-    this.map.onMouseDrag(record)
-    if (event.pointerType === 'touch') this.map.onSwipeMove(record)
+    } else if (press.dragAction === 'box') this.#rubberBand?.stretch(point)
+    const mapEvent = this.#toMapEvent(event)
+    this.map.onMouseDrag(mapEvent)
+    if (event.pointerType === 'touch') this.map.onSwipeMove(mapEvent)
   }
 
   #startDrag(press: Press, event: PointerEvent): void {
     press.dragging = true
-    const record = this.#record(event, press.at)
-    this.map.onMouseDragStart(record)
-    if (event.pointerType === 'touch') this.map.onSwipeStart(record)
-    if (record.defaultPrevented) press.leads = 'caller'
-    if (press.leads === 'pan') this.navigator.hold('pan', press.at)
-    else if (press.leads === 'box') this.#box = new RubberBand(this.surface, press.at)
+    const mapEvent = this.#toMapEvent(event, press.point)
+    this.map.onMouseDragStart(mapEvent)
+    if (event.pointerType === 'touch') this.map.onSwipeStart(mapEvent)
+    if (mapEvent.defaultPrevented) press.dragAction = 'caller'
+    if (press.dragAction === 'pan') this.navigator.startGesture('pan', press.point)
+    else if (press.dragAction === 'box') this.#rubberBand = new RubberBand(this.surface, press.point)
   }
 
   #onUp(event: PointerEvent): void {
-    if (!this.#down.delete(event.pointerId)) return
+    if (!this.#activePointers.delete(event.pointerId)) return
     if (this.#pinch) {
-      this.navigator.release(this.#pinch.now, null, 200)
+      this.navigator.release(this.#pinch.currentCenter, null, 200)
       this.#pinch = null
       // The finger that is still down doesn't start a drag.
       return
@@ -194,111 +195,112 @@ export default class Pointers {
     const press = this.#press
     if (press?.pointerId !== event.pointerId) return
     this.#press = null
-    const record = this.#record(event)
-    this.map.onMouseUp(record)
+    const mapEvent = this.#toMapEvent(event)
+    this.map.onMouseUp(mapEvent)
     if (!press.dragging) {
-      const click = inWindow(event)
+      const click = toClick(event)
       // After a double click on a button that closes its panel, the second click hits the map but isn't meant for it.
-      if (!isDouble(this.#elsewhere, click, slowDoubleClick)) this.#clicked(record, click)
+      if (!isDoubleClick(this.#lastOutsidePress, click, slowDoubleClick)) this.#handleClick(mapEvent, click)
       return
     }
-    this.map.onMouseDragEnd(record)
-    if (event.pointerType === 'touch') this.map.onSwipeEnd(record)
-    if (press.leads === 'pan') {
+    this.map.onMouseDragEnd(mapEvent)
+    if (event.pointerType === 'touch') this.map.onSwipeEnd(mapEvent)
+    if (press.dragAction === 'pan') {
       const glide = glideOf(this.#trail, event.timeStamp)
-      this.navigator.release(record.screenPoint, glide, glide ? 400 : 0)
-    } else this.#endBox(event.ctrlKey || event.metaKey)
+      this.navigator.release(mapEvent.screenPoint, glide, glide ? 400 : 0)
+    } else this.#endRubberBand(event.ctrlKey || event.metaKey)
   }
 
   #onCancel(event: PointerEvent): void {
-    const [press, at] = [this.#press, this.#down.get(event.pointerId)]
-    this.#down.delete(event.pointerId)
+    const [press, point] = [this.#press, this.#activePointers.get(event.pointerId)]
+    this.#activePointers.delete(event.pointerId)
     this.#press = null
     this.#pinch = null
-    this.#box?.destroy()
-    this.#box = null
-    this.navigator.rest()
+    this.#rubberBand?.destroy()
+    this.#rubberBand = null
+    this.navigator.stop()
     if (!press) return
     // Tell listeners that the drag has ended, at the pointer's last position.
-    const record = this.#record(event, at)
-    this.map.onMouseUp(record)
-    if (press.dragging) this.map.onMouseDragEnd(record)
+    const mapEvent = this.#toMapEvent(event, point)
+    this.map.onMouseUp(mapEvent)
+    if (press.dragging) this.map.onMouseDragEnd(mapEvent)
   }
 
-  #endBox(out: boolean): void {
-    const box = this.#box?.destroy()
-    this.#box = null
-    if (box && box.width > 2 && box.height > 2) this.tools.zoomToBox(box, out)
+  #endRubberBand(zoomOut: boolean): void {
+    const box = this.#rubberBand?.destroy()
+    this.#rubberBand = null
+    if (box && box.width > 2 && box.height > 2) this.host.zoomToBox(box, zoomOut)
   }
 
-  #clicked(record: MapPointerEvent, click: Click): void {
+  #handleClick(mapEvent: MapPointerEvent, click: Click): void {
     const last = this.#lastClick
-    const isQuick = isDouble(last, click)
+    const isQuick = isDoubleClick(last, click)
     // While drawing, slower double clicks count, too: no click is held back for them, and corners are farther apart.
-    const near = dragDistance[record.pointerType] ?? 3
-    const isSlow = !isQuick && this.immediateClick && isDouble(last, click, slowDoubleClick, near)
-    if (isSlow) this.#slowEnd = click
+    const maxDistance = dragThresholds[mapEvent.pointerType] ?? 3
+    const isSlow = !isQuick && this.immediateClick && isDoubleClick(last, click, slowDoubleClick, maxDistance)
+    if (isSlow) this.#slowSecondClick = click
     const isSecond = isQuick || isSlow
     this.#lastClick = isSecond ? null : click
     // Run the hit test now: the graphic may be gone by the time the click is reported.
-    void record.graphic
-    if (isSecond) this.#dropClick()
-    else this.#deliverClick()
-    if (this.immediateClick) this.#click(record)
+    void mapEvent.graphic
+    if (isSecond) this.#clearPendingClick()
+    else this.#reportPendingClick()
+    if (this.immediateClick) this.#fireClick(mapEvent)
     else if (!isSecond) {
-      const timer = window.setTimeout(() => this.#deliverClick(), doubleClick.milliseconds)
-      this.#held = { record, timer }
+      const timer = window.setTimeout(() => this.#reportPendingClick(), doubleClick.milliseconds)
+      this.#pendingClick = { mapEvent, timer }
     }
-    if (isSecond) this.#doubleClicked(record)
+    if (isSecond) this.#handleDoubleClick(mapEvent)
   }
 
-  #dropClick(): MapPointerEvent | undefined {
-    const held = this.#held
-    this.#held = null
-    clearTimeout(held?.timer)
-    return held?.record
+  #clearPendingClick(): MapPointerEvent | undefined {
+    const pending = this.#pendingClick
+    this.#pendingClick = null
+    clearTimeout(pending?.timer)
+    return pending?.mapEvent
   }
 
-  #deliverClick(): void {
-    const record = this.#dropClick()
-    if (record) this.#click(record)
+  #reportPendingClick(): void {
+    const mapEvent = this.#clearPendingClick()
+    if (mapEvent) this.#fireClick(mapEvent)
   }
 
-  #doubleClicked(record: MapPointerEvent): void {
-    this.map.onDblClick(record)
-    if (this.map.isDoubleClickZoom && !record.defaultPrevented)
-      void this.map.zoomBy(record.shiftKey ? -1 : 1, record.screenPoint)
+  #handleDoubleClick(mapEvent: MapPointerEvent): void {
+    this.map.onDblClick(mapEvent)
+    if (this.map.isDoubleClickZoom && !mapEvent.defaultPrevented)
+      void this.map.zoomBy(mapEvent.shiftKey ? -1 : 1, mapEvent.screenPoint)
   }
 
-  #click(record: MapPointerEvent): void {
+  #fireClick(mapEvent: MapPointerEvent): void {
     // A "mouse-up" listener has claimed this click.
-    if (record.defaultPrevented) return
-    this.map.onClick(record)
-    if (this.map.isClickRecenter && !record.defaultPrevented) void this.map.centerAt(record.mapPoint)
+    if (mapEvent.defaultPrevented) return
+    this.map.onClick(mapEvent)
+    if (this.map.isClickRecenter && !mapEvent.defaultPrevented) void this.map.centerAt(mapEvent.mapPoint)
   }
 
   #startPinch(event: PointerEvent): void {
     const press = this.#press
-    const isTaken = press?.leads === 'caller'
-    if (!this.map.isPinchZoom || (isTaken && press.dragging)) return
+    const isUsedByTool = press?.dragAction === 'caller'
+    if (!this.map.isPinchZoom || (isUsedByTool && press.dragging)) return
     // Tell the tool that follows the first finger to stop.
-    if (isTaken) this.map.onMouseUp(Object.assign(this.#record(event, press.at), { type: 'pointercancel' }))
-    const [a, b] = [...this.#down.values()] as [ScreenPoint, ScreenPoint]
+    if (isUsedByTool)
+      this.map.onMouseUp(Object.assign(this.#toMapEvent(event, press.point), { type: 'pointercancel' }))
+    const [a, b] = [...this.#activePointers.values()] as [ScreenPoint, ScreenPoint]
     this.#press = null
-    this.#box?.destroy()
-    this.#box = null
-    const middle = middleOf(a, b)
-    this.#pinch = { distance: apart(a, b), middle, now: middle }
-    this.navigator.hold('zoom', middle)
+    this.#rubberBand?.destroy()
+    this.#rubberBand = null
+    const center = midpoint(a, b)
+    this.#pinch = { distance: distanceBetween(a, b), center, currentCenter: center }
+    this.navigator.startGesture('zoom', center)
   }
 
   #followPinch(): void {
-    const [a, b] = [...this.#down.values()]
+    const [a, b] = [...this.#activePointers.values()]
     const pinch = this.#pinch
     if (!a || !b || !pinch) return
-    const middle = (pinch.now = middleOf(a, b))
-    const { x, y } = pinch.middle
-    this.navigator.pinch(apart(a, b) / pinch.distance, { x: middle.x - x, y: middle.y - y })
+    const center = (pinch.currentCenter = midpoint(a, b))
+    const { x, y } = pinch.center
+    this.navigator.pinch(distanceBetween(a, b) / pinch.distance, { x: center.x - x, y: center.y - y })
   }
 
   #onWheel(event: WheelEvent): void {
@@ -306,7 +308,7 @@ export default class Pointers {
     const pixels = [1, 40, 400][event.deltaMode]! * event.deltaY
     const value = -Math.sign(pixels)
     if (!value) return
-    this.map.onMouseWheel(Object.assign(this.#record(event), { value }))
+    this.map.onMouseWheel(Object.assign(this.#toMapEvent(event), { value }))
     if (!this.map.isScrollWheelZoom) return
     event.preventDefault()
     const wheel = this.#wheel
@@ -314,32 +316,31 @@ export default class Pointers {
     const { timeStamp: time, ctrlKey: isPinch } = event
     const isNew = time - wheel.time > (isMacNotch(size) ? 50 : 300) || isPinch !== wheel.isPinch
     if (isNew || value !== wheel.value) wheel.pixels = wheel.levels = 0
-    const unit = commonPart(isNew ? size : wheel.unit, size)
+    const unit = approximateGcd(isNew ? size : wheel.unit, size)
     Object.assign(wheel, { time, value, isPinch, unit })
     wheel.pixels += size
-    const { first, each } = levelsOf(unit, isPinch)
+    const { first, each } = zoomThresholds(unit, isPinch)
     if (wheel.pixels < first + wheel.levels * each) return
     wheel.levels++
     // A fast wheel reports several notches in one event. Zooming by more than one level for it would be disorienting.
-    void this.map.zoomBy(value, this.#pixel(event))
+    void this.map.zoomBy(value, this.#toPixel(event))
   }
 
-  #pixel(event: MouseEvent): ScreenPoint {
+  #toPixel(event: MouseEvent): ScreenPoint {
     const box = this.surface.getBoundingClientRect()
     return new ScreenPoint(event.clientX - box.left, event.clientY - box.top)
   }
 
-  /** Converts a browser event into a map event. */
-  recordOf(event: PointerEvent | WheelEvent): MapPointerEvent {
-    return this.#record(event)
+  toMapEvent(event: PointerEvent | WheelEvent): MapPointerEvent {
+    return this.#toMapEvent(event)
   }
 
-  #record(event: PointerEvent | WheelEvent, at = this.#pixel(event)): MapPointerEvent {
-    const { tools } = this
+  #toMapEvent(event: PointerEvent | WheelEvent, point = this.#toPixel(event)): MapPointerEvent {
+    const { host } = this
     const { type, clientX, clientY, pageX, pageY, shiftKey, ctrlKey, altKey, metaKey } = event
     const { button, buttons, target } = event
     let prevented = false
-    let found: { graphic: Graphic | undefined } | null = null
+    let hit: { graphic: Graphic | undefined } | null = null
     return {
       type,
       clientX,
@@ -354,12 +355,12 @@ export default class Pointers {
       buttons,
       target,
       pointerType: 'pointerType' in event ? event.pointerType : 'mouse',
-      mapPoint: tools.placeAt(at),
-      screenPoint: at,
+      mapPoint: host.pointAt(point),
+      screenPoint: point,
       // The hit test runs only on demand, because a pointer moves a hundred times a second.
       get graphic() {
-        found ??= { graphic: tools.graphicAt(at) }
-        return found.graphic
+        hit ??= { graphic: host.graphicAt(point) }
+        return hit.graphic
       },
       get defaultPrevented() {
         return prevented
@@ -374,29 +375,31 @@ export default class Pointers {
   }
 }
 
-function inWindow({ timeStamp: time, clientX, clientY }: PointerEvent): Click {
-  return { time, at: new ScreenPoint(clientX, clientY) }
+function toClick({ timeStamp: time, clientX, clientY }: PointerEvent): Click {
+  return { time, point: new ScreenPoint(clientX, clientY) }
 }
 
-function isDouble(
+function isDoubleClick(
   first: Click | null,
   second: Click,
-  within = doubleClick.milliseconds,
-  pixels = doubleClick.pixels,
+  maxDelay = doubleClick.milliseconds,
+  maxDistance = doubleClick.pixels,
 ): boolean {
-  return !!first && second.time - first.time < within && apart(first.at, second.at) < pixels
+  return (
+    !!first && second.time - first.time < maxDelay && distanceBetween(first.point, second.point) < maxDistance
+  )
 }
 
-function apart(a: ScreenPoint, b: ScreenPoint): number {
+function distanceBetween(a: ScreenPoint, b: ScreenPoint): number {
   return Math.max(1, Math.hypot(a.x - b.x, a.y - b.y))
 }
 
-function middleOf(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
+function midpoint(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
   return new ScreenPoint((a.x + b.x) / 2, (a.y + b.y) / 2)
 }
 
 /** How many pixels the wheel has to turn for the first level, and for each further one. */
-function levelsOf(unit: number, isPinch: boolean): { first: number; each: number } {
+function zoomThresholds(unit: number, isPinch: boolean): { first: number; each: number } {
   if (isPinch) return { first: pinchNotch, each: pinchNotch }
   if (isMacNotch(unit)) return { first: 0, each: 300 }
   // Large steps are whole notches, or several that a busy page received as one. Zooming the page makes them smaller.
@@ -412,16 +415,16 @@ function isMacNotch(size: number): boolean {
 }
 
 /** The greatest common divisor, allowing for rounding by the browser. */
-function commonPart(a: number, b: number): number {
-  return b < 0.1 ? a : commonPart(b, a % b)
+function approximateGcd(a: number, b: number): number {
+  return b < 0.1 ? a : approximateGcd(b, a % b)
 }
 
 /** How far the map glides on after a fast drag; null after a slow one. */
-function glideOf(trail: { time: number; at: ScreenPoint }[], now: number): Delta | null {
+function glideOf(trail: { time: number; point: ScreenPoint }[], now: number): Delta | null {
   const recent = trail.filter(({ time }) => now - time < 60)
   const [first, last] = [recent[0], recent.at(-1)]
   if (!first || !last || last.time - first.time < 10) return null
   const time = last.time - first.time
-  const speed = { x: (last.at.x - first.at.x) / time, y: (last.at.y - first.at.y) / time }
+  const speed = { x: (last.point.x - first.point.x) / time, y: (last.point.y - first.point.y) / time }
   return Math.hypot(speed.x, speed.y) > 0.5 ? { x: speed.x * 130, y: speed.y * 130 } : null
 }

@@ -27,22 +27,28 @@ export type Box = Cover
 
 export const noCover: Cover = { left: 0, top: 0, right: 0, bottom: 0 }
 
-export function freeSize({ width, height }: Size, { left, top, right, bottom }: Cover): Size {
+export function uncoveredSize({ width, height }: Size, { left, top, right, bottom }: Cover): Size {
   return { width: width - left - right, height: height - top - bottom }
 }
 
 /** Shifts a view so that its center appears in the middle of the uncovered part of the map. */
-export function beside({ left, top, right, bottom }: Cover, { x, y, resolution }: ViewState): ViewState {
+export function addCoverOffset(
+  { left, top, right, bottom }: Cover,
+  { x, y, resolution }: ViewState,
+): ViewState {
   return { x: x + ((right - left) / 2) * resolution, y: y + ((top - bottom) / 2) * resolution, resolution }
 }
 
-/** The inverse of `beside`: centers a view on what it shows in the middle of the uncovered part. */
-export function middleOf({ left, top, right, bottom }: Cover, { x, y, resolution }: ViewState): ViewState {
+/** The inverse of `addCoverOffset`: centers a view on what it shows in the middle of the uncovered part. */
+export function removeCoverOffset(
+  { left, top, right, bottom }: Cover,
+  { x, y, resolution }: ViewState,
+): ViewState {
   return { x: x - ((right - left) / 2) * resolution, y: y - ((top - bottom) / 2) * resolution, resolution }
 }
 
 /** A view that the user or code has set, with the map's size and what covered it at the time. */
-export interface Choice {
+export interface ViewSnapshot {
   readonly viewState: ViewState
   readonly size: Size
   readonly cover: Cover
@@ -52,27 +58,27 @@ export interface Choice {
  * The map makes room for a panel only if its center has to shift by more than this part of its width or height. It
  * always does if its own size has changed by as much, as when a phone is rotated.
  */
-const slack = 1 / 6
+const minShift = 1 / 6
 
 /** The view that shows the same place at another map size and beside other panels. */
 export function adjustView(
-  { viewState, size, cover }: Choice,
+  { viewState, size, cover }: ViewSnapshot,
   { width, height }: Size,
-  now: Cover,
+  currentCover: Cover,
 ): ViewState {
   const { resolution } = viewState
-  const middle = beside(now, middleOf(cover, viewState))
-  const along = (from: number, to: number, before: number, length: number) =>
-    Math.max(Math.abs(to - from) / resolution, Math.abs(length - before)) > slack * length ? to : from
+  const center = addCoverOffset(currentCover, removeCoverOffset(cover, viewState))
+  const shiftIfFar = (from: number, to: number, oldLength: number, length: number) =>
+    Math.max(Math.abs(to - from) / resolution, Math.abs(length - oldLength)) > minShift * length ? to : from
   return {
-    x: along(viewState.x, middle.x, size.width, width),
-    y: along(viewState.y, middle.y, size.height, height),
+    x: shiftIfFar(viewState.x, center.x, size.width, width),
+    y: shiftIfFar(viewState.y, center.y, size.height, height),
     resolution,
   }
 }
 
-export function shows(viewState: ViewState, size: Size, place: { x: number; y: number }): boolean {
-  const { x, y } = toPixel(viewState, size, place)
+export function isInView(viewState: ViewState, size: Size, point: { x: number; y: number }): boolean {
+  const { x, y } = toPixel(viewState, size, point)
   return x >= 0 && y >= 0 && x <= size.width && y <= size.height
 }
 
@@ -103,16 +109,16 @@ export function toCoordinate(
 }
 
 /** The view at another resolution that still shows the same place at `pixel`. */
-export function zoomedAround(
+export function zoomAround(
   viewState: ViewState,
   size: Size,
   pixel: { x: number; y: number },
   resolution: number,
 ): ViewState {
-  const place = toCoordinate(viewState, size, pixel)
+  const anchor = toCoordinate(viewState, size, pixel)
   return {
-    x: place.x - (pixel.x - size.width / 2) * resolution,
-    y: place.y + (pixel.y - size.height / 2) * resolution,
+    x: anchor.x - (pixel.x - size.width / 2) * resolution,
+    y: anchor.y + (pixel.y - size.height / 2) * resolution,
     resolution,
   }
 }
@@ -128,13 +134,13 @@ export function fixedPoint(from: ViewState, to: ViewState, size: Size): ScreenPo
 }
 
 /** Interpolates between two views. What is under their `fixedPoint` stays there. */
-export function between(from: ViewState, to: ViewState, part: number): ViewState {
-  if (part >= 1) return to
-  const resolution = from.resolution * (to.resolution / from.resolution) ** part
+export function interpolate(from: ViewState, to: ViewState, progress: number): ViewState {
+  if (progress >= 1) return to
+  const resolution = from.resolution * (to.resolution / from.resolution) ** progress
   const difference = to.resolution - from.resolution
-  const along =
-    Math.abs(difference) < 1e-9 * from.resolution ? part : (resolution - from.resolution) / difference
-  return { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along, resolution }
+  const fraction =
+    Math.abs(difference) < 1e-9 * from.resolution ? progress : (resolution - from.resolution) / difference
+  return { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction, resolution }
 }
 
 export function isSameView(a: ViewState, b: ViewState): boolean {

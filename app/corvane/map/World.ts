@@ -1,6 +1,6 @@
 import type Projection from 'ol/proj/Projection'
 import Extent from '../geometry/Extent'
-import { metresPerUnit } from '../geometry/projection'
+import { metersPerUnit } from '../geometry/projection'
 import { worldWidth } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
 import type { ViewState } from './ViewState'
@@ -9,7 +9,7 @@ import type { ViewState } from './ViewState'
 export default class World {
   /** The width of the world in map units, or 0 on a map that doesn't repeat it. */
   readonly width: number
-  readonly metresPerUnit: number
+  readonly metersPerUnit: number
   readonly #bounds: number[] | undefined
 
   constructor(
@@ -19,11 +19,11 @@ export default class World {
   ) {
     this.#bounds = projection.isGlobal() ? projection.getExtent() : undefined
     this.width = repeats ? worldWidth(reference) : 0
-    this.metresPerUnit = metresPerUnit(reference)
+    this.metersPerUnit = metersPerUnit(reference)
   }
 
   /** Clips an extent to the world. Services often give one up to the poles, which Web Mercator has at infinity. */
-  within(extent: Extent): Extent {
+  clip(extent: Extent): Extent {
     const [, ymin = extent.ymin, , ymax = extent.ymax] = this.#bounds ?? []
     if (extent.ymin >= ymin && extent.ymax <= ymax) return extent
     const { xmin, xmax } = extent
@@ -32,7 +32,7 @@ export default class World {
   }
 
   /** Keeps the map's center within the world. */
-  hold({ x, y, resolution }: ViewState): ViewState {
+  constrain({ x, y, resolution }: ViewState): ViewState {
     if (!this.#bounds) return { x, y, resolution }
     const [xmin, ymin, xmax, ymax] = this.#bounds as [number, number, number, number]
     return {
@@ -46,13 +46,13 @@ export default class World {
   normalize(viewState: ViewState): ViewState {
     const { width } = this
     if (!width || !this.#bounds) return viewState
-    const turns = Math.floor((viewState.x - this.#bounds[0]!) / width)
-    return turns ? { ...viewState, x: viewState.x - turns * width } : viewState
+    const worlds = Math.floor((viewState.x - this.#bounds[0]!) / width)
+    return worlds ? { ...viewState, x: viewState.x - worlds * width } : viewState
   }
 
   /** The same view in the copy of the world that is closest to `from`. */
   nearest(viewState: ViewState, from: ViewState): ViewState {
-    const turns = this.width && Math.round((from.x - viewState.x) / this.width)
-    return turns ? { ...viewState, x: viewState.x + turns * this.width } : viewState
+    const worlds = this.width && Math.round((from.x - viewState.x) / this.width)
+    return worlds ? { ...viewState, x: viewState.x + worlds * this.width } : viewState
   }
 }

@@ -1,50 +1,52 @@
 import { addCoordinateTransforms, addProjection, get } from 'ol/proj'
 import Projection from 'ol/proj/Projection'
-import { mappingBetween, metresPerUnit } from '../geometry/projection'
+import { mappingBetween, metersPerUnit } from '../geometry/projection'
 import { standardWkid } from '../geometry/systems'
 import isNorthFirst from '../layers/wms/axes'
 import type SpatialReference from '../SpatialReference'
 
 const degrees = { wkid: 4326 }
 /** The projections that were created here, with their coordinate systems. */
-const made: { projection: Projection; reference: SpatialReference }[] = []
+const customProjections: { projection: Projection; reference: SpatialReference }[] = []
 /** The WKT of systems without an ID; its index serves as their name. */
-const texts: string[] = []
+const wkts: string[] = []
 
 /** The drawing engine's projection for a coordinate system, which also lets it reproject images. */
 export default function engineProjection(reference: SpatialReference): Projection {
   const code = codeOf(reference)
-  const known = get(code)
-  if (known) return known
+  const existing = get(code)
+  if (existing) return existing
   const projection = new Projection({
     code,
-    metersPerUnit: metresPerUnit(reference),
+    metersPerUnit: metersPerUnit(reference),
     // Tile servers write the corners of their grids in the order of the axes.
     axisOrientation: isNorthFirst(standardWkid(reference) ?? 0) ? 'neu' : 'enu',
     ...(reference.isGeographic()
       ? { units: 'degrees', global: true, extent: [-180, -90, 180, 90] }
       : { units: 'm' }),
   })
-  const [there, back] = [mappingBetween(degrees, reference), mappingBetween(reference, degrees)]
+  const [fromDegrees, toDegrees] = [mappingBetween(degrees, reference), mappingBetween(reference, degrees)]
   // Without a known transformation the map can still show images that a server draws in this system.
-  if (!there || !back) return projection
+  if (!fromDegrees || !toDegrees) return projection
   addProjection(projection)
-  const pair = (mapping: typeof there) => (at: number[]) => [...mapping([at[0]!, at[1]!])]
-  addCoordinateTransforms('EPSG:4326', projection, pair(there), pair(back))
+  const toTransform = (mapping: typeof fromDegrees) => (coordinate: number[]) => [
+    ...mapping([coordinate[0]!, coordinate[1]!]),
+  ]
+  addCoordinateTransforms('EPSG:4326', projection, toTransform(fromDegrees), toTransform(toDegrees))
   addCoordinateTransforms(
     'EPSG:3857',
     projection,
-    pair(mappingBetween({ wkid: 102100 }, reference)!),
-    pair(mappingBetween(reference, { wkid: 102100 })!),
+    toTransform(mappingBetween({ wkid: 102100 }, reference)!),
+    toTransform(mappingBetween(reference, { wkid: 102100 })!),
   )
-  for (const other of made) {
+  for (const other of customProjections) {
     const [to, from] = [
       mappingBetween(reference, other.reference),
       mappingBetween(other.reference, reference),
     ]
-    if (to && from) addCoordinateTransforms(projection, other.projection, pair(to), pair(from))
+    if (to && from) addCoordinateTransforms(projection, other.projection, toTransform(to), toTransform(from))
   }
-  made.push({ projection, reference })
+  customProjections.push({ projection, reference })
   return projection
 }
 
@@ -52,6 +54,6 @@ function codeOf(reference: SpatialReference): string {
   const wkid = standardWkid(reference)
   if (wkid != null) return `EPSG:${wkid}`
   const text = reference.wkt ?? ''
-  if (!texts.includes(text)) texts.push(text)
-  return `text:${texts.indexOf(text)}`
+  if (!wkts.includes(text)) wkts.push(text)
+  return `text:${wkts.indexOf(text)}`
 }

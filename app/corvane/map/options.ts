@@ -16,7 +16,7 @@ export interface View {
   scale?: number | string
   /** Whether to show all of `extent`, instead of using the nearest level. */
   fitExtent?: boolean
-  /** What covered the map when this view was chosen. If that is different now, the map shifts to show the same. */
+  /** What covered the map when this view was set. If that is different now, the map shifts to show the same. */
   cover?: Cover
 }
 

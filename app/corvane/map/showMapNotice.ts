@@ -2,7 +2,7 @@ import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
-import placeNotice from './placeNotice'
+import addNotice from './addNotice'
 
 interface NoticeOptions {
   /** Buttons by their labels; each also closes the notice. Without any, there is a button that just closes it. */
@@ -20,17 +20,17 @@ export default function showMapNotice(
   const buttons = actions ?? (isStatus ? {} : { [jsapi.common.close]: () => {} })
   const notice = make('div', 'notice', { role: isStatus ? 'status' : 'alert' })
   notice.append(make('p', '', { textContent }))
-  const handle = placeNotice(map, notice)
+  const handle = addNotice(map, notice)
   // A notice without actions replaces earlier ones with the same text.
   if (!actions)
     for (const other of [...notice.parentElement!.children])
       if (other !== notice && other.firstChild?.textContent === textContent) other.remove()
-  for (const [name, act] of Object.entries(buttons)) {
+  for (const [label, action] of Object.entries(buttons)) {
     const onclick = () => {
       handle.remove()
-      act()
+      action()
     }
-    notice.append(make('button', '', { type: 'button', textContent: name, onclick }))
+    notice.append(make('button', '', { type: 'button', textContent: label, onclick }))
   }
   return handle
 }

@@ -2,7 +2,7 @@ import type CorvaneMap from '../map'
 import showMapNotice from './showMapNotice'
 
 /** Milliseconds: work that ends sooner needs no message. */
-const patience = 500
+const delay = 500
 
 /** Shows a message on the map until the work has ended, unless it ends quickly. */
 export default async function showNoticeWhile<T>(
@@ -13,7 +13,7 @@ export default async function showNoticeWhile<T>(
   let remove: (() => void) | undefined
   const timer = setTimeout(() => {
     remove = showMapNotice(map, text, { isStatus: true }).remove
-  }, patience)
+  }, delay)
   try {
     return await work
   } finally {

@@ -13,28 +13,34 @@ export interface SnapTargets {
   snapToEdge: boolean
 }
 
-export interface Place {
+export interface Coordinates {
   x: number
   y: number
 }
 
 /**
- * The point on a geometry that is nearest to `at`; null if it is beyond `reach`. Corners take precedence over edges.
+ * The point on a geometry that is nearest to `at`; null if it is beyond `maxDistance`. Corners take precedence over
+ * edges.
  */
-export function nearestOn(geometry: Geometry, at: Place, reach: number, targets: SnapTargets): Place | null {
+export function findNearestPoint(
+  geometry: Geometry,
+  at: Coordinates,
+  maxDistance: number,
+  targets: SnapTargets,
+): Coordinates | null {
   const { snapToPoint, snapToVertex, snapToEdge } = targets
   switch (geometry.type) {
     case 'point': {
       const { x, y } = geometry as Point
-      return snapToPoint ? nearestVertex([[[x, y]]], at, reach) : null
+      return snapToPoint ? nearestVertex([[[x, y]]], at, maxDistance) : null
     }
     case 'multipoint':
-      return snapToPoint ? nearestVertex([(geometry as Multipoint).points], at, reach) : null
+      return snapToPoint ? nearestVertex([(geometry as Multipoint).points], at, maxDistance) : null
     default: {
       const parts = partsOf(geometry)
       return (
-        (snapToVertex ? nearestVertex(parts, at, reach) : null) ??
-        (snapToEdge ? nearestEdge(parts, at, reach) : null)
+        (snapToVertex ? nearestVertex(parts, at, maxDistance) : null) ??
+        (snapToEdge ? nearestEdge(parts, at, maxDistance) : null)
       )
     }
   }
@@ -47,35 +53,35 @@ function partsOf(geometry: Geometry): Position[][] {
   return [[...[[xmin, ymin], [xmin, ymax], [xmax, ymax], [xmax, ymin], [xmin, ymin]]]] // biome-ignore format: corners
 }
 
-function nearestVertex(parts: Position[][], at: Place, reach: number): Place | null {
-  let best: Place | null = null
-  let least = reach ** 2
+function nearestVertex(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
+  let best: Coordinates | null = null
+  let minDistance = maxDistance ** 2
   for (const part of parts) {
     for (const [x, y] of part as [number, number][]) {
       const distance = (x - at.x) ** 2 + (y - at.y) ** 2
-      if (distance > least) continue
-      least = distance
+      if (distance > minDistance) continue
+      minDistance = distance
       best = { x, y }
     }
   }
   return best
 }
 
-function nearestEdge(parts: Position[][], at: Place, reach: number): Place | null {
-  let best: Place | null = null
-  let least = reach ** 2
+function nearestEdge(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
+  let best: Coordinates | null = null
+  let minDistance = maxDistance ** 2
   for (const part of parts) {
     for (let i = 1; i < part.length; i++) {
       const [x0, y0] = part[i - 1] as [number, number]
       const [x1, y1] = part[i] as [number, number]
       const [dx, dy] = [x1 - x0, y1 - y0]
-      const along = ((at.x - x0) * dx + (at.y - y0) * dy) / (dx * dx + dy * dy || 1)
-      const held = Math.min(1, Math.max(0, along))
-      const place = { x: x0 + held * dx, y: y0 + held * dy }
-      const distance = (place.x - at.x) ** 2 + (place.y - at.y) ** 2
-      if (distance > least) continue
-      least = distance
-      best = place
+      const fraction = ((at.x - x0) * dx + (at.y - y0) * dy) / (dx * dx + dy * dy || 1)
+      const clamped = Math.min(1, Math.max(0, fraction))
+      const point = { x: x0 + clamped * dx, y: y0 + clamped * dy }
+      const distance = (point.x - at.x) ** 2 + (point.y - at.y) ** 2
+      if (distance > minDistance) continue
+      minDistance = distance
+      best = point
     }
   }
   return best

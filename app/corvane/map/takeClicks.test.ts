@@ -3,7 +3,7 @@ import Point from '../geometry/Point'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from './events'
-import { openPopupOfClick } from './openPopupsOnClick'
+import { openPopupAtClick } from './openPopupsOnClick'
 import takeClicks, { areClicksTaken, pauseTools } from './takeClicks'
 
 function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
@@ -17,18 +17,18 @@ function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
 
 test('the last activated tool gets the clicks, and the previous one gets them back afterwards', () => {
   const map = mapWith(true)
-  const atWork = new Set<string>()
+  const activeTools = new Set<string>()
   const take = (name: string) =>
     takeClicks(map, () => {
-      atWork.add(name)
-      return { remove: () => atWork.delete(name) }
+      activeTools.add(name)
+      return { remove: () => activeTools.delete(name) }
     })
-  const state = () => [[...atWork].join(), map.showInfoWindowOnClick, areClicksTaken(map)]
+  const state = () => [[...activeTools].join(), map.showInfoWindowOnClick, areClicksTaken(map)]
 
   const search = take('search')
   const measure = take('measure')
-  expect([...state(), search.areMine, measure.areMine]).toEqual(['measure', false, true, false, true])
-  search.takeAgain()
+  expect([...state(), search.isActive, measure.isActive]).toEqual(['measure', false, true, false, true])
+  search.reclaim()
   expect(state()).toEqual(['search', false, true])
   const draw = take('draw')
   // Removing a tool that waits doesn't affect the active one.
@@ -43,54 +43,54 @@ test('the last activated tool gets the clicks, and the previous one gets them ba
 
 test('a tool that loads late waits behind those activated in the meantime', () => {
   const map = mapWith(true)
-  const begun: string[] = []
+  const log: string[] = []
   const take = (name: string, time?: number) =>
     takeClicks(
       map,
       () => {
-        begun.push(name)
-        return { remove: () => begun.push(`no ${name}`) }
+        log.push(name)
+        return { remove: () => log.push(`no ${name}`) }
       },
       { time },
     )
-  const wanted = performance.now()
-  expect(areClicksTaken(map, wanted)).toBe(false)
-  const before = take('before', wanted - 1)
-  expect(areClicksTaken(map, wanted)).toBe(false)
-  const measure = take('measure', wanted + 1)
-  expect(areClicksTaken(map, wanted)).toBe(true)
-  const late = take('late', wanted)
-  expect([begun.splice(0), late.areMine]).toEqual([['before', 'no before', 'measure'], false])
+  const selectedAt = performance.now()
+  expect(areClicksTaken(map, selectedAt)).toBe(false)
+  const before = take('before', selectedAt - 1)
+  expect(areClicksTaken(map, selectedAt)).toBe(false)
+  const measure = take('measure', selectedAt + 1)
+  expect(areClicksTaken(map, selectedAt)).toBe(true)
+  const late = take('late', selectedAt)
+  expect([log.splice(0), late.isActive]).toEqual([['before', 'no before', 'measure'], false])
   measure.remove()
-  expect([begun, late.areMine, before.areMine]).toEqual([['no measure', 'late'], true, false])
+  expect([log, late.isActive, before.isActive]).toEqual([['no measure', 'late'], true, false])
 })
 
 test('tools in a hidden panel are suspended, and resume in their old order', () => {
   const map = mapWith(true)
   const [panel, node] = [document.createElement('div'), document.createElement('div')]
   panel.append(node)
-  const idle = () => ({ remove() {} })
-  const draw = takeClicks(map, idle, { node })
+  const begin = () => ({ remove() {} })
+  const draw = takeClicks(map, begin, { node })
   pauseTools(map, panel, true)
-  expect([draw.areMine, areClicksTaken(map), map.showInfoWindowOnClick]).toEqual([false, false, true])
-  const measure = takeClicks(map, idle)
+  expect([draw.isActive, areClicksTaken(map), map.showInfoWindowOnClick]).toEqual([false, false, true])
+  const measure = takeClicks(map, begin)
   pauseTools(map, panel, false)
-  expect([draw.areMine, measure.areMine]).toEqual([false, true])
+  expect([draw.isActive, measure.isActive]).toEqual([false, true])
   measure.remove()
-  expect([draw.areMine, map.showInfoWindowOnClick]).toEqual([true, false])
+  expect([draw.isActive, map.showInfoWindowOnClick]).toEqual([true, false])
 })
 
 test('activating a tool closes an open pop-up, unless the tool was selected earlier and had to load first', () => {
   const map = mapWith(true)
   const hide = vi.spyOn(map.infoWindow, 'hide')
-  const idle = () => ({ remove() {} })
-  takeClicks(map, idle, { time: performance.now() }).remove()
+  const begin = () => ({ remove() {} })
+  takeClicks(map, begin, { time: performance.now() }).remove()
   expect(hide).not.toHaveBeenCalled()
-  const draw = takeClicks(map, idle)
+  const draw = takeClicks(map, begin)
   expect(hide).toHaveBeenCalledOnce()
   // While a tool has the clicks, an open pop-up is that tool's own.
-  takeClicks(map, idle).remove()
-  draw.takeAgain()
+  takeClicks(map, begin).remove()
+  draw.reclaim()
   expect(hide).toHaveBeenCalledOnce()
 })
 
@@ -103,10 +103,10 @@ test('if pop-ups on click were off before a tool was used, they stay off afterwa
 test.each([false, true])(
   'a late response opens no pop-up if a tool has been activated since: %s',
   async (isTaken) => {
-    const place = new Point(0, 0)
-    let answer!: (found: Graphic[]) => void
-    const answering = new Promise<Graphic[]>((resolve) => (answer = resolve))
-    const layer = { _isShownAt: () => true, _featuresAt: () => [answering] }
+    const point = new Point(0, 0)
+    let respond!: (found: Graphic[]) => void
+    const response = new Promise<Graphic[]>((resolve) => (respond = resolve))
+    const layer = { _isShownAt: () => true, _featuresAt: () => [response] }
     const show = vi.fn()
     const map = Object.assign(mapWith(true), {
       layerIds: ['parcels'],
@@ -115,11 +115,11 @@ test.each([false, true])(
       getResolution: () => 1,
     })
     Object.assign(map.infoWindow, { setTitle() {}, setContent() {}, show })
-    const event = { mapPoint: place, screenPoint: { x: 0, y: 0 } }
-    openPopupOfClick.call(map as unknown as CorvaneMap, event as unknown as MapPointerEvent)
+    const event = { mapPoint: point, screenPoint: { x: 0, y: 0 } }
+    openPopupAtClick.call(map as unknown as CorvaneMap, event as unknown as MapPointerEvent)
     await new Promise((resolve) => setTimeout(resolve, 5))
     if (isTaken) takeClicks(map as unknown as CorvaneMap, () => ({ remove() {} }))
-    answer([new Graphic(place)])
+    respond([new Graphic(point)])
     await new Promise((resolve) => setTimeout(resolve, 50))
     expect(show).toHaveBeenCalledTimes(isTaken ? 0 : 1)
   },

@@ -4,9 +4,9 @@ import type CorvaneMap from '../map'
 /** A tool's claim to clicks on the map, until it is removed. */
 export interface Clicks extends Handle {
   /** Whether the tool has the clicks now: another one may have taken them since. */
-  readonly areMine: boolean
+  readonly isActive: boolean
   /** Takes the clicks back when the user returns to the tool. */
-  takeAgain(): void
+  reclaim(): void
 }
 
 interface Options {
@@ -17,10 +17,10 @@ interface Options {
 }
 
 interface Tool {
-  begin: () => Handle
+  activate: () => Handle
   node?: HTMLElement
-  /** What `begin` returned, while the tool has the clicks. */
-  work: Handle | null
+  /** What `activate` returned, while the tool has the clicks. */
+  handle: Handle | null
   /** When the user selected the tool. */
   time: number
 }
@@ -34,47 +34,47 @@ interface Tools {
   hadPopups: boolean
 }
 
-const known = new WeakMap<CorvaneMap, Tools>()
+const toolsByMap = new WeakMap<CorvaneMap, Tools>()
 
 /**
- * Gives all clicks on the map to one tool. `begin` starts to listen and shows that the tool is active; the handle that
- * it returns is removed when another tool takes the clicks, and `begin` is called again once that one is done. Drawing
- * toolbars do this by themselves. A tool with a `time` waits below those that were taken after it.
+ * Gives all clicks on the map to one tool. `activate` starts to listen and shows that the tool is active; the handle
+ * that it returns is removed when another tool takes the clicks, and `activate` is called again once that one is done.
+ * Drawing toolbars do this by themselves. A tool with a `time` waits below those that were taken after it.
  */
 export default function takeClicks(
   map: CorvaneMap,
-  begin: () => Handle,
+  activate: () => Handle,
   { time, node }: Options = {},
 ): Clicks {
   const tools = toolsOf(map)
-  const tool: Tool = { begin, node, work: null, time: 0 }
+  const tool: Tool = { activate, node, handle: null, time: 0 }
   const others = () => tools.stack.filter((other) => other !== tool)
   // Never earlier than the last tool's time, so that this tool always ends up on top.
   const now = () => Math.max(performance.now(), tools.stack.at(-1)?.time ?? 0)
   const take = (time?: number) => {
     // A pop-up would cover what the user draws next. One that opened while the tool was still loading stays.
-    if (time === undefined && !atWork(tools)) map.infoWindow.hide()
+    if (time === undefined && !findActiveTool(tools)) map.infoWindow.hide()
     tool.time = time ?? now()
-    arrange(map, tools, () => [...others(), tool].sort(byTime))
+    updateStack(map, tools, () => [...others(), tool].sort(byTime))
   }
   take(time)
   return {
-    get areMine() {
-      return atWork(tools) === tool
+    get isActive() {
+      return findActiveTool(tools) === tool
     },
-    takeAgain() {
-      if (atWork(tools) !== tool) take()
+    reclaim() {
+      if (findActiveTool(tools) !== tool) take()
     },
-    remove: () => arrange(map, tools, others),
+    remove: () => updateStack(map, tools, others),
   }
 }
 
 /** Suspends the tools in a part of the page while that is hidden. */
-export function pauseTools(map: CorvaneMap, part: Element, isHidden: boolean): void {
+export function pauseTools(map: CorvaneMap, container: Element, isHidden: boolean): void {
   const tools = toolsOf(map)
-  arrange(map, tools, () => {
-    if (isHidden) tools.hidden.add(part)
-    else tools.hidden.delete(part)
+  updateStack(map, tools, () => {
+    if (isHidden) tools.hidden.add(container)
+    else tools.hidden.delete(container)
     return tools.stack
   })
 }
@@ -84,7 +84,7 @@ export function pauseTools(map: CorvaneMap, part: Element, isHidden: boolean): v
  * was taken after it.
  */
 export function areClicksTaken(map: CorvaneMap, time = Number.NEGATIVE_INFINITY): boolean {
-  const tool = atWork(toolsOf(map))
+  const tool = findActiveTool(toolsOf(map))
   return !!tool && tool.time > time
 }
 
@@ -93,30 +93,30 @@ function byTime(a: Tool, b: Tool): number {
 }
 
 function toolsOf(map: CorvaneMap): Tools {
-  const tools = known.get(map) ?? { stack: [], hidden: new WeakSet(), hadPopups: false }
-  known.set(map, tools)
+  const tools = toolsByMap.get(map) ?? { stack: [], hidden: new WeakSet(), hadPopups: false }
+  toolsByMap.set(map, tools)
   return tools
 }
 
-function atWork({ stack, hidden }: Tools): Tool | undefined {
-  const isSeen = (node: Element | null | undefined): boolean =>
-    !node || (!hidden.has(node) && isSeen(node.parentElement))
-  return stack.findLast(({ node }) => isSeen(node))
+function findActiveTool({ stack, hidden }: Tools): Tool | undefined {
+  const isVisible = (node: Element | null | undefined): boolean =>
+    !node || (!hidden.has(node) && isVisible(node.parentElement))
+  return stack.findLast(({ node }) => isVisible(node))
 }
 
-function arrange(map: CorvaneMap, tools: Tools, change: () => Tool[]): void {
-  const last = atWork(tools)
+function updateStack(map: CorvaneMap, tools: Tools, change: () => Tool[]): void {
+  const last = findActiveTool(tools)
   tools.stack = change()
-  if (atWork(tools) === last) return
+  if (findActiveTool(tools) === last) return
   if (!last) {
     tools.hadPopups = map.showInfoWindowOnClick
     map.setInfoWindowOnClick(false)
   }
-  const { work } = last ?? {}
-  if (last) last.work = null
-  work?.remove()
+  const { handle } = last ?? {}
+  if (last) last.handle = null
+  handle?.remove()
   // `remove` may itself have taken or removed a tool, so look again.
-  const next = atWork(tools)
-  if (next) next.work ??= next.begin()
+  const next = findActiveTool(tools)
+  if (next) next.handle ??= next.activate()
   else if (tools.hadPopups) map.setInfoWindowOnClick(true)
 }

@@ -1,4 +1,4 @@
-import addressWithToken from '../io/addressWithToken'
+import addToken from '../io/addToken'
 import kernel from '../kernel'
 
 /** A result that can be used like a list before it has arrived. */
@@ -13,24 +13,27 @@ export interface PortalList<T> extends PromiseLike<unknown> {
 
 const operations = ['forEach', 'filter', 'map', 'some', 'every'] as const
 
-type Answer<T> = T[] | { results?: T[]; total?: number }
+type ListResponse<T> = T[] | { results?: T[]; total?: number }
 
 /**
  * Lets callers count and iterate over the results of a query before they have arrived. Members that the response
  * already has stay, and null and undefined are returned unchanged.
  */
-export function PortalResult<T>(answer: PromiseLike<Answer<T>> | Answer<T>): PortalList<T>
-export function PortalResult(answer: null | undefined): null | undefined
-export function PortalResult(answer: unknown): unknown {
-  if (answer == null || typeof answer !== 'object') return answer
-  const isPending = 'then' in answer && typeof answer.then === 'function'
-  const value = Promise.resolve(answer as Answer<unknown>)
+export function PortalResult<T>(response: PromiseLike<ListResponse<T>> | ListResponse<T>): PortalList<T>
+export function PortalResult(response: null | undefined): null | undefined
+export function PortalResult(response: unknown): unknown {
+  if (response == null || typeof response !== 'object') return response
+  const isPending = 'then' in response && typeof response.then === 'function'
+  const value = Promise.resolve(response as ListResponse<unknown>)
   // Don't change the promise itself, because others may use it, too.
-  const result = (isPending ? delegateOf(value) : answer) as Record<string, unknown>
+  const result = (isPending ? wrapPromise(value) : response) as Record<string, unknown>
   if (result['total'] == null) {
-    const count = (come: Answer<unknown>) => (come as { total?: number })?.total ?? listIn(come).length
+    const getTotal = (loaded: ListResponse<unknown>) =>
+      (loaded as { total?: number })?.total ?? getList(loaded).length
     // Count results that are already there now, before they get a `total` themselves.
-    const total = isPending ? value.then(count) : Promise.resolve(count(answer as Answer<unknown>))
+    const total = isPending
+      ? value.then(getTotal)
+      : Promise.resolve(getTotal(response as ListResponse<unknown>))
     // Callers that wait for the list get the error from there.
     total.catch(() => undefined)
     result['total'] = total
@@ -38,13 +41,13 @@ export function PortalResult(answer: unknown): unknown {
   for (const name of operations) {
     result[name] ??= (...args: unknown[]) =>
       PortalResult(
-        value.then((come) => (listIn(come)[name] as (...args: unknown[]) => never)(...args)) as never,
+        value.then((loaded) => (getList(loaded)[name] as (...args: unknown[]) => never)(...args)) as never,
       )
   }
   return result
 }
 
-function delegateOf(value: Promise<unknown>): object {
+function wrapPromise(value: Promise<unknown>): object {
   return {
     // biome-ignore lint/suspicious/noThenProperty: the object is awaited like its promise
     then: value.then.bind(value),
@@ -53,7 +56,7 @@ function delegateOf(value: Promise<unknown>): object {
   }
 }
 
-function listIn(value: Answer<unknown> | null | undefined): unknown[] {
+function getList(value: ListResponse<unknown> | null | undefined): unknown[] {
   if (Array.isArray(value)) return value
   return value?.results ?? []
 }
@@ -85,35 +88,35 @@ export class PortalListing {
     Object.assign(this, json)
     const { itemId, userItemUrl, vendor } = json
     this.id = itemId
-    this.url = addressOf(`${portalUrl}content/${userItemUrl ? 'items' : 'listings'}/${itemId}`)
-    const info = (name?: string | null) => (name ? addressOf(`${this.url}/info/${name}`) : '')
+    this.url = toSecureUrl(`${portalUrl}content/${userItemUrl ? 'items' : 'listings'}/${itemId}`)
+    const getInfoUrl = (name?: string | null) => (name ? toSecureUrl(`${this.url}/info/${name}`) : '')
     const vendorFolder = userItemUrl ? `${portalUrl}portals/self/resources` : `${this.url}/vendorinfo`
     Object.assign(this, {
       commentsUrl: `${this.url}/comments`,
       created: json.created ? new Date(json.created) : null,
-      banner: info(json.banner),
-      thumbnail: info(json.thumbnail),
-      largeThumbnail: info(json.largeThumbnail),
-      screenshots: (json.screenshots ?? []).map(info),
+      banner: getInfoUrl(json.banner),
+      thumbnail: getInfoUrl(json.thumbnail),
+      largeThumbnail: getInfoUrl(json.largeThumbnail),
+      screenshots: (json.screenshots ?? []).map(getInfoUrl),
       avgRating: json['avgRating'] ?? 0,
       numRatings: json['numRatings'] ?? 0,
       numComments: json['numComments'] ?? 0,
-      listingProperties: { ...listingDefaults, ...truthy(json.listingProperties) },
-      properties: { ...propertyDefaults, ...truthy(json.properties) },
+      listingProperties: { ...listingDefaults, ...omitEmpty(json.listingProperties) },
+      properties: { ...propertyDefaults, ...omitEmpty(json.properties) },
       vendorName: vendor?.name ?? '',
-      vendorThumbnail: vendor?.thumbnail ? addressOf(`${vendorFolder}/${vendor.thumbnail}`) : '',
+      vendorThumbnail: vendor?.thumbnail ? toSecureUrl(`${vendorFolder}/${vendor.thumbnail}`) : '',
     })
   }
 }
 
-function truthy(record: Record<string, unknown> | null | undefined): Record<string, unknown> {
+function omitEmpty(record: Record<string, unknown> | null | undefined): Record<string, unknown> {
   return Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => value))
 }
 
 /** Secure pages can't show anything from plain HTTP, and private images need the user's token. */
-function addressOf(url: string): string {
-  const address = location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
-  return addressWithToken(address)
+function toSecureUrl(url: string): string {
+  const secureUrl = location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
+  return addToken(secureUrl)
 }
 
 export default { PortalResult, PortalListing }

@@ -12,10 +12,10 @@ export interface ItemInfo<Data = WebMapJSON> {
 }
 
 /** A web map that has already been read, with or without its item. */
-type GivenMap = WebMapJSON | ItemInfo
+type WebMapSource = WebMapJSON | ItemInfo
 
 /** Items that were requested in advance, by URL. */
-const ahead = new Map<string, Promise<ItemInfo<unknown>>>()
+const preloadedItems = new Map<string, Promise<ItemInfo<unknown>>>()
 
 /** The items of a portal, and the maps that some of them describe. */
 const orluneUtils = {
@@ -24,24 +24,24 @@ const orluneUtils = {
 
   /** Reads an item with its data, or fails with the portal's message. */
   async getItem<Data = WebMapJSON>(itemId: string, signal?: AbortSignal): Promise<ItemInfo<Data>> {
-    const url = addressOf(itemId)
-    const early = ahead.get(url)
-    ahead.delete(url)
-    return (early ?? readItem(url, signal)) as Promise<ItemInfo<Data>>
+    const url = getItemUrl(itemId)
+    const preloaded = preloadedItems.get(url)
+    preloadedItems.delete(url)
+    return (preloaded ?? readItem(url, signal)) as Promise<ItemInfo<Data>>
   },
 
   /** Requests an item that will be needed soon. The next `getItem` for it uses the response. */
-  expectItem(itemId: string): void {
-    const url = addressOf(itemId)
-    const answer = readItem(url)
+  preloadItem(itemId: string): void {
+    const url = getItemUrl(itemId)
+    const request = readItem(url)
     // `getItem` reports the error.
-    answer.catch(() => undefined)
-    ahead.set(url, answer)
+    request.catch(() => undefined)
+    preloadedItems.set(url, request)
   },
 
   /** Creates the map for a portal's item, or for a given web map, in an element. */
   async createMap(
-    map: string | GivenMap,
+    map: string | WebMapSource,
     element: HTMLElement | string,
     options: CreateMapOptions = {},
   ): Promise<WebMapResponse> {
@@ -52,7 +52,7 @@ const orluneUtils = {
   },
 }
 
-function addressOf(itemId: string): string {
+function getItemUrl(itemId: string): string {
   return `${orluneUtils.orluneUrl.replace(/\/*$/, '/')}${encodeURIComponent(itemId)}`
 }
 
@@ -64,7 +64,7 @@ async function readItem(url: string, signal?: AbortSignal): Promise<ItemInfo<unk
   return { item, itemData }
 }
 
-function withItem(map: GivenMap): ItemInfo {
+function withItem(map: WebMapSource): ItemInfo {
   return 'itemData' in map ? map : { item: {}, itemData: map }
 }
 

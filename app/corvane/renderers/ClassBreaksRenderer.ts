@@ -73,8 +73,8 @@ export default class ClassBreaksRenderer extends Renderer {
     return this.getBreakInfo(graphic)?.symbol ?? this.defaultSymbol
   }
 
-  override get fieldsRead(): unknown[] {
-    return [this.attributeField, this.normalizationField, ...super.fieldsRead]
+  override get usedFields(): unknown[] {
+    return [this.attributeField, this.normalizationField, ...super.usedFields]
   }
 
   toJson(): RendererJSON {

@@ -52,11 +52,11 @@ export default class DotDensityRenderer extends Renderer {
     this.#symbol = new SimpleFillSymbol('solid', this.outline, this.backgroundColor ?? [0, 0, 0, 0])
   }
 
-  override get isPicture(): boolean {
+  override get drawsImage(): boolean {
     return true
   }
 
-  override get fieldsRead(): unknown[] {
+  override get usedFields(): unknown[] {
     return this.fields.map(({ name }) => name)
   }
 

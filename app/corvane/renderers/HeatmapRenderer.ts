@@ -1,9 +1,9 @@
-import { type HeatColours, usualHeat } from 'rules/drawing/heat'
+import { defaultHeatColors, type HeatColorOptions } from 'rules/drawing/heat'
 import Color from '../Color'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import Renderer, { type RendererJSON, type WithAttributes } from './Renderer'
 
-export type HeatColors = HeatColours<Color>
+export type HeatColors = HeatColorOptions<Color>
 export type HeatStop = NonNullable<HeatColors['colorStops']>[number]
 
 /** Colors that show how dense points are, or how much of something there is around a location. */
@@ -25,7 +25,7 @@ export default class HeatmapRenderer extends Renderer {
 
   constructor(json: Partial<RendererJSON> = {}) {
     super()
-    const colors = (json.colors ?? (json.colorStops ? [] : usualHeat)) as number[][]
+    const colors = (json.colors ?? (json.colorStops ? [] : defaultHeatColors)) as number[][]
     this.field = (json.field as string) || undefined
     this.blurRadius = Number(json.blurRadius) || 10
     this.colorStops = ((json.colorStops ?? []) as (HeatStop & { color: number[] })[]).map((stop) => ({
@@ -37,11 +37,11 @@ export default class HeatmapRenderer extends Renderer {
     this.maxPixelIntensity = Number(json.maxPixelIntensity) || null
   }
 
-  override get isPicture(): boolean {
+  override get drawsImage(): boolean {
     return true
   }
 
-  override get fieldsRead(): unknown[] {
+  override get usedFields(): unknown[] {
     return [this.field]
   }
 
@@ -53,12 +53,12 @@ export default class HeatmapRenderer extends Renderer {
     return this.field ? Math.max(0, Number(attributes[this.field]) || 0) : 1
   }
 
-  /** The intensity for the last color at a resolution. `seen` is the highest intensity in a new image. */
-  peakAt(resolution: number, seen: number): number {
+  /** The intensity for the last color at a resolution. `maxIntensity` is the highest intensity in a new image. */
+  updatePeak(resolution: number, maxIntensity: number): number {
     if (this.maxPixelIntensity) return this.maxPixelIntensity
     // Keep the highest value so far, so that colors don't change whenever the map moves.
-    const known = this.#peak.resolution === resolution ? this.#peak.intensity : 0
-    this.#peak = { resolution, intensity: Math.max(known, seen) }
+    const previous = this.#peak.resolution === resolution ? this.#peak.intensity : 0
+    this.#peak = { resolution, intensity: Math.max(previous, maxIntensity) }
     return this.#peak.intensity
   }
 

@@ -5,8 +5,8 @@ import type MapSymbol from '../symbols/MapSymbol'
 import type { SymbolJSON } from '../symbols/MapSymbol'
 import {
   colorFor,
-  colours,
-  isByScale,
+  colorMath,
+  dependsOnScale,
   opacityFor,
   sizeFor,
   type VariableKind,
@@ -34,8 +34,8 @@ type RendererType =
   | ('heatmap' | 'dotDensity' | 'temporal' | 'scaleDependent' | 'vectorField')
 
 /** Values are rounded to steps that are too small to see, so that many features can share a drawing. */
-const steps = { size: 4, outlineWidth: 4, opacity: 100, rotation: 1 }
-const numbers = Object.keys(steps) as (keyof typeof steps)[]
+const stepsPerUnit = { size: 4, outlineWidth: 4, opacity: 100, rotation: 1 }
+const roundedVisuals = Object.keys(stepsPerUnit) as (keyof typeof stepsPerUnit)[]
 
 /** Gives every feature its symbol, by its values. */
 export default abstract class Renderer {
@@ -49,23 +49,23 @@ export default abstract class Renderer {
   abstract toJson(): RendererJSON
 
   /** Whether it draws an image of many features, such as a heat map, or many marks for each feature. */
-  get isPicture(): boolean {
+  get drawsImage(): boolean {
     return false
   }
 
   /** Whether the drawing depends on the features' values in ways that print services don't know. */
-  get isByValues(): boolean {
+  get isDataDriven(): boolean {
     const { attributeField } = this as { attributeField?: unknown }
     return this.hasVisualVariables() || this.type === 'temporal' || typeof attributeField === 'function'
   }
 
   /** The renderer that draws a feature. This is the renderer itself, unless it consists of others. */
-  partFor(_graphic: WithAttributes): Renderer | null {
+  rendererFor(_graphic: WithAttributes): Renderer | null {
     return this
   }
 
   /** The fields that it uses, or an expression that takes the place of one. */
-  get fieldsRead(): unknown[] {
+  get usedFields(): unknown[] {
     return (this.visualVariables ?? []).flatMap(({ field, normalizationField }) => [
       field,
       normalizationField,
@@ -84,32 +84,33 @@ export default abstract class Renderer {
   }
 
   /** The color of a feature or a value, according to the renderer's own variable or a given one. */
-  getColor(of: WithAttributes | number, options: { colorInfo?: VisualVariable } = {}): Color | null {
-    return this.#read('colorInfo', of, options.colorInfo, colorFor)
+  getColor(source: WithAttributes | number, options: { colorInfo?: VisualVariable } = {}): Color | null {
+    return this.#compute('colorInfo', source, options.colorInfo, colorFor)
   }
 
-  getOpacity(of: WithAttributes | number, options: { opacityInfo?: VisualVariable } = {}): number | null {
-    return this.#read('opacityInfo', of, options.opacityInfo, opacityFor)
+  getOpacity(source: WithAttributes | number, options: { opacityInfo?: VisualVariable } = {}): number | null {
+    return this.#compute('opacityInfo', source, options.opacityInfo, opacityFor)
   }
 
   getSize(
-    of: WithAttributes | number,
+    source: WithAttributes | number,
     { sizeInfo, scale = 0 }: { sizeInfo?: VisualVariable; scale?: number } = {},
   ): number | null {
-    return this.#read('sizeInfo', of, sizeInfo, (variable, value) => sizeFor(variable, value, scale))
+    return this.#compute('sizeInfo', source, sizeInfo, (variable, value) => sizeFor(variable, value, scale))
   }
 
   /** Whether sizes depend on the scale. */
-  get isByScale(): boolean {
-    return !!this.visualVariables?.some(isByScale)
+  get isScaleDependent(): boolean {
+    return !!this.visualVariables?.some(dependsOnScale)
   }
 
   /** How a feature looks according to the visual variables; null if there are none. */
   getVisuals({ attributes }: WithAttributes, scale: number): Visuals | null {
     if (!this.visualVariables?.length) return null
-    const visuals = visualsOf(this.visualVariables, { attributes }, viewAt(scale), colours)
-    for (const name of numbers)
-      if (visuals[name] != null) visuals[name] = Math.round(visuals[name] * steps[name]) / steps[name]
+    const visuals = visualsOf(this.visualVariables, { attributes }, viewAt(scale), colorMath)
+    for (const name of roundedVisuals)
+      if (visuals[name] != null)
+        visuals[name] = Math.round(visuals[name] * stepsPerUnit[name]) / stepsPerUnit[name]
     return visuals
   }
 
@@ -127,15 +128,16 @@ export default abstract class Renderer {
     }
   }
 
-  #read<T>(
+  #compute<T>(
     type: VariableKind,
-    of: WithAttributes | number,
-    given: VisualVariable | undefined,
-    read: (variable: VisualVariable, value: number) => T | null,
+    source: WithAttributes | number,
+    override: VisualVariable | undefined,
+    calculate: (variable: VisualVariable, value: number) => T | null,
   ): T | null {
-    const variable = given ?? this.getVisualVariablesForType(type, false)[0]
-    const value = variable && typeof of !== 'number' ? valueFor(variable, of.attributes) : (of as number)
-    return variable && value != null ? read(variable, value) : null
+    const variable = override ?? this.getVisualVariablesForType(type, false)[0]
+    const value =
+      variable && typeof source !== 'number' ? valueFor(variable, source.attributes) : (source as number)
+    return variable && value != null ? calculate(variable, value) : null
   }
 }
 

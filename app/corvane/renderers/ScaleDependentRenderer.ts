@@ -25,16 +25,16 @@ export default class ScaleDependentRenderer extends Renderer {
   }
 
   /** The renderer for a zoom level or a scale, depending on `rangeType`; null outside all ranges. */
-  getRenderer(at: number): Renderer | null {
-    const isIn = ({ minScale, maxScale, minZoom, maxZoom }: RendererRange) =>
+  getRenderer(zoomOrScale: number): Renderer | null {
+    const isInRange = ({ minScale, maxScale, minZoom, maxZoom }: RendererRange) =>
       this.rangeType === 'zoom'
-        ? at >= (minZoom ?? 0) && at <= (maxZoom ?? Infinity)
-        : at <= (minScale || Infinity) && at > (maxScale || 0)
-    return this.rendererInfos.find(isIn)?.renderer ?? null
+        ? zoomOrScale >= (minZoom ?? 0) && zoomOrScale <= (maxZoom ?? Infinity)
+        : zoomOrScale <= (minScale || Infinity) && zoomOrScale > (maxScale || 0)
+    return this.rendererInfos.find(isInRange)?.renderer ?? null
   }
 
-  override get fieldsRead(): unknown[] {
-    return this.rendererInfos.flatMap(({ renderer }) => renderer?.fieldsRead ?? [])
+  override get usedFields(): unknown[] {
+    return this.rendererInfos.flatMap(({ renderer }) => renderer?.usedFields ?? [])
   }
 
   /** Without a map there is no scale, so this uses the closest range. */

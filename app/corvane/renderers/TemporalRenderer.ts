@@ -9,51 +9,51 @@ export default class TemporalRenderer extends Renderer {
   readonly type = 'temporal'
   #latest: ReadonlySet<Graphic> = new Set()
 
-  /** `stored` contains the other settings from the renderer's JSON. */
+  /** `otherSettings` contains the other settings from the renderer's JSON. */
   constructor(
     public observationRenderer: Renderer | null,
     public latestObservationRenderer: Renderer | null = null,
-    private stored: Partial<RendererJSON> = {},
+    private otherSettings: Partial<RendererJSON> = {},
   ) {
     super()
   }
 
-  override partFor(graphic: WithAttributes): Renderer | null {
+  override rendererFor(graphic: WithAttributes): Renderer | null {
     const isLatest = this.latestObservationRenderer && this.#latest.has(graphic as Graphic)
     return isLatest ? this.latestObservationRenderer : this.observationRenderer
   }
 
-  override get isByScale(): boolean {
-    return !!this.observationRenderer?.isByScale || !!this.latestObservationRenderer?.isByScale
+  override get isScaleDependent(): boolean {
+    return !!this.observationRenderer?.isScaleDependent || !!this.latestObservationRenderer?.isScaleDependent
   }
 
-  override get fieldsRead(): unknown[] {
+  override get usedFields(): unknown[] {
     const { observationRenderer, latestObservationRenderer } = this
-    return [...(observationRenderer?.fieldsRead ?? []), ...(latestObservationRenderer?.fieldsRead ?? [])]
+    return [...(observationRenderer?.usedFields ?? []), ...(latestObservationRenderer?.usedFields ?? [])]
   }
 
   getSymbol(graphic: WithAttributes): MapSymbol | null {
-    return this.partFor(graphic)?.getSymbol(graphic) ?? null
+    return this.rendererFor(graphic)?.getSymbol(graphic) ?? null
   }
 
   /** Finds the latest observation of each object, and returns the graphics that look different now. */
-  tellApart(graphics: Iterable<Graphic>, time: TimeInfo | null): Graphic[] {
+  updateLatest(graphics: Iterable<Graphic>, time: TimeInfo | null): Graphic[] {
     const { trackIdField, startTimeField } = time ?? {}
-    const momentOf = ({ attributes }: Graphic) => Number(startTimeField && attributes[startTimeField]) || 0
-    const found = new Map<unknown, Graphic>()
+    const getTime = ({ attributes }: Graphic) => Number(startTimeField && attributes[startTimeField]) || 0
+    const latestByTrack = new Map<unknown, Graphic>()
     for (const graphic of graphics) {
-      const thing = trackIdField ? graphic.attributes[trackIdField] : null
-      const known = found.get(thing)
-      if (!known || momentOf(graphic) >= momentOf(known)) found.set(thing, graphic)
+      const trackId = trackIdField ? graphic.attributes[trackIdField] : null
+      const previous = latestByTrack.get(trackId)
+      if (!previous || getTime(graphic) >= getTime(previous)) latestByTrack.set(trackId, graphic)
     }
-    const [before, latest] = [this.#latest, new Set(found.values())]
+    const [before, latest] = [this.#latest, new Set(latestByTrack.values())]
     this.#latest = latest
     return [...latest, ...before].filter((graphic) => latest.has(graphic) !== before.has(graphic))
   }
 
   toJson(): RendererJSON {
     return {
-      ...this.stored,
+      ...this.otherSettings,
       type: this.type,
       observationRenderer: this.observationRenderer?.toJson() ?? null,
       latestObservationRenderer: this.latestObservationRenderer?.toJson() ?? null,

@@ -1,4 +1,4 @@
-import { byValue, className, usualDelimiter } from 'rules/drawing/classes'
+import { byValue, defaultDelimiter, getClassKey } from 'rules/drawing/classes'
 import { fromJson } from '../symbols/jsonUtils'
 import MapSymbol, { type SymbolJSON } from '../symbols/MapSymbol'
 import Renderer, { type RendererJSON, symbolJson, type WithAttributes } from './Renderer'
@@ -21,16 +21,16 @@ export default class UniqueValueRenderer extends Renderer {
   attributeField?: AttributeField
   attributeField2?: string
   attributeField3?: string
-  fieldDelimiter = usualDelimiter
+  fieldDelimiter = defaultDelimiter
   infos: UniqueValueInfo[] = []
-  #byValue: { infos: UniqueValueInfo[]; length: number; index: Map<string, UniqueValueInfo> } | null = null
+  #indexCache: { infos: UniqueValueInfo[]; length: number; index: Map<string, UniqueValueInfo> } | null = null
 
   constructor(
     value: MapSymbol | RendererJSON | null,
     attributeField?: AttributeField,
     attributeField2?: string,
     attributeField3?: string,
-    fieldDelimiter = usualDelimiter,
+    fieldDelimiter = defaultDelimiter,
   ) {
     super()
     if (!value || value instanceof MapSymbol) {
@@ -42,7 +42,7 @@ export default class UniqueValueRenderer extends Renderer {
     this.attributeField = field1 as string
     this.attributeField2 = (field2 as string) || undefined
     this.attributeField3 = (field3 as string) || undefined
-    this.fieldDelimiter = (value.fieldDelimiter as string) ?? usualDelimiter
+    this.fieldDelimiter = (value.fieldDelimiter as string) ?? defaultDelimiter
     this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
     this.defaultLabel = (value.defaultLabel as string) ?? null
     this.infos = (uniqueValueInfos as (UniqueValueInfo & { symbol: SymbolJSON })[]).map((info) => ({
@@ -56,7 +56,7 @@ export default class UniqueValueRenderer extends Renderer {
     const info = typeof value === 'object' ? value : { value, symbol }
     this.removeValue(info.value)
     this.infos.push(info)
-    this.#byValue = null
+    this.#indexCache = null
   }
 
   removeValue(value: string | number): void {
@@ -65,19 +65,19 @@ export default class UniqueValueRenderer extends Renderer {
 
   getUniqueValueInfo(graphic: WithAttributes): UniqueValueInfo | undefined {
     const { infos } = this
-    if (this.#byValue?.infos !== infos || this.#byValue.length !== infos.length) {
-      this.#byValue = { infos, length: infos.length, index: byValue(infos) }
+    if (this.#indexCache?.infos !== infos || this.#indexCache.length !== infos.length) {
+      this.#indexCache = { infos, length: infos.length, index: byValue(infos) }
     }
     const fields = [this.attributeField, this.attributeField2, this.attributeField3]
-    return this.#byValue.index.get(className(fields, graphic, this.fieldDelimiter))
+    return this.#indexCache.index.get(getClassKey(fields, graphic, this.fieldDelimiter))
   }
 
   getSymbol(graphic: WithAttributes): MapSymbol | null {
     return this.getUniqueValueInfo(graphic)?.symbol ?? this.defaultSymbol
   }
 
-  override get fieldsRead(): unknown[] {
-    return [this.attributeField, this.attributeField2, this.attributeField3, ...super.fieldsRead]
+  override get usedFields(): unknown[] {
+    return [this.attributeField, this.attributeField2, this.attributeField3, ...super.usedFields]
   }
 
   toJson(): RendererJSON {

@@ -21,33 +21,33 @@ export default class VectorFieldRenderer extends Renderer {
   symbolTileSize: number
   defaultSymbol: MapSymbol
 
-  /** `greatest` is the strongest flow. It has the largest mark, unless `json` says otherwise. */
-  constructor(json: Partial<RendererJSON> = {}, greatest = 1) {
+  /** `maxMagnitude` is the strongest flow. It has the largest mark, unless `json` says otherwise. */
+  constructor(json: Partial<RendererJSON> = {}, maxMagnitude = 1) {
     super()
     this.style = json.style === styles.scalar ? 'scalar' : 'single_arrow'
     this.symbolTileSize = Number(json.symbolTileSize) || 40
     this.readCommon(json as RendererJSON)
     const color = Color.fromJson((json.color as number[]) ?? [20, 80, 160, 255])
     // The outline makes marks stand out from any background, dark or light.
-    const rim = new SimpleLineSymbol('solid', new Color([255, 255, 255, 0.9]), 1)
-    const symbol = new SimpleMarkerSymbol(this.style === 'scalar' ? 'circle' : 'path', 24, rim, color)
+    const outline = new SimpleLineSymbol('solid', new Color([255, 255, 255, 0.9]), 1)
+    const symbol = new SimpleMarkerSymbol(this.style === 'scalar' ? 'circle' : 'path', 24, outline, color)
     if (this.style === 'single_arrow') symbol.path = arrow
     this.defaultSymbol = symbol
-    const own = this.visualVariables ?? []
-    const usual: VisualVariable[] = [
+    const customVariables = this.visualVariables ?? []
+    const defaults: VisualVariable[] = [
       {
         type: 'sizeInfo',
         field: 'Magnitude',
         minDataValue: 0,
-        maxDataValue: greatest,
+        maxDataValue: maxMagnitude,
         minSize: 8,
         maxSize: 32,
       },
       ...(this.style === 'scalar' ? [] : [{ type: 'rotationInfo', field: 'Direction' } as const]),
     ]
     this.visualVariables = [
-      ...own,
-      ...usual.filter(({ type }) => !own.some((variable) => variable.type === type)),
+      ...customVariables,
+      ...defaults.filter(({ type }) => !customVariables.some((variable) => variable.type === type)),
     ]
   }
 

@@ -9,7 +9,7 @@ import TemporalRenderer from './TemporalRenderer'
 import UniqueValueRenderer from './UniqueValueRenderer'
 import VectorFieldRenderer from './VectorFieldRenderer'
 
-const makers = {
+const creators = {
   simple: (json: RendererJSON) => new SimpleRenderer(json),
   uniqueValue: (json: RendererJSON) => new UniqueValueRenderer(json),
   classBreaks: (json: RendererJSON) => new ClassBreaksRenderer(json),
@@ -17,24 +17,30 @@ const makers = {
   dotDensity: (json: RendererJSON) => new DotDensityRenderer(json),
   vectorField: (json: RendererJSON) => new VectorFieldRenderer(json),
   temporal: (json: RendererJSON) =>
-    new TemporalRenderer(partOf(json.observationRenderer), partOf(json.latestObservationRenderer), json),
+    new TemporalRenderer(
+      readRenderer(json.observationRenderer),
+      readRenderer(json.latestObservationRenderer),
+      json,
+    ),
   scaleDependent: ({ rendererInfos }: RendererJSON) =>
     new ScaleDependentRenderer(
       ((rendererInfos ?? []) as RendererRange[]).map((info) => ({
         ...info,
-        renderer: partOf(info.renderer),
+        renderer: readRenderer(info.renderer),
       })),
     ),
 }
 
-export type AnyRenderer = ReturnType<(typeof makers)[keyof typeof makers]>
+export type AnyRenderer = ReturnType<(typeof creators)[keyof typeof creators]>
 
 /** Creates a renderer from the services' JSON; null if the type is unknown. */
 export function fromJson(json: RendererJSON | null | undefined): AnyRenderer | null {
-  return json && Object.hasOwn(makers, json.type) ? makers[json.type as keyof typeof makers](json) : null
+  return json && Object.hasOwn(creators, json.type)
+    ? creators[json.type as keyof typeof creators](json)
+    : null
 }
 
-function partOf(json: unknown): Renderer | null {
+function readRenderer(json: unknown): Renderer | null {
   return fromJson(json as RendererJSON | null)
 }
 

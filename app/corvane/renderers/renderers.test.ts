@@ -104,7 +104,7 @@ it('color, size, opacity, and rotation depend on values', () => {
   expect(renderer.getVisuals({ attributes: { V: 99 } }, 1000)).toMatchObject({ size: 16, opacity: 1 })
   expect(renderer.getVisuals({ attributes: { V: null } }, 1000)).toEqual({})
   expect(renderer.hasVisualVariables('sizeInfo', false)).toBe(true)
-  expect(renderer.isByScale).toBe(false)
+  expect(renderer.isScaleDependent).toBe(false)
 })
 
 it('sizes in meters grow when zooming in', () => {
@@ -112,8 +112,8 @@ it('sizes in meters grow when zooming in', () => {
   const renderer = fromJson({ type: 'simple', symbol: marker(1), visualVariables: [width] })!
   const sizes = [10_000, 5000].map((scale) => renderer.getVisuals({ attributes: { W: 50 } }, scale)!.size)
   expect(sizes).toEqual([19, 37.75])
-  expect(renderer.isByScale).toBe(true)
-  expect(fromJson({ type: 'temporal', observationRenderer: renderer.toJson() })!.isByScale).toBe(true)
+  expect(renderer.isScaleDependent).toBe(true)
+  expect(fromJson({ type: 'temporal', observationRenderer: renderer.toJson() })!.isScaleDependent).toBe(true)
 })
 
 it('a range without a last zoom level includes all closer ones', () => {

@@ -16,9 +16,9 @@ export type Visuals = rules.Visuals<Color>
 
 type JSONVariable = Record<string, unknown>
 
-export const colours: rules.Colours<Color> = {
-  between(from, to, part) {
-    const { r, g, b, a } = Color.blendColors(from, to, part)
+export const colorMath: rules.ColorMath<Color> = {
+  interpolate(from, to, fraction) {
+    const { r, g, b, a } = Color.blendColors(from, to, fraction)
     return new Color([Math.round(r), Math.round(g), Math.round(b), a])
   },
   withOpacity: (color, opacity) => new Color([...color.toRgb(), opacity]),
@@ -52,7 +52,7 @@ function transparencyOf(opacity: number): number {
 }
 
 /** Sizes are in pixels, at 96 per inch. */
-export const viewAt = (scale: number): rules.View => ({ scale, perInch: 96 })
+export const viewAt = (scale: number): rules.View => ({ scale, unitsPerInch: 96 })
 
 /** A feature's value for a variable; null if it has none. */
 export function valueFor(variable: VisualVariable, attributes: Attributes): number | null {
@@ -60,7 +60,7 @@ export function valueFor(variable: VisualVariable, attributes: Attributes): numb
 }
 
 export function colorFor(variable: VisualVariable, value: number): Color | null {
-  return rules.colorFor(variable, value, colours)
+  return rules.colorFor(variable, value, colorMath)
 }
 
 export function sizeFor(variable: VisualVariable, value: number, scale: number): number | null {
@@ -72,4 +72,4 @@ export function sizeRangeAt(variable: VisualVariable, scale: number) {
   return rules.sizeRangeAt(variable, viewAt(scale))
 }
 
-export { isByScale, isLength, opacityFor, rotationFor } from 'rules/drawing/variables'
+export { dependsOnScale, isGroundLength, opacityFor, rotationFor } from 'rules/drawing/variables'

@@ -16,17 +16,17 @@ interface StoredSchemes {
   secondary: StoredScheme[]
 }
 
-type Ground = 'light' | 'dark'
+type BasemapTone = 'light' | 'dark'
 type Kind = 'point' | 'line' | 'polygon'
 
 interface Theme {
   name: string
   label: string
   description: string
-  basemapGroups: Record<Ground, string[]>
-  pointSchemes: Record<Ground, StoredSchemes>
-  lineSchemes: Record<Ground, StoredSchemes>
-  polygonSchemes: Record<Ground, StoredSchemes>
+  basemapGroups: Record<BasemapTone, string[]>
+  pointSchemes: Record<BasemapTone, StoredSchemes>
+  lineSchemes: Record<BasemapTone, StoredSchemes>
+  polygonSchemes: Record<BasemapTone, StoredSchemes>
 }
 
 export interface Scheme {
@@ -43,7 +43,7 @@ export interface Schemes {
   secondarySchemes: Scheme[]
 }
 
-const grey = (value: number): Rgba => [value, value, value, 1]
+const gray = (value: number): Rgba => [value, value, value, 1]
 const orange: Rgba = [226, 119, 40, 1]
 
 const schemes = (make: (...colors: Rgba[]) => StoredScheme, ...colors: Rgba[][]): StoredSchemes => {
@@ -68,16 +68,16 @@ const themes: Theme[] = [
       dark: ['satellite', 'hybrid', 'dark-gray'],
     },
     pointSchemes: {
-      light: schemes(point, [grey(77), grey(255)], [orange, grey(255)], [grey(255), grey(51)]),
-      dark: schemes(point, [grey(255), grey(26)], [orange, grey(26)], [grey(26), grey(178)]),
+      light: schemes(point, [gray(77), gray(255)], [orange, gray(255)], [gray(255), gray(51)]),
+      dark: schemes(point, [gray(255), gray(26)], [orange, gray(26)], [gray(26), gray(178)]),
     },
     lineSchemes: {
-      light: schemes(line, [grey(77)], [orange], [grey(255)]),
-      dark: schemes(line, [grey(255)], [orange], [grey(26)]),
+      light: schemes(line, [gray(77)], [orange], [gray(255)]),
+      dark: schemes(line, [gray(255)], [orange], [gray(26)]),
     },
     polygonSchemes: {
-      light: schemes(polygon, [[227, 139, 79, 1], grey(255)], [grey(128), grey(255)], [grey(255), grey(128)]),
-      dark: schemes(polygon, [[227, 139, 79, 1], grey(51)], [grey(178), grey(51)], [grey(26), grey(128)]),
+      light: schemes(polygon, [[227, 139, 79, 1], gray(255)], [gray(128), gray(255)], [gray(255), gray(128)]),
+      dark: schemes(polygon, [[227, 139, 79, 1], gray(51)], [gray(178), gray(51)], [gray(26), gray(128)]),
     },
   },
 ]
@@ -92,7 +92,7 @@ const kinds: Record<string, Kind> = {
   polygon: 'polygon',
 }
 
-export interface SchemesWanted {
+export interface SchemeOptions {
   theme: string
   basemap: string
   /** "point", "line" or "polygon", or the services' name of the type. */
@@ -100,16 +100,16 @@ export interface SchemesWanted {
 }
 
 /** The schemes that stand out on a basemap; null if the theme, basemap, or geometry type is unknown. */
-export function getSchemes({ theme: name, basemap, geometryType }: SchemesWanted): Schemes | null {
-  const theme = themes.find((one) => one.name === name)
+export function getSchemes({ theme: name, basemap, geometryType }: SchemeOptions): Schemes | null {
+  const theme = themes.find((candidate) => candidate.name === name)
   const kind = Object.hasOwn(kinds, geometryType) ? kinds[geometryType] : undefined
-  const ground = theme && grounds.find((one) => theme.basemapGroups[one].includes(basemap))
-  if (!theme || !kind || !ground) return null
-  const { primary, secondary } = theme[`${kind}Schemes`][ground]
-  return { primaryScheme: copyOf(primary), secondarySchemes: secondary.map(copyOf) }
+  const tone = theme && tones.find((candidate) => theme.basemapGroups[candidate].includes(basemap))
+  if (!theme || !kind || !tone) return null
+  const { primary, secondary } = theme[`${kind}Schemes`][tone]
+  return { primaryScheme: copyScheme(primary), secondarySchemes: secondary.map(copyScheme) }
 }
 
-const grounds: Ground[] = ['light', 'dark']
+const tones: BasemapTone[] = ['light', 'dark']
 
 /** The themes for a basemap, or all of them. */
 export function getAvailableThemes(basemap?: string | null) {
@@ -118,7 +118,7 @@ export function getAvailableThemes(basemap?: string | null) {
       name,
       label,
       description,
-      basemaps: grounds.flatMap((ground) => basemapGroups[ground]),
+      basemaps: tones.flatMap((tone) => basemapGroups[tone]),
     }))
     .filter(({ basemaps }) => !basemap || basemaps.includes(basemap))
 }
@@ -126,11 +126,11 @@ export function getAvailableThemes(basemap?: string | null) {
 export function cloneScheme(scheme: Scheme): Scheme
 export function cloneScheme(scheme?: Scheme | null): Scheme | null
 export function cloneScheme(scheme?: Scheme | null): Scheme | null {
-  return scheme ? copyOf(scheme) : null
+  return scheme ? copyScheme(scheme) : null
 }
 
 /** The copy has its own colors, so callers can change it. */
-function copyOf({ color, opacity = 1, outline, ...size }: StoredScheme | Scheme): Scheme {
+function copyScheme({ color, opacity = 1, outline, ...size }: StoredScheme | Scheme): Scheme {
   return {
     color: new Color(color),
     opacity,

@@ -24,8 +24,8 @@ export default class CartographicLineSymbol extends SimpleLineSymbol {
   ) {
     super(style, color, width)
     const json = style && typeof style === 'object' ? style : null
-    this.cap = json ? (lastWord(json.cap, 'corvaneLCS') as LineCap) || 'butt' : cap
-    this.join = json ? (lastWord(json.join, 'corvaneLJS') as LineJoin) || 'miter' : join
+    this.cap = json ? (removePrefix(json.cap, 'corvaneLCS') as LineCap) || 'butt' : cap
+    this.join = json ? (removePrefix(json.join, 'corvaneLJS') as LineJoin) || 'miter' : join
     this.miterLimit = json?.miterLimit != null ? toPixels(Number(json.miterLimit)) : miterLimit
   }
 
@@ -38,17 +38,17 @@ export default class CartographicLineSymbol extends SimpleLineSymbol {
     return {
       ...super.toJson(),
       type: 'corvaneCLS',
-      cap: 'corvaneLCS' + capitalized(this.cap),
-      join: 'corvaneLJS' + capitalized(this.join),
+      cap: 'corvaneLCS' + capitalize(this.cap),
+      join: 'corvaneLJS' + capitalize(this.join),
       miterLimit: toPoints(this.miterLimit),
     }
   }
 }
 
-function lastWord(name: unknown, prefix: string): string {
+function removePrefix(name: unknown, prefix: string): string {
   return typeof name === 'string' ? name.replace(prefix, '').toLowerCase() : ''
 }
 
-function capitalized(text: string): string {
+function capitalize(text: string): string {
   return text[0]!.toUpperCase() + text.slice(1)
 }

@@ -1,5 +1,5 @@
 import { defaultSizes } from 'rules/drawing/symbols'
-import { lengthOf, toPixels, toPoints } from './units'
+import { parseLength, toPixels, toPoints } from './units'
 
 export interface FontJSON {
   family?: string
@@ -11,7 +11,7 @@ export interface FontJSON {
 }
 
 /** Generic families at the end of a list, which every browser supports. */
-const general = /(^|,)\s*(serif|sans-serif|monospace|cursive|fantasy|system-ui)\s*$/i
+const genericFamily = /(^|,)\s*(serif|sans-serif|monospace|cursive|fantasy|system-ui)\s*$/i
 
 export default class Font {
   static readonly STYLE_ITALIC = 'italic'
@@ -30,11 +30,11 @@ export default class Font {
     public weight = 'normal',
     public family = 'serif',
   ) {
-    this.size = lengthOf(size)
+    this.size = parseLength(size)
   }
 
   setSize(size: number | string): this {
-    this.size = lengthOf(size)
+    this.size = parseLength(size)
     return this
   }
 
@@ -57,8 +57,8 @@ export default class Font {
    * The font for style sheets and canvases. Without a fallback, some browsers replace missing fonts with a serif one.
    */
   toCss(): string {
-    const given = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
-    const family = general.test(given) ? given : `${given}, sans-serif`
+    const quoted = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
+    const family = genericFamily.test(quoted) ? quoted : `${quoted}, sans-serif`
     return `${this.style} ${this.variant} ${this.weight} ${this.size}px ${family}`
   }
 

@@ -25,13 +25,13 @@ export default abstract class MarkerSymbol extends MapSymbol {
     return this
   }
 
-  protected readPlace(json: SymbolJSON): void {
+  protected readPlacement(json: SymbolJSON): void {
     this.angle = Number(json.angle ?? 0)
     this.xoffset = toPixels(Number(json.xoffset ?? 0))
     this.yoffset = toPixels(Number(json.yoffset ?? 0))
   }
 
-  protected placeJson() {
+  protected placementToJson() {
     return { angle: this.angle, xoffset: toPoints(this.xoffset), yoffset: toPoints(this.yoffset) }
   }
 }

@@ -1,6 +1,6 @@
 import { defaultSizes } from 'rules/drawing/symbols'
+import { imageUrlFromJson, imageUrlToJson } from './imageUrls'
 import MapSymbol, { type SymbolJSON } from './MapSymbol'
-import { pictureFromJson, pictureToJson } from './pictures'
 import SimpleLineSymbol from './SimpleLineSymbol'
 import { toPixels, toPoints } from './units'
 
@@ -27,7 +27,7 @@ export default class PictureFillSymbol extends MapSymbol {
       this.width = width
       this.height = height
     } else {
-      this.url = pictureFromJson(url)
+      this.url = imageUrlFromJson(url)
       this.outline = url.outline ? new SimpleLineSymbol(url.outline as SymbolJSON) : null
       this.width = toPixels(Number(url.width ?? defaultSizes.picture))
       this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
@@ -42,7 +42,7 @@ export default class PictureFillSymbol extends MapSymbol {
     const { xscale, yscale } = this
     return {
       type: 'corvanePFS',
-      ...pictureToJson(this.url),
+      ...imageUrlToJson(this.url),
       width: toPoints(this.width),
       height: toPoints(this.height),
       xscale,

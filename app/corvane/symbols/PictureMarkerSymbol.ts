@@ -1,7 +1,7 @@
 import { defaultSizes } from 'rules/drawing/symbols'
+import { imageUrlFromJson, imageUrlToJson } from './imageUrls'
 import type { SymbolJSON } from './MapSymbol'
 import MarkerSymbol from './MarkerSymbol'
-import { pictureFromJson, pictureToJson } from './pictures'
 import { toPixels, toPoints } from './units'
 
 export default class PictureMarkerSymbol extends MarkerSymbol {
@@ -20,10 +20,10 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
       this.width = width
       this.height = height
     } else {
-      this.url = pictureFromJson(url)
+      this.url = imageUrlFromJson(url)
       this.width = toPixels(Number(url.width ?? defaultSizes.picture))
       this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
-      this.readPlace(url)
+      this.readPlacement(url)
     }
   }
 
@@ -40,10 +40,10 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
   toJson(): SymbolJSON {
     return {
       type: 'corvanePMS',
-      ...pictureToJson(this.url),
+      ...imageUrlToJson(this.url),
       width: toPoints(this.width),
       height: toPoints(this.height),
-      ...this.placeJson(),
+      ...this.placementToJson(),
     }
   }
 }

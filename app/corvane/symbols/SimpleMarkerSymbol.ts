@@ -44,7 +44,7 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
       this.size = toPixels(Number(style.size ?? defaultSizes.marker))
       this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
       this.path = (style.path as string) ?? null
-      this.readPlace(style)
+      this.readPlacement(style)
     } else {
       if (style) this.style = style
       if (size != null) this.size = size
@@ -64,7 +64,7 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
       style: 'corvaneSMS' + styles[this.style],
       color: this.color?.toJson() ?? null,
       size: toPoints(this.size),
-      ...this.placeJson(),
+      ...this.placementToJson(),
       ...(this.path ? { path: this.path } : {}),
       ...(this.outline ? { outline: this.outline.toJson() } : {}),
     }

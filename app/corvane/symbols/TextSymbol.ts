@@ -49,7 +49,7 @@ export default class TextSymbol extends MarkerSymbol {
     this.rotated = !!json.rotated
     this.kerning = json.kerning !== false
     this.rightToLeft = !!json.rightToLeft
-    this.readPlace(json)
+    this.readPlacement(json)
   }
 
   setText(text: string): this {
@@ -90,7 +90,7 @@ export default class TextSymbol extends MarkerSymbol {
       verticalAlignment,
       horizontalAlignment,
       rightToLeft,
-      ...this.placeJson(),
+      ...this.placementToJson(),
       text,
       rotated,
       kerning,

@@ -47,8 +47,8 @@ export function getShapeDescriptors(symbol: MapSymbol): ShapeDescriptors {
 }
 
 export function markerShape({ style, size, path }: SimpleMarkerSymbol): Shape {
-  const form = style === 'path' ? path : markerPath(style, size)
-  return form ? { type: 'path', path: form } : { type: 'circle', cx: 0, cy: 0, r: size / 2 }
+  const pathData = style === 'path' ? path : markerPath(style, size)
+  return pathData ? { type: 'path', path: pathData } : { type: 'circle', cx: 0, cy: 0, r: size / 2 }
 }
 
 export const isMarker = (symbol: MapSymbol): symbol is SimpleMarkerSymbol =>

@@ -7,13 +7,27 @@ import { drawSymbol } from './preview'
 import type SimpleMarkerSymbol from './SimpleMarkerSymbol'
 
 const outline = { type: 'corvaneSLS', style: 'corvaneSLSShortDashDot', color: [0, 0, 128, 255], width: 1.5 }
-const place = { angle: 30, xoffset: 3, yoffset: -1.5 }
+const placement = { angle: 30, xoffset: 3, yoffset: -1.5 }
 
 it.each<SymbolJSON>([
-  { type: 'corvaneSMS', style: 'corvaneSMSDiamond', color: [10, 20, 30, 128], size: 10, ...place, outline },
-  { type: 'corvaneSMS', style: 'corvaneSMSPath', color: null, size: 7, ...place, path: 'M0 0H9V9Z' },
-  { type: 'corvanePMS', url: 'https://example.org/pin.png', width: 16, height: 10, ...place },
-  { type: 'corvanePMS', imageData: 'R0lGODlh', contentType: 'image/gif', width: 16, height: 10, ...place },
+  {
+    type: 'corvaneSMS',
+    style: 'corvaneSMSDiamond',
+    color: [10, 20, 30, 128],
+    size: 10,
+    ...placement,
+    outline,
+  },
+  { type: 'corvaneSMS', style: 'corvaneSMSPath', color: null, size: 7, ...placement, path: 'M0 0H9V9Z' },
+  { type: 'corvanePMS', url: 'https://example.org/pin.png', width: 16, height: 10, ...placement },
+  {
+    type: 'corvanePMS',
+    imageData: 'R0lGODlh',
+    contentType: 'image/gif',
+    width: 16,
+    height: 10,
+    ...placement,
+  },
   { ...outline, style: 'corvaneSLSNull' },
   { ...outline, type: 'corvaneCLS', cap: 'corvaneLCSRound', join: 'corvaneLJSBevel', miterLimit: 3 },
   { type: 'corvaneSFS', style: 'corvaneSFSBackwardDiagonal', color: [1, 2, 3, 255], outline },
@@ -39,7 +53,7 @@ it.each<SymbolJSON>([
     verticalAlignment: 'middle',
     horizontalAlignment: 'left',
     rightToLeft: false,
-    ...place,
+    ...placement,
     text: 'Łódź',
     rotated: false,
     kerning: true,
@@ -56,8 +70,8 @@ it('sizes are converted from points to pixels', () => {
 })
 
 it('colors can be read in all formats', () => {
-  const forms = ['#ff8000', 'rgb(255, 128, 0)', [255, 128, 0], { r: 255, g: 128, b: 0 }]
-  expect(forms.map((form) => new Color(form as string).toHex())).toEqual(Array(4).fill('#ff8000'))
+  const formats = ['#ff8000', 'rgb(255, 128, 0)', [255, 128, 0], { r: 255, g: 128, b: 0 }]
+  expect(formats.map((format) => new Color(format as string).toHex())).toEqual(Array(4).fill('#ff8000'))
   expect(new Color('rgba(1, 2, 3, 0.5)').toJson()).toEqual([1, 2, 3, 128])
   expect(Color.fromJson([0, 128, 0, 255]).toCss(true)).toBe(new Color('green').toCss(true))
 })

@@ -1,7 +1,7 @@
-import type { Form } from './preview'
+import type { VectorShape } from './preview'
 
 /** The shapes that drawing tools create, for swatches of feature templates. */
-const toolShapes: Record<string, Form> = {
+const toolShapes: Record<string, VectorShape> = {
   corvaneFeatureEditToolArrow: {
     type: 'path',
     path: 'M 10,1 L 3,8 L 3,5 L -15,5 L -15,-2 L 3,-2 L 3,-5 L 10,1 E',

@@ -1,4 +1,4 @@
-import { plain } from '../io/parameters'
+import { toPlainJson } from '../io/parameters'
 import type MapSymbol from '../symbols/MapSymbol'
 
 /** Defines how a layer's features are classified, and which symbols the classes get. */
@@ -14,7 +14,7 @@ export default abstract class ClassificationDefinition {
     const { baseSymbol, colorRamp } = this
     return {
       ...(baseSymbol && { baseSymbol: baseSymbol.toJson() }),
-      ...(colorRamp && typeof colorRamp !== 'string' && { colorRamp: plain(colorRamp) }),
+      ...(colorRamp && typeof colorRamp !== 'string' && { colorRamp: toPlainJson(colorRamp) }),
       type: this.type,
     }
   }

@@ -1,4 +1,4 @@
-import { readDate, writeDate } from './geoprocessing/datePattern'
+import { formatDate, parseDate } from './geoprocessing/datePattern'
 
 /** A date as a tool's input or output, with the pattern of its text. */
 export default class GPDate {
@@ -8,11 +8,11 @@ export default class GPDate {
 
   constructor(json?: { date: string; format?: string | null } | null) {
     if (json?.format) this.format = json.format
-    if (json) this.date = readDate(json.date, this.format)
+    if (json) this.date = parseDate(json.date, this.format)
   }
 
   toJson(): { date: string; format: string } {
     const { date, format } = this
-    return { date: writeDate(date, format), format }
+    return { date: formatDate(date, format), format }
   }
 }

@@ -1,4 +1,4 @@
-import valuesByType from 'rules/records/valuesByType'
+import convertValues from 'rules/records/convertValues'
 import type Geometry from '../geometry/Geometry'
 import type { GeometryJSON } from '../geometry/Geometry'
 import { featureGeometry, type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
@@ -64,7 +64,7 @@ export default class FeatureSet {
     this.fields = fields ?? null
     this.exceededTransferLimit = rest.exceededTransferLimit
     this.spatialReference = spatialReference ? new SpatialReference(spatialReference) : null
-    this.features = valuesByType(features ?? [], fields).map(
+    this.features = convertValues(features ?? [], fields).map(
       ({ geometry, attributes }) =>
         new Graphic(featureGeometry(geometry, this.spatialReference), null, attributes),
     )

@@ -29,7 +29,7 @@ export default class GPResultImageLayer extends OrluneDynamicMapServiceLayer {
     extent: Extent,
     width: number,
     height: number,
-    callback: (address: string | null) => void,
+    callback: (url: string | null) => void,
   ): void {
     const reference = encodeReference(extent.spatialReference)
     Object.assign(this._params, {

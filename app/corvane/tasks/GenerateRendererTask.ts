@@ -1,6 +1,6 @@
 import { numberFormat } from 'toolkit/formats'
-import { derive } from '../deferredUtils'
-import { unreadable } from '../io/answer'
+import { forwardCancel } from '../deferredUtils'
+import { unreadableMessage } from '../io/readResponse'
 import type GraphicsLayer from '../layers/GraphicsLayer'
 import type ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
 import { fromJson } from '../renderers/jsonUtils'
@@ -15,8 +15,8 @@ import StatisticDefinition from './StatisticDefinition'
 import Task, { type Callback, type Errback } from './Task'
 import type UniqueValueDefinition from './UniqueValueDefinition'
 
-type Holder = Pick<GraphicsLayer, 'graphics'>
-type Generated = UniqueValueRenderer | ClassBreaksRenderer
+type FeatureSource = Pick<GraphicsLayer, 'graphics'>
+type GeneratedRenderer = UniqueValueRenderer | ClassBreaksRenderer
 
 export interface GenerateRendererOptions {
   /** Data to use instead of the layer's own. */
@@ -32,15 +32,14 @@ export default class GenerateRendererTask extends Task {
   source: GenerateRendererOptions['source']
   gdbVersion: string | null
   checkValueRange: boolean
-  /** Has the features if they are in the page. Once this is set, the task no longer uses the service. */
-  #holder: Holder | null
+  /** The layer, if its features are in the page. Once this is set, the task no longer uses the service. */
+  #featureSource: FeatureSource | null
 
   constructor(target: string | GraphicsLayer, options: GenerateRendererOptions = {}) {
     const url = typeof target === 'string' ? target : target.url
     super(url ?? '')
-    const isOfPage =
-      typeof target !== 'string' && (!url || target.declaredClass === 'corvane.layers.CSVLayer')
-    this.#holder = isOfPage ? target : null
+    const isLocal = typeof target !== 'string' && (!url || target.declaredClass === 'corvane.layers.CSVLayer')
+    this.#featureSource = isLocal ? target : null
     this._url = { path: `${this._url.path.replace(/\/+$/, '')}/generateRenderer`, query: null }
     this.source = options.source ?? null
     this.gdbVersion = options.gdbVersion ?? null
@@ -51,21 +50,23 @@ export default class GenerateRendererTask extends Task {
 
   execute(
     parameters: GenerateRendererParameters,
-    callback?: Callback<[Generated]>,
+    callback?: Callback<[GeneratedRenderer]>,
     errback?: Errback,
-  ): CancellablePromise<Generated> {
-    if (parameters.features) this.#holder = { graphics: parameters.features }
-    const asked = this.#holder ? inPage(this.#holder, parameters) : this.#ask(parameters)
-    return this.tell(asked, (renderer) => this.#finish(renderer, parameters), {
+  ): CancellablePromise<GeneratedRenderer> {
+    if (parameters.features) this.#featureSource = { graphics: parameters.features }
+    const response = this.#featureSource
+      ? generateInPage(this.#featureSource, parameters)
+      : this.#requestRenderer(parameters)
+    return this.reportResult(response, (renderer) => this.#finish(renderer, parameters), {
       hook: 'onComplete',
       callback,
       errback,
     })
   }
 
-  #ask(parameters: GenerateRendererParameters): CancellablePromise<Generated> {
+  #requestRenderer(parameters: GenerateRendererParameters): CancellablePromise<GeneratedRenderer> {
     const { source, gdbVersion } = this
-    const asked = this.send<RendererJSON>('', {
+    const response = this.send<RendererJSON>('', {
       ...parameters.toJson(),
       ...(source && { layer: JSON.stringify({ source: source.toJson() }) }),
       gdbVersion,
@@ -73,20 +74,23 @@ export default class GenerateRendererTask extends Task {
     const read = (json: RendererJSON) => {
       const renderer = fromJson(json)
       if (renderer?.type !== 'uniqueValue' && renderer?.type !== 'classBreaks')
-        throw new ServiceError(unreadable)
+        throw new ServiceError(unreadableMessage)
       return renderer
     }
-    return derive(asked, asked.then(read))
+    return forwardCancel(response, response.then(read))
   }
 
-  async #finish(renderer: Generated, parameters: GenerateRendererParameters): Promise<[Generated]> {
-    if (this.checkValueRange && !this.#holder) await this.#stretch(renderer, parameters)
+  async #finish(
+    renderer: GeneratedRenderer,
+    parameters: GenerateRendererParameters,
+  ): Promise<[GeneratedRenderer]> {
+    if (this.checkValueRange && !this.#featureSource) await this.#extendRange(renderer, parameters)
     if (renderer.type === 'classBreaks') {
       const { precision } = parameters
-      const rounded = (value: number) => (precision ? Math.round(value / precision) * precision : value)
+      const round = (value: number) => (precision ? Math.round(value / precision) * precision : value)
       for (const info of renderer.infos) {
-        info.minValue = rounded(info.minValue)
-        info.maxValue = info.classMaxValue = rounded(info.maxValue)
+        info.minValue = round(info.minValue)
+        info.maxValue = info.classMaxValue = round(info.maxValue)
       }
     }
     writeLabels(renderer, parameters)
@@ -94,7 +98,7 @@ export default class GenerateRendererTask extends Task {
   }
 
   /** Applies the minimum and maximum of the whole field to the first and last class. */
-  async #stretch({ infos }: Generated, parameters: GenerateRendererParameters): Promise<void> {
+  async #extendRange({ infos }: GeneratedRenderer, parameters: GenerateRendererParameters): Promise<void> {
     const { classificationField, uniqueValueFields = [] } = parameters.classificationDefinition as Partial<
       ClassBreaksDefinition & UniqueValueDefinition
     >
@@ -107,10 +111,10 @@ export default class GenerateRendererTask extends Task {
     const query = new Query({ outStatistics })
     const { features } = await new QueryTask(this.url).execute(query)
     for (const [name, value] of Object.entries(features[0]?.attributes ?? {})) {
-      const isLeast = /^min/i.test(name)
-      const info = infos.at(isLeast ? 0 : -1)
+      const isMin = /^min/i.test(name)
+      const info = infos.at(isMin ? 0 : -1)
       if (value == null || !info) continue
-      if (!('value' in info)) info[isLeast ? 'minValue' : 'maxValue'] = Number(value)
+      if (!('value' in info)) info[isMin ? 'minValue' : 'maxValue'] = Number(value)
       // Don't use a value that is already in the list: it would appear twice, and the replaced one would be lost.
       else if (!infos.some((other) => 'value' in other && String(other.value) === String(value)))
         info.value = value as string | number
@@ -119,17 +123,20 @@ export default class GenerateRendererTask extends Task {
 }
 
 /** The code that generates renderers is only loaded when it is needed. */
-function inPage({ graphics }: Holder, { classificationDefinition, where }: GenerateRendererParameters) {
-  const made = import('./generateRenderer').then(({ default: generate }) => {
+function generateInPage(
+  { graphics }: FeatureSource,
+  { classificationDefinition, where }: GenerateRendererParameters,
+) {
+  const renderer = import('./generateRenderer').then(({ default: generate }) => {
     const renderer = generate(graphics, classificationDefinition!, where)
     if (!renderer) throw new Error('The features have no values to classify.')
     return renderer
   })
-  return Object.assign(made, { cancel: () => undefined })
+  return Object.assign(renderer, { cancel: () => undefined })
 }
 
 function writeLabels(
-  renderer: Generated,
+  renderer: GeneratedRenderer,
   { formatLabel, prefix, unitLabel }: GenerateRendererParameters,
 ): void {
   const { format } = numberFormat({})

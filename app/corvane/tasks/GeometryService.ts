@@ -93,15 +93,15 @@ export default class GeometryService extends Task {
   }
 
   /** When an operation ends, the hook with its name is called. */
-  #perform<Answer, Result>(
+  #perform<ResponseJSON, Result>(
     name: string,
     content: object,
-    read: (answer: Answer) => Result,
+    read: (response: ResponseJSON) => Result,
     callback?: Callback<[Result]>,
     errback?: Errback,
   ): CancellablePromise<Result> {
     const hook = `on${name[0]!.toUpperCase()}${name.slice(1)}Complete`
-    return this.ask(`/${name}`, content, read, { hook, callback, errback })
+    return this.sendAndReport(`/${name}`, content, read, { hook, callback, errback })
   }
 
   /** Converts geometries to another coordinate system. All keep their type, even extents. */
@@ -110,7 +110,13 @@ export default class GeometryService extends Task {
     callback?: Callback<[Geometry[]]>,
     errback?: Errback,
   ): CancellablePromise<Geometry[]> {
-    return this.#perform('project', parameters.toJson(), listIn(parameters.outSR!), callback, errback)
+    return this.#perform(
+      'project',
+      parameters.toJson(),
+      geometriesReader(parameters.outSR!),
+      callback,
+      errback,
+    )
   }
 
   /** Makes sure that outlines don't cross themselves. */
@@ -119,7 +125,13 @@ export default class GeometryService extends Task {
     callback?: Callback<[T[]]>,
     errback?: Errback,
   ): CancellablePromise<T[]> {
-    return this.#perform('simplify', sent(geometries), listIn<T>(systemOf(geometries)), callback, errback)
+    return this.#perform(
+      'simplify',
+      encodeInput(geometries),
+      geometriesReader<T>(getReference(geometries)),
+      callback,
+      errback,
+    )
   }
 
   /** Returns a polygon for each distance and geometry, or with `unionResults` one for each distance. */
@@ -129,12 +141,24 @@ export default class GeometryService extends Task {
     errback?: Errback,
   ): CancellablePromise<Polygon[]> {
     const { outSpatialReference, bufferSpatialReference, geometries } = parameters
-    const reference = outSpatialReference ?? bufferSpatialReference ?? systemOf(geometries ?? [])
-    return this.#perform('buffer', parameters.toJson(), listIn<Polygon>(reference), callback, errback)
+    const reference = outSpatialReference ?? bufferSpatialReference ?? getReference(geometries ?? [])
+    return this.#perform(
+      'buffer',
+      parameters.toJson(),
+      geometriesReader<Polygon>(reference),
+      callback,
+      errback,
+    )
   }
 
   union(geometries: Geometry[], callback?: Callback<[Geometry]>, errback?: Errback) {
-    return this.#perform('union', sent(geometries), oneIn(systemOf(geometries)), callback, errback)
+    return this.#perform(
+      'union',
+      encodeInput(geometries),
+      geometryReader(getReference(geometries)),
+      callback,
+      errback,
+    )
   }
 
   cut(
@@ -146,11 +170,11 @@ export default class GeometryService extends Task {
     const content = {
       target: encodeGeometries(geometries),
       cutter: JSON.stringify(cutter.toJson()),
-      sr: encodeReference(systemOf(geometries)),
+      sr: encodeReference(getReference(geometries)),
     }
-    const read = (answer: GeometriesAnswer & { cutIndexes: number[] }) => ({
-      cutIndexes: answer.cutIndexes,
-      geometries: listIn(systemOf(geometries))(answer),
+    const read = (response: GeometriesResponse & { cutIndexes: number[] }) => ({
+      cutIndexes: response.cutIndexes,
+      geometries: geometriesReader(getReference(geometries))(response),
     })
     return this.#perform('cut', content, read, callback, errback)
   }
@@ -166,7 +190,7 @@ export default class GeometryService extends Task {
       reshaper: JSON.stringify(reshaper.toJson()),
       sr: encodeReference(geometry.spatialReference),
     }
-    return this.#perform('reshape', content, oneIn(geometry.spatialReference), callback, errback)
+    return this.#perform('reshape', content, geometryReader(geometry.spatialReference), callback, errback)
   }
 
   /** Creates the polygons that lines enclose together with existing polygons. */
@@ -176,13 +200,13 @@ export default class GeometryService extends Task {
     callback?: Callback<[Polygon[]]>,
     errback?: Errback,
   ): CancellablePromise<Polygon[]> {
-    const reference = systemOf([...polygons, ...polylines])
+    const reference = getReference([...polygons, ...polylines])
     const content = {
-      polygons: jsonList(polygons),
-      polylines: jsonList(polylines),
+      polygons: toJsonList(polygons),
+      polylines: toJsonList(polylines),
       sr: encodeReference(reference),
     }
-    return this.#perform('autoComplete', content, listIn<Polygon>(reference), callback, errback)
+    return this.#perform('autoComplete', content, geometriesReader<Polygon>(reference), callback, errback)
   }
 
   relation(
@@ -208,7 +232,7 @@ export default class GeometryService extends Task {
     callback?: Callback<[{ lengths: number[] }]>,
     errback?: Errback,
   ): CancellablePromise<{ lengths: number[] }> {
-    const read = (answer: { lengths: number[] }) => answer
+    const read = (response: { lengths: number[] }) => response
     return this.#perform('lengths', parameters.toJson(), read, callback, errback)
   }
 
@@ -217,7 +241,7 @@ export default class GeometryService extends Task {
     callback?: Callback<[{ areas: number[]; lengths: number[] }]>,
     errback?: Errback,
   ): CancellablePromise<{ areas: number[]; lengths: number[] }> {
-    const read = (answer: { areas: number[]; lengths: number[] }) => answer
+    const read = (response: { areas: number[]; lengths: number[] }) => response
     return this.#perform('areasAndLengths', parameters.toJson(), read, callback, errback)
   }
 
@@ -226,8 +250,8 @@ export default class GeometryService extends Task {
     callback?: Callback<[string[]]>,
     errback?: Errback,
   ): CancellablePromise<string[]> {
-    const { sr, coordinates, ...how } = parameters
-    const content = { ...how, sr: referenceText(sr), coordinates: JSON.stringify(coordinates) }
+    const { sr, coordinates, ...options } = parameters
+    const content = { ...options, sr: encodeReferenceOrId(sr), coordinates: JSON.stringify(coordinates) }
     const read = ({ strings }: { strings: string[] }) => strings
     return this.#perform('toGeoCoordinateString', content, read, callback, errback)
   }
@@ -237,42 +261,43 @@ export default class GeometryService extends Task {
     callback?: Callback<[Position[]]>,
     errback?: Errback,
   ): CancellablePromise<Position[]> {
-    const { sr, strings, ...how } = parameters
-    const content = { ...how, sr: referenceText(sr), strings: JSON.stringify(strings) }
+    const { sr, strings, ...options } = parameters
+    const content = { ...options, sr: encodeReferenceOrId(sr), strings: JSON.stringify(strings) }
     const read = ({ coordinates }: { coordinates: Position[] }) => coordinates
     return this.#perform('fromGeoCoordinateString', content, read, callback, errback)
   }
 }
 
-interface GeometriesAnswer {
+interface GeometriesResponse {
   geometries: GeometryJSON[]
 }
 
-function systemOf(geometries: Geometry[]): SpatialReference {
+function getReference(geometries: Geometry[]): SpatialReference {
   return geometries[0]?.spatialReference ?? new SpatialReference(4326)
 }
 
-function sent(geometries: Geometry[]): { geometries: string; sr: number | string } {
-  return { geometries: encodeGeometries(geometries), sr: encodeReference(systemOf(geometries)) }
+function encodeInput(geometries: Geometry[]): { geometries: string; sr: number | string } {
+  return { geometries: encodeGeometries(geometries), sr: encodeReference(getReference(geometries)) }
 }
 
-function jsonList(geometries: Geometry[]): string {
+function toJsonList(geometries: Geometry[]): string {
   return JSON.stringify(geometries.map((geometry) => geometry.toJson()))
 }
 
-function referenceText(reference: Reference | number): number | string {
+function encodeReferenceOrId(reference: Reference | number): number | string {
   return typeof reference === 'number' ? reference : encodeReference(reference)
 }
 
 /** Reads the geometries in a response. Services specify their coordinate system only once, or not at all. */
-function listIn<T extends Geometry = Geometry>(reference: Reference) {
-  return ({ geometries }: GeometriesAnswer): T[] => geometries.map((json) => readOne(json, reference) as T)
+function geometriesReader<T extends Geometry = Geometry>(reference: Reference) {
+  return ({ geometries }: GeometriesResponse): T[] =>
+    geometries.map((json) => readGeometry(json, reference) as T)
 }
 
-function oneIn(reference: Reference) {
-  return ({ geometry }: { geometry: GeometryJSON }): Geometry => readOne(geometry, reference)
+function geometryReader(reference: Reference) {
+  return ({ geometry }: { geometry: GeometryJSON }): Geometry => readGeometry(geometry, reference)
 }
 
-function readOne(json: GeometryJSON, reference: Reference): Geometry {
+function readGeometry(json: GeometryJSON, reference: Reference): Geometry {
   return fromJson(json).setSpatialReference(SpatialReference.from(json.spatialReference ?? reference))
 }

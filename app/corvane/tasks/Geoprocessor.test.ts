@@ -9,30 +9,30 @@ import DataFile from './DataFile'
 import GPDate from './Date'
 import FeatureSet from './FeatureSet'
 import Geoprocessor from './Geoprocessor'
-import { writeDate } from './geoprocessing/datePattern'
+import { formatDate } from './geoprocessing/datePattern'
 import JobInfo from './JobInfo'
 import LinearUnit from './LinearUnit'
 import RasterData from './RasterData'
 
-const address = 'https://tools.example/rest/services/Work/GPServer/Dig'
+const serviceUrl = 'https://tools.example/rest/services/Work/GPServer/Dig'
 let tool: Geoprocessor
 /** The requests to the service, and its next responses for each operation. */
-let asked: { path: string; content: Record<string, string> }[]
-let answers: Record<string, object[]>
+let requests: { path: string; content: Record<string, string> }[]
+let responses: Record<string, object[]>
 
 beforeEach(() => {
-  tool = new Geoprocessor(`${address}?key=1`)
+  tool = new Geoprocessor(`${serviceUrl}?key=1`)
   tool.updateDelay = 1
-  asked = []
-  answers = {}
+  requests = []
+  responses = {}
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     const url = new URL(String(input))
-    const path = url.href.replace(address, '').replace(/\?.*/, '')
+    const path = url.href.replace(serviceUrl, '').replace(/\?.*/, '')
     const content = [...url.searchParams, ...((init?.body as URLSearchParams) ?? [])]
-    asked.push({ path, content: Object.fromEntries(content) })
+    requests.push({ path, content: Object.fromEntries(content) })
     if (path === '/jobs/j1') await new Promise((resolve) => setTimeout(resolve, 20))
-    const answer = answers[path]?.shift() ?? { error: { code: 404, message: 'Nothing there.' } }
-    return Response.json(answer)
+    const response = responses[path]?.shift() ?? { error: { code: 404, message: 'Nothing there.' } }
+    return Response.json(response)
   })
 })
 afterEach(() => vi.restoreAllMocks())
@@ -41,11 +41,11 @@ const job = (jobStatus: string) => ({ jobId: 'j1', jobStatus: `corvaneJob${jobSt
 
 describe('parameters and results of a tool', () => {
   it('parameters are encoded for the service, with normalized geometries', async () => {
-    answers['/execute'] = [{ results: [], messages: [] }]
+    responses['/execute'] = [{ results: [], messages: [] }]
     tool.setOutSpatialReference(new SpatialReference(102100))
     const places = new FeatureSet()
     places.features = [new Graphic(new Point(190, 10), null, { name: 'a' })]
-    const given = {
+    const parameters = {
       none: null,
       count: 0,
       when: new Date(5),
@@ -54,10 +54,10 @@ describe('parameters and results of a tool', () => {
       places,
       both: [places, places],
     }
-    const before = { ...given }
-    await tool.execute(given)
-    expect(given).toEqual(before)
-    const { none, places: sent, both, ...rest } = asked[0]!.content
+    const before = { ...parameters }
+    await tool.execute(parameters)
+    expect(parameters).toEqual(before)
+    const { none, places: sent, both, ...rest } = requests[0]!.content
     expect(none).toBeUndefined()
     expect(rest).toEqual({
       key: '1',
@@ -79,16 +79,16 @@ describe('parameters and results of a tool', () => {
         ],
       ],
     })
-    answers['/execute'] = [{ results: [], messages: [] }]
+    responses['/execute'] = [{ results: [], messages: [] }]
     await tool.execute({ line, 'env:outSR': 4326 })
-    expect(asked[1]!.content['env:outSR']).toBe('4326')
-    expect(JSON.parse(asked[1]!.content['line']!).paths).toHaveLength(2)
+    expect(requests[1]!.content['env:outSR']).toBe('4326')
+    expect(JSON.parse(requests[1]!.content['line']!).paths).toHaveLength(2)
   })
 
   it('results are converted to objects of their types', async () => {
     const result = (dataType: string, value: unknown) => ({ paramName: 'x', dataType, value })
     const date = 'Tue Jan 05 10:00:00 PST 2021'
-    answers['/execute'] = [
+    responses['/execute'] = [
       {
         results: [
           result('GPString', 'a'),
@@ -105,7 +105,7 @@ describe('parameters and results of a tool', () => {
         messages: [{ type: 'corvaneJobMessageTypeWarning', description: 'Careful.' }],
       },
     ]
-    const complain = vi.spyOn(console, 'error').mockReturnValue()
+    const consoleError = vi.spyOn(console, 'error').mockReturnValue()
     const complete = vi.fn()
     const results = await tool.execute({}, complete)
     const values = results.map((result) => result?.value)
@@ -119,9 +119,9 @@ describe('parameters and results of a tool', () => {
       undefined,
     ])
     expect(results.at(-1)).toBeNull()
-    expect(complain).toHaveBeenCalledOnce()
+    expect(consoleError).toHaveBeenCalledOnce()
     expect(complete).toHaveBeenCalledWith(results, [expect.objectContaining({ description: 'Careful.' })])
-    answers['/execute'] = [{ results: [] }]
+    responses['/execute'] = [{ results: [] }]
     await expect(tool.execute({})).rejects.toThrow('can’t be read')
   })
 
@@ -139,7 +139,7 @@ describe('parameters and results of a tool', () => {
       ["EEEE, d MMMM yy 'at' h:mm:ss a", 'Friday, 5 March 21 at 1:04:09 PM'],
       ["yyyy-MM-dd'T'HH:mm:ssZ", '2021-03-05T18:04:09+0000'],
     ] as const) {
-      expect(writeDate(moment, pattern)).toBe(text)
+      expect(formatDate(moment, pattern)).toBe(text)
       if (pattern.includes('yyyy')) expect(new GPDate({ date: text, format: pattern }).date).toEqual(moment)
     }
   })
@@ -147,15 +147,15 @@ describe('parameters and results of a tool', () => {
 
 describe('a job', () => {
   it('reports its status until it has ended, even if it was canceled', async () => {
-    answers['/submitJob'] = [job('Submitted')]
-    answers['/jobs/j1'] = [job('Executing'), job('Cancelling')]
-    const heard: string[] = []
-    const note = (what: string) => (info: JobInfo) => heard.push(`${what} ${info.jobStatus.slice(10)}`)
-    tool.on('status-update', ({ jobInfo }) => note('event')(jobInfo))
-    tool.on('job-complete', ({ jobInfo }) => note('complete')(jobInfo))
-    const end = await tool.submitJob({ a: 1 }, note('callback'), note('status'))
-    expect(end.jobStatus).toBe(JobInfo.STATUS_CANCELLING)
-    expect(heard).toEqual([
+    responses['/submitJob'] = [job('Submitted')]
+    responses['/jobs/j1'] = [job('Executing'), job('Cancelling')]
+    const log: string[] = []
+    const record = (source: string) => (info: JobInfo) => log.push(`${source} ${info.jobStatus.slice(10)}`)
+    tool.on('status-update', ({ jobInfo }) => record('event')(jobInfo))
+    tool.on('job-complete', ({ jobInfo }) => record('complete')(jobInfo))
+    const finalInfo = await tool.submitJob({ a: 1 }, record('callback'), record('status'))
+    expect(finalInfo.jobStatus).toBe(JobInfo.STATUS_CANCELLING)
+    expect(log).toEqual([
       ...['event Submitted', 'status Submitted', 'event Executing', 'status Executing'],
       ...['event Cancelling', 'status Cancelling', 'complete Cancelling', 'callback Cancelling'],
     ])
@@ -166,16 +166,16 @@ describe('a job', () => {
       () => tool.cancelJobStatusUpdates('j1'),
       (running: { cancel(): void }) => running.cancel(),
     ]) {
-      answers = { '/submitJob': [job('Submitted')], '/jobs/j1': [job('Executing'), job('Succeeded')] }
-      asked = []
+      responses = { '/submitJob': [job('Submitted')], '/jobs/j1': [job('Executing'), job('Succeeded')] }
+      requests = []
       const [complete, status, failed] = [vi.fn(), vi.fn(), vi.fn()]
       const running = tool.submitJob({}, complete, status, failed)
       const ended = expect(running).rejects.toMatchObject({ name: 'AbortError' })
-      await vi.waitUntil(() => asked.length === 2, { interval: 1 })
+      await vi.waitUntil(() => requests.length === 2, { interval: 1 })
       stop(running)
       await ended
       await new Promise((resolve) => setTimeout(resolve, 50))
-      expect(asked).toHaveLength(2)
+      expect(requests).toHaveLength(2)
       expect(status).toHaveBeenCalledOnce()
       expect(complete).not.toHaveBeenCalled()
       expect(failed).not.toHaveBeenCalled()
@@ -183,7 +183,7 @@ describe('a job', () => {
   })
 
   it('fails if the service returns an error or an unreadable response', async () => {
-    answers['/submitJob'] = [job('Submitted'), {}]
+    responses['/submitJob'] = [job('Submitted'), {}]
     const failed = vi.fn()
     await expect(tool.submitJob({}, null, null, failed)).rejects.toThrow('Nothing there.')
     expect(failed).toHaveBeenCalledOnce()
@@ -191,42 +191,42 @@ describe('a job', () => {
   })
 
   it('survives a short interruption of the connection, but not a long one', async () => {
-    const answer = vi.mocked(fetch).getMockImplementation()!
-    const lose = () => vi.mocked(fetch).mockRejectedValueOnce(new TypeError('Failed to fetch'))
-    answers = { '/submitJob': [job('Submitted'), job('Submitted')], '/jobs/j1': [job('Succeeded')] }
-    vi.mocked(fetch).mockImplementationOnce(answer)
-    lose().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
+    const respond = vi.mocked(fetch).getMockImplementation()!
+    const disconnect = () => vi.mocked(fetch).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    responses = { '/submitJob': [job('Submitted'), job('Submitted')], '/jobs/j1': [job('Succeeded')] }
+    vi.mocked(fetch).mockImplementationOnce(respond)
+    disconnect().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
     expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
     // The request for a job's result is also repeated after an interruption.
-    answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
-    lose().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
+    responses['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
+    disconnect().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
-    tool.patience = -1
+    tool.retryTimeout = -1
     // While the browser is offline, it can't tell whether the service works.
-    answers['/submitJob'] = [job('Submitted'), job('Submitted')]
-    answers['/jobs/j1'] = [job('Succeeded')]
+    responses['/submitJob'] = [job('Submitted'), job('Submitted')]
+    responses['/jobs/j1'] = [job('Succeeded')]
     const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-    vi.mocked(fetch).mockImplementationOnce(answer)
-    lose()
+    vi.mocked(fetch).mockImplementationOnce(respond)
+    disconnect()
     expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
     onLine.mockRestore()
-    vi.mocked(fetch).mockImplementationOnce(answer)
-    lose()
+    vi.mocked(fetch).mockImplementationOnce(respond)
+    disconnect()
     await expect(tool.submitJob({})).rejects.toThrow('can’t be reached')
   })
 
   it('returns its results as data and as layers', async () => {
-    answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
+    responses['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
-    expect(asked[0]!.content).toEqual({ key: '1', f: 'json', returnType: 'data' })
+    expect(requests[0]!.content).toEqual({ key: '1', f: 'json', returnType: 'data' })
     const bbox = new Extent(0, 0, 10, 10, 102100)
-    const told = vi.fn()
-    tool.on('get-result-image-layer-complete', told)
+    const listener = vi.fn()
+    tool.on('get-result-image-layer-complete', listener)
     const layer = tool.getResultImageLayer('j1', 'Hole', new ImageParameters({ bbox }))
-    expect(told).toHaveBeenCalledWith({ layer })
+    expect(listener).toHaveBeenCalledWith({ layer })
     expect(layer).toMatchObject({ loaded: true, fullExtent: bbox })
-    const picture = await new Promise<string | null>((resolve) => layer.getImageUrl(bbox, 20, 30, resolve))
-    const { searchParams, pathname } = new URL(picture!)
+    const imageUrl = await new Promise<string | null>((resolve) => layer.getImageUrl(bbox, 20, 30, resolve))
+    const { searchParams, pathname } = new URL(imageUrl!)
     expect(pathname).toMatch(/Dig\/jobs\/j1\/results\/Hole$/)
     expect(Object.fromEntries(searchParams)).toMatchObject({
       key: '1',

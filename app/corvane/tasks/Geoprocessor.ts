@@ -1,7 +1,7 @@
 import Evented from 'toolkit/Evented'
 import { abortable } from '../deferredUtils'
-import { unreadable } from '../io/answer'
 import { withParameters } from '../io/parameters'
+import { unreadableMessage } from '../io/readResponse'
 import type ImageParameters from '../layers/ImageParameters'
 import OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
 import { type CancellablePromise, ServiceError } from '../request'
@@ -12,7 +12,7 @@ import GPResultImageLayer from './GPResultImageLayer'
 import decode, { type ParameterJSON } from './geoprocessing/decode'
 import JobInfo, { type JobJSON } from './JobInfo'
 import type ParameterValue from './ParameterValue'
-import Task, { type Callback, type Errback, known } from './Task'
+import Task, { type Callback, type Errback, required } from './Task'
 
 /** Values by the names of the tool's parameters. */
 type Parameters = Record<string, unknown>
@@ -27,7 +27,7 @@ export interface RunningJob extends CancellablePromise<JobInfo> {
   ): Promise<Done | Failed>
 }
 
-const running = [
+const activeStatuses = [
   JobInfo.STATUS_SUBMITTED,
   JobInfo.STATUS_EXECUTING,
   JobInfo.STATUS_WAITING,
@@ -40,13 +40,13 @@ export default class Geoprocessor extends Task {
   /** Milliseconds between a job's status and the next request for it. */
   updateDelay = 1000
   /** Milliseconds to keep trying if the service can't be reached while a job is running. */
-  patience = 30_000
+  retryTimeout = 30_000
   /** The coordinate system that the tool works in. */
   processSpatialReference: SpatialReference | null = null
   /** The coordinate system of the results. */
   outSpatialReference: SpatialReference | null = null
   /** For each job ID, the controller that stops the status requests. */
-  #asking = new Map<string, AbortController>()
+  #statusRequests = new Map<string, AbortController>()
 
   constructor(url: string) {
     super(url)
@@ -94,16 +94,16 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[Result[], GPMessage[]]>,
     errback?: Errback,
   ): CancellablePromise<Result[]> {
-    const asked = this.send<{ results: ParameterJSON[]; messages: MessageJSON[] }>(
+    const response = this.send<{ results: ParameterJSON[]; messages: MessageJSON[] }>(
       '/execute',
-      this.#content(parameters),
+      this.#encodeParameters(parameters),
       { usePost: true },
     )
-    return this.tell(
-      asked,
+    return this.reportResult(
+      response,
       ({ results, messages }): [Result[], GPMessage[]] => [
-        known(results).map(decode),
-        known(messages).map((message) => new GPMessage(message)),
+        required(results).map(decode),
+        required(messages).map((message) => new GPMessage(message)),
       ],
       { hook: 'onExecuteComplete', callback, errback },
     )
@@ -118,58 +118,58 @@ export default class Geoprocessor extends Task {
     statusCallback?: Callback<[JobInfo]>,
     errback?: Errback,
   ): RunningJob {
-    const stop = new AbortController()
-    const followers = new Evented<{ progress: JobInfo }>()
-    const tellStatus = (job: JobInfo) => {
+    const controller = new AbortController()
+    const progressEvents = new Evented<{ progress: JobInfo }>()
+    const reportStatus = (job: JobInfo) => {
       this._successHandler([job], 'onStatusUpdate', statusCallback)
-      followers.emit('progress', job)
+      progressEvents.emit('progress', job)
     }
-    const submitted = this.send<JobJSON>('/submitJob', this.#content(parameters), { usePost: true })
-    const result = this.#end(submitted, tellStatus, stop).then(
+    const submitted = this.send<JobJSON>('/submitJob', this.#encodeParameters(parameters), { usePost: true })
+    const result = this.#waitForEnd(submitted, reportStatus, controller).then(
       (job) => {
         this._successHandler([job], 'onJobComplete', callback)
         return job
       },
       (error: Error) => {
         // Don't report an error to the caller that canceled the job.
-        if (!stop.signal.aborted) this._errorHandler(error, errback)
+        if (!controller.signal.aborted) this._errorHandler(error, errback)
         throw error
       },
     )
-    const isHeard = () => result.catch(() => undefined)
-    if (errback || this.hasListeners('error')) isHeard()
-    stop.signal.addEventListener('abort', isHeard)
+    const markAsHandled = () => result.catch(() => undefined)
+    if (errback || this.hasListeners('error')) markAsHandled()
+    controller.signal.addEventListener('abort', markAsHandled)
     const then: RunningJob['then'] = (done, failed, progress) => {
-      if (progress) followers.on('progress', progress)
+      if (progress) progressEvents.on('progress', progress)
       return Promise.prototype.then.call(result, done, failed) as never
     }
     return Object.assign(result, {
       then,
       cancel: (reason: Error = new DOMException('The request was canceled.', 'AbortError')) =>
-        stop.abort(reason),
+        controller.abort(reason),
     })
   }
 
-  async #end(
+  async #waitForEnd(
     submitted: CancellablePromise<JobJSON>,
-    tellStatus: (job: JobInfo) => void,
-    stop: AbortController,
+    reportStatus: (job: JobInfo) => void,
+    controller: AbortController,
   ): Promise<JobInfo> {
-    const { signal } = stop
-    let job = jobIn(await abortable(submitted, signal))
+    const { signal } = controller
+    let job = readJob(await abortable(submitted, signal))
     const { jobId } = job
-    this.#asking.set(jobId, stop)
+    this.#statusRequests.set(jobId, controller)
     try {
       for (;;) {
         signal.throwIfAborted()
-        tellStatus(job)
+        reportStatus(job)
         signal.throwIfAborted()
-        if (!running.includes(job.jobStatus)) return job
+        if (!activeStatuses.includes(job.jobStatus)) return job
         await pause(this.updateDelay, signal)
-        job = await this.#insist(`/jobs/${jobId}`, jobIn, signal)
+        job = await this.#sendWithRetries(`/jobs/${jobId}`, readJob, signal)
       }
     } finally {
-      this.#asking.delete(jobId)
+      this.#statusRequests.delete(jobId)
     }
   }
 
@@ -177,23 +177,23 @@ export default class Geoprocessor extends Task {
    * Repeats a request if the connection fails, because a short interruption shouldn't end a long job. If the service
    * refuses the request, this throws.
    */
-  async #insist<Answer, T>(
+  async #sendWithRetries<ResponseJSON, T>(
     operation: string,
-    read: (answer: Answer) => T,
+    read: (response: ResponseJSON) => T,
     signal: AbortSignal,
     content?: object,
   ): Promise<T> {
     // Time during which the computer sleeps or the browser is offline doesn't count.
-    let begin = performance.now()
+    let startedAt = performance.now()
     for (;;) {
       try {
-        return read(await abortable(this.send<Answer>(operation, content), signal))
+        return read(await abortable(this.send<ResponseJSON>(operation, content), signal))
       } catch (error) {
         const { code, httpCode = 0 } = error as Partial<ServiceError>
-        const isRefused = code !== undefined && httpCode < 500 && !(Number(code) >= 500)
-        if (isRefused || signal.aborted) throw error
-        if (!navigator.onLine) begin = performance.now()
-        else if (performance.now() - begin > this.patience) throw error
+        const isRejected = code !== undefined && httpCode < 500 && !(Number(code) >= 500)
+        if (isRejected || signal.aborted) throw error
+        if (!navigator.onLine) startedAt = performance.now()
+        else if (performance.now() - startedAt > this.retryTimeout) throw error
         await pause(this.updateDelay, signal)
       }
     }
@@ -201,7 +201,7 @@ export default class Geoprocessor extends Task {
 
   /** Stops the status requests for a job, which continues on the service. */
   cancelJobStatusUpdates(jobId: string): void {
-    this.#asking.get(jobId)?.abort()
+    this.#statusRequests.get(jobId)?.abort()
   }
 
   checkJobStatus(
@@ -209,13 +209,17 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[JobInfo]>,
     errback?: Errback,
   ): CancellablePromise<JobInfo> {
-    return this.ask(`/jobs/${jobId}`, {}, jobIn, { hook: 'onStatusUpdate', callback, errback })
+    return this.sendAndReport(`/jobs/${jobId}`, {}, readJob, { hook: 'onStatusUpdate', callback, errback })
   }
 
-  /** Has the service cancel a job. The job's next status tells how it ended. */
+  /** Asks the service to cancel a job. The job's next status tells how it ended. */
   cancelJob(jobId: string, callback?: Callback<[JobJSON]>, errback?: Errback): CancellablePromise<JobJSON> {
-    const asked = this.send<JobJSON>(`/jobs/${jobId}/cancel`, {}, { usePost: true })
-    return this.tell(asked, (json): [JobJSON] => [json], { hook: 'onJobCancel', callback, errback })
+    const response = this.send<JobJSON>(`/jobs/${jobId}/cancel`, {}, { usePost: true })
+    return this.reportResult(response, (json): [JobJSON] => [json], {
+      hook: 'onJobCancel',
+      callback,
+      errback,
+    })
   }
 
   getResultData(
@@ -224,14 +228,14 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[Result]>,
     errback?: Errback,
   ): CancellablePromise<Result> {
-    const stop = new AbortController()
+    const controller = new AbortController()
     const operation = `/jobs/${jobId}/results/${resultName}`
-    const asked = Object.assign(
-      this.#insist(operation, known<ParameterJSON>, stop.signal, { returnType: 'data' }),
-      { cancel: (reason?: Error) => stop.abort(reason) },
+    const response = Object.assign(
+      this.#sendWithRetries(operation, required<ParameterJSON>, controller.signal, { returnType: 'data' }),
+      { cancel: (reason?: Error) => controller.abort(reason) },
     )
     const listeners = { hook: 'onGetResultDataComplete', callback, errback } as const
-    return this.tell(asked, (json): [Result] => [decode(json)], listeners)
+    return this.reportResult(response, (json): [Result] => [decode(json)], listeners)
   }
 
   /** Returns an image of a result, drawn by the service. */
@@ -243,7 +247,7 @@ export default class Geoprocessor extends Task {
     errback?: Errback,
   ): CancellablePromise<Result> {
     const content = this._encode(imageParameters.toJson())
-    return this.ask(`/jobs/${jobId}/results/${resultName}`, content, decode, {
+    return this.sendAndReport(`/jobs/${jobId}/results/${resultName}`, content, decode, {
       hook: 'onGetResultImageComplete',
       callback,
       errback,
@@ -258,41 +262,41 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[OrluneDynamicMapServiceLayer]>,
   ): OrluneDynamicMapServiceLayer {
     const { path, query } = this._url
-    const address = (below: string) => withParameters(below, query ?? {})
+    const addQuery = (url: string) => withParameters(url, query ?? {})
     const layer =
       resultName == null
         ? new OrluneDynamicMapServiceLayer(
-            address(`${path.replace(/\/GPServer\/.*$/i, '')}/MapServer/jobs/${jobId}`),
+            addQuery(`${path.replace(/\/GPServer\/.*$/i, '')}/MapServer/jobs/${jobId}`),
             { imageParameters },
           )
-        : new GPResultImageLayer(address(`${path}/jobs/${jobId}/results/${resultName}`), { imageParameters })
+        : new GPResultImageLayer(addQuery(`${path}/jobs/${jobId}/results/${resultName}`), { imageParameters })
     this._successHandler([layer], 'onGetResultImageLayerComplete', callback)
     return layer
   }
 
   /** Encodes the tool's parameters for a request. Values from the caller override those of the task. */
-  #content(parameters: Parameters): Record<string, unknown> {
+  #encodeParameters(parameters: Parameters): Record<string, unknown> {
     const { outSpatialReference: out, processSpatialReference: process } = this
     const record: Parameters = {
       'env:outSR': out && encodeReference(out),
       'env:processSR': process && encodeReference(process),
     }
-    for (const [name, value] of Object.entries(parameters)) record[name] = this.#plain(value)
+    for (const [name, value] of Object.entries(parameters)) record[name] = this.#encodeValue(value)
     return this._encode(record)
   }
 
   /** Converts dates to numbers, and lists to JSON text. */
-  #plain(value: unknown): unknown {
+  #encodeValue(value: unknown): unknown {
     if (value instanceof Date) return value.getTime()
     if (!Array.isArray(value)) return value
     return JSON.stringify(
-      value.map((item) => this._encode({ item: this.#plain(item) }, true)['item'] ?? null),
+      value.map((item) => this._encode({ item: this.#encodeValue(item) }, true)['item'] ?? null),
     )
   }
 }
 
-function jobIn(json: JobJSON): JobInfo {
-  if (!json?.jobStatus) throw new ServiceError(unreadable)
+function readJob(json: JobJSON): JobInfo {
+  if (!json?.jobStatus) throw new ServiceError(unreadableMessage)
   return new JobInfo(json)
 }
 

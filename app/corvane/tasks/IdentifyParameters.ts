@@ -69,11 +69,11 @@ export default class IdentifyParameters {
 
   #dynamicLayers(infos: DynamicLayerInfo[]): string {
     const { mapExtent, layerIds, layerDefinitions, layerTimeOptions } = this
-    const inScale = mapExtent && _getLayersForScale(getScale(mapExtent, this.width), infos)
+    const visibleIds = mapExtent && _getLayersForScale(getScale(mapExtent, this.width), infos)
     const layers = infos
       .filter(
         ({ id, subLayerIds }) =>
-          !subLayerIds && (layerIds?.includes(id) ?? true) && (inScale?.includes(id) ?? true),
+          !subLayerIds && (layerIds?.includes(id) ?? true) && (visibleIds?.includes(id) ?? true),
       )
       .map(({ id, source }) => ({
         id,

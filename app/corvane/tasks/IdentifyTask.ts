@@ -2,7 +2,7 @@ import { normalize } from '../geometry/normalizeUtils'
 import type { CancellablePromise } from '../request'
 import type IdentifyParameters from './IdentifyParameters'
 import IdentifyResult, { type IdentifyResultJSON } from './IdentifyResult'
-import Task, { type Callback, type Errback, known } from './Task'
+import Task, { type Callback, type Errback, required } from './Task'
 
 /** Finds the features of a map service at a location. */
 export default class IdentifyTask extends Task {
@@ -27,8 +27,8 @@ export default class IdentifyTask extends Task {
       geometry: geometry && this.normalization ? normalize(geometry) : geometry,
     })
     const read = ({ results }: { results: IdentifyResultJSON[] }) =>
-      known(results).map((result) => new IdentifyResult(result))
-    return this.ask('', { ...this._encode(content), gdbVersion: this.gdbVersion }, read, {
+      required(results).map((result) => new IdentifyResult(result))
+    return this.sendAndReport('', { ...this._encode(content), gdbVersion: this.gdbVersion }, read, {
       hook: 'onComplete',
       callback,
       errback,

@@ -22,7 +22,7 @@ export default class ImageServiceIdentifyTask extends Task {
   ): CancellablePromise<ImageServiceIdentifyResult> {
     const { geometry } = parameters
     const content = parameters.toJson({ geometry: geometry && normalize(geometry) })
-    const read = (answer: ImageServiceIdentifyResultJSON) => new ImageServiceIdentifyResult(answer)
-    return this.ask('', this._encode(content), read, { hook: 'onComplete', callback, errback })
+    const read = (response: ImageServiceIdentifyResultJSON) => new ImageServiceIdentifyResult(response)
+    return this.sendAndReport('', this._encode(content), read, { hook: 'onComplete', callback, errback })
   }
 }

@@ -4,7 +4,7 @@ import type ImageServiceMeasureParameters from './ImageServiceMeasureParameters'
 import Task, { type Callback, type Errback } from './Task'
 
 /** A quantity that the service measured. */
-export interface Measured {
+export interface MeasuredValue {
   value?: number
   displayValue?: string
   uncertainty?: number
@@ -12,14 +12,14 @@ export interface Measured {
 }
 
 /** The measured quantities by name, and the image that they were measured in. */
-export interface MeasureAnswer {
+export interface MeasureResponse {
   name?: string
   sensorName?: string
   point?: { x: number; y: number; z?: number }
   [quantity: string]: unknown
 }
 
-/** Has an image service measure something in its images. */
+/** Requests measurements in the images of an image service. */
 export default class ImageServiceMeasureTask extends Task {
   override readonly declaredClass = 'corvane.tasks.ImageServiceMeasureTask'
 
@@ -32,15 +32,15 @@ export default class ImageServiceMeasureTask extends Task {
 
   execute(
     parameters: ImageServiceMeasureParameters,
-    callback?: Callback<[MeasureAnswer]>,
+    callback?: Callback<[MeasureResponse]>,
     errback?: Errback,
-  ): CancellablePromise<MeasureAnswer> {
+  ): CancellablePromise<MeasureResponse> {
     const { fromGeometry, toGeometry } = parameters
     const content = parameters.toJson({
       fromGeometry: fromGeometry && normalize(fromGeometry),
       toGeometry: toGeometry && normalize(toGeometry),
     })
-    return this.ask('', this._encode(content), (answer: MeasureAnswer) => answer, {
+    return this.sendAndReport('', this._encode(content), (response: MeasureResponse) => response, {
       hook: 'onComplete',
       callback,
       errback,

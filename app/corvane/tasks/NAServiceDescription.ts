@@ -28,7 +28,7 @@ export interface ServiceDescription {
 type TravelModes = Pick<ServiceDescription, 'supportedTravelModes' | 'defaultTravelMode'>
 
 /** The first server version whose layers list their travel modes. */
-const firstWithTravelModes = 10.4
+const minTravelModeVersion = 10.4
 
 /** The base class of all tasks on a network layer, which reads the layer's description. */
 export default class NAServiceDescription extends Task {
@@ -44,67 +44,67 @@ export default class NAServiceDescription extends Task {
     travelModesServiceUrl?: string | null,
     doNotFetchTravelModes?: boolean | null,
   ): Promise<ServiceDescription> {
-    const layer = this._url.orig
-    if (!layer) throw new Error('NA Task has no URL specified.')
-    const description = await ask<ServiceDescription>(layer, this._url.query)
-    const known = (description.supportedTravelModes ?? []).map((mode) =>
+    const layerUrl = this._url.orig
+    if (!layerUrl) throw new Error('NA Task has no URL specified.')
+    const description = await requestJson<ServiceDescription>(layerUrl, this._url.query)
+    const serviceModes = (description.supportedTravelModes ?? []).map((mode) =>
       mode.id ? mode : { ...mode, id: mode.itemId },
     )
     const modes = doNotFetchTravelModes
       ? null
-      : await this.#readTravelModes(layer, description.currentVersion, travelModesServiceUrl)
-    return { ...description, supportedTravelModes: known, ...modes }
+      : await this.#readTravelModes(layerUrl, description.currentVersion, travelModesServiceUrl)
+    return { ...description, supportedTravelModes: serviceModes, ...modes }
   }
 
   async #readTravelModes(
-    layer: string,
+    layerUrl: string,
     version = 0,
-    utilities?: string | null,
+    utilitiesUrl?: string | null,
   ): Promise<TravelModes | null | undefined> {
-    if (utilities) return this.#askUtilities(utilities)
-    if (version >= firstWithTravelModes) {
-      const { supportedTravelModes, defaultTravelMode } = await told(
-        ask<TravelModes>(join(layer, 'retrieveTravelModes'), this._url.query),
+    if (utilitiesUrl) return this.#queryUtilities(utilitiesUrl)
+    if (version >= minTravelModeVersion) {
+      const { supportedTravelModes, defaultTravelMode } = await withErrorMessage(
+        requestJson<TravelModes>(join(layerUrl, 'retrieveTravelModes'), this._url.query),
         "Could not get to the NAServer's retrieveTravelModes.",
       )
       return { supportedTravelModes: supportedTravelModes ?? [], defaultTravelMode }
     }
-    const root = /^.*?\/rest\//i.exec(layer)?.[0]
+    const root = /^.*?\/rest\//i.exec(layerUrl)?.[0]
     if (!root) return
-    const { owningSystemUrl } = await told(
-      ask<{ owningSystemUrl?: string }>(`${root}info`),
+    const { owningSystemUrl } = await withErrorMessage(
+      requestJson<{ owningSystemUrl?: string }>(`${root}info`),
       'Could not get to the NAServer service description.',
     )
     if (!owningSystemUrl) return
-    const { helperServices } = await told(
-      ask<{ helperServices?: { routingUtilities?: { url?: string } } }>(
+    const { helperServices } = await withErrorMessage(
+      requestJson<{ helperServices?: { routingUtilities?: { url?: string } } }>(
         join(owningSystemUrl, 'sharing/rest/portals/self'),
       ),
       "Could not get to the portal's self.",
     )
     const url = helperServices?.routingUtilities?.url
-    if (url) return this.#askUtilities(url)
+    if (url) return this.#queryUtilities(url)
     console.warn('Portal does not have helperServices.routingUtilities defined.')
   }
 
   /** The URL may already end with the name of the task. */
-  async #askUtilities(url: string): Promise<TravelModes> {
+  async #queryUtilities(url: string): Promise<TravelModes> {
     const task = join(url.replace(/\/GetTravelModes\/?$/i, ''), 'GetTravelModes')
-    const { results = [] } = await told(
-      ask<{ results?: { paramName: string; value: unknown }[] }>(`${task}/execute`, {
+    const { results = [] } = await withErrorMessage(
+      requestJson<{ results?: { paramName: string; value: unknown }[] }>(`${task}/execute`, {
         serviceName: this.#serviceName,
       }),
       'Could not read from the routingUtilities service.',
     )
-    const resultOf = (name: string) => results.find(({ paramName }) => paramName === name)?.value
-    const { features = [] } = (resultOf('supportedTravelModes') ?? {}) as {
+    const getResult = (name: string) => results.find(({ paramName }) => paramName === name)?.value
+    const { features = [] } = (getResult('supportedTravelModes') ?? {}) as {
       features?: { attributes?: { TravelMode: string } }[]
     }
     return {
       supportedTravelModes: features.flatMap(({ attributes }) =>
         attributes ? [JSON.parse(attributes.TravelMode) as TravelMode] : [],
       ),
-      defaultTravelMode: (resultOf('defaultTravelMode') as string | undefined) ?? null,
+      defaultTravelMode: (getResult('defaultTravelMode') as string | undefined) ?? null,
     }
   }
 
@@ -115,8 +115,11 @@ export default class NAServiceDescription extends Task {
   }
 }
 
-function ask<Answer>(url: string, content?: Record<string, string> | null): Promise<Answer> {
-  return request<Answer>({
+function requestJson<ResponseJSON>(
+  url: string,
+  content?: Record<string, string> | null,
+): Promise<ResponseJSON> {
+  return request<ResponseJSON>({
     url,
     method: 'GET',
     // Users see the names of travel modes, so they should be in their language.
@@ -129,11 +132,14 @@ function join(url: string, path: string): string {
 }
 
 /** Returns the response. If the request fails, logs what it was for. */
-async function told<Answer>(answer: Promise<Answer>, explanation: string): Promise<Answer> {
+async function withErrorMessage<ResponseJSON>(
+  response: Promise<ResponseJSON>,
+  message: string,
+): Promise<ResponseJSON> {
   try {
-    return await answer
+    return await response
   } catch (error) {
-    console.error(explanation)
+    console.error(message)
     throw error
   }
 }

@@ -43,30 +43,30 @@ const printer = `${services}/server/rest/services/Printing/GPServer/Print`
 let map: CorvaneMap
 let parameters: PrintParameters
 /** The parameters that the print service receives, and its responses by operation. */
-let asked: Record<string, string>
-let answers: Record<string, object>
+let sentParameters: Record<string, string>
+let responses: Record<string, object>
 const realFetch = globalThis.fetch
 
 beforeAll(() => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [10, 50], zoom: 4 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [10, 50], zoom: 4 })
   map.loadNow()
 })
 beforeEach(() => {
   parameters = Object.assign(new PrintParameters(), { map })
-  asked = {}
-  answers = {
+  sentParameters = {}
+  responses = {
     execute: { results: [{ paramName: 'x', dataType: 'GPDataFile', value: { url: 'a.png' } }], messages: [] },
   }
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     if (!String(input).startsWith(printer)) return realFetch(input, init)
-    asked = Object.fromEntries((init?.body as URLSearchParams) ?? [])
+    sentParameters = Object.fromEntries((init?.body as URLSearchParams) ?? [])
     const operation = String(input)
       .slice(printer.length + 1)
       .replace(/\?.*/, '')
-    return Response.json(answers[operation] ?? { error: { code: 500, message: `No ${operation}.` } })
+    return Response.json(responses[operation] ?? { error: { code: 500, message: `No ${operation}.` } })
   })
 })
 afterEach(() => {
@@ -82,13 +82,13 @@ afterAll(() => {
 
 async function print(task = new PrintTask(printer)): Promise<PrintDefinition> {
   await task.execute(parameters)
-  return JSON.parse(asked['Web_Map_as_JSON']!)
+  return JSON.parse(sentParameters['Web_Map_as_JSON']!)
 }
 
-async function add<T extends Layer>(layer: T): Promise<T> {
-  const ended = new Promise((resolve) => layer.once('update-end', resolve))
+async function addLayer<T extends Layer>(layer: T): Promise<T> {
+  const updated = new Promise((resolve) => layer.once('update-end', resolve))
   map.addLayer(await whenLoaded(layer))
-  if (layer.url) await ended
+  if (layer.url) await updated
   return layer
 }
 
@@ -99,8 +99,8 @@ it('sends the map with the settings of the template, and returns the printed fil
   const result = await task.execute(parameters)
   expect(result.url).toBe('a.png')
   expect(complete).toHaveBeenCalledWith({ result })
-  expect(asked).toMatchObject({ f: 'json', Format: 'PNG32', Layout_Template: 'MAP_ONLY' })
-  const definition = JSON.parse(asked['Web_Map_as_JSON']!)
+  expect(sentParameters).toMatchObject({ f: 'json', Format: 'PNG32', Layout_Template: 'MAP_ONLY' })
+  const definition = JSON.parse(sentParameters['Web_Map_as_JSON']!)
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
   const reader = {
     language: expect.stringMatching(/^en/),
@@ -137,7 +137,7 @@ it('sends the map with the settings of the template, and returns the printed fil
   })
   const { mapOptions, layoutOptions, ...rest } = await print()
   map.setTimeExtent(null)
-  expect(asked).toMatchObject({ Format: 'PDF', printFlag: 'true' })
+  expect(sentParameters).toMatchObject({ Format: 'PDF', printFlag: 'true' })
   expect(mapOptions).toEqual({
     showAttribution: false,
     extent: map.extent.toJson(),
@@ -160,9 +160,9 @@ it('sends the map with the settings of the template, and returns the printed fil
 })
 
 it('sends the URLs of layers that a service can draw, with the changes that the user has made', async () => {
-  const base = await add(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`, { id: 'base' }))
+  const base = await addLayer(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`, { id: 'base' }))
   base._basemapGalleryLayerType = 'basemap'
-  const world = await add(
+  const world = await addLayer(
     new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world', opacity: 0.5 }),
   )
   world.setVisibleLayers([0, 2])
@@ -171,11 +171,11 @@ it('sends the URLs of layers that a service can draw, with the changes that the 
     id: 'cities',
     definitionExpression: '1=1',
   })
-  await add(cities)
+  await addLayer(cities)
   cities.setRenderer(new SimpleRenderer(new SimpleMarkerSymbol()))
-  await add(new WMSLayer(`${services}/server/services/World/MapServer/WMSServer?map=a`, { id: 'wms' }))
-  await add(new WebTiledLayer(`${server}/Dark/MapServer/tile/{LEVEL}/{row}/\${col}`, { id: 'tiles' }))
-  const hidden = await add(new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'no' }))
+  await addLayer(new WMSLayer(`${services}/server/services/World/MapServer/WMSServer?map=a`, { id: 'wms' }))
+  await addLayer(new WebTiledLayer(`${server}/Dark/MapServer/tile/{LEVEL}/{row}/\${col}`, { id: 'tiles' }))
+  const hidden = await addLayer(new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'no' }))
   hidden.hide()
 
   const template = new PrintTemplate()
@@ -183,11 +183,11 @@ it('sends the URLs of layers that a service can draw, with the changes that the 
   template.showLabels = false
   parameters.template = template
   const task = new PrintTask(printer)
-  task.afterLayers.push((layers) => {
+  task.layerTransforms.push((layers) => {
     task.allLayerslegend = task.allLayerslegend!.filter(({ id }) => id !== 'wms')
     return layers
   })
-  task.afterDefinition.push((definition) => {
+  task.definitionTransforms.push((definition) => {
     definition.mapOptions.scale = 5000
     return definition
   })
@@ -233,30 +233,30 @@ it('sends the URLs of layers that a service can draw, with the changes that the 
 
 it('sends the URL of a vector tile style, or an image if only the page has the style', async () => {
   const style = `${server}/Streets/VectorTileServer/resources/styles/ground.json`
-  await add(new VectorTileLayer(style, { id: 'streets' }))
+  await addLayer(new VectorTileLayer(style, { id: 'streets' }))
   expect((await print()).operationalLayers).toEqual([
     expect.objectContaining({ id: 'streets', type: 'VectorTileLayer', styleUrl: style }),
   ])
   map.removeLayer(map.getLayer('streets')!)
   const json = await (await fetch(style)).json()
   json.sources.streets.url = `${server}/Streets/VectorTileServer`
-  const own = new VectorTileLayer(URL.createObjectURL(new Blob([JSON.stringify(json)])), { id: 'own' })
-  await add(own)
-  await expect.poll(() => own.getNode()?.querySelector('canvas')).toBeTruthy()
+  const localLayer = new VectorTileLayer(URL.createObjectURL(new Blob([JSON.stringify(json)])), { id: 'own' })
+  await addLayer(localLayer)
+  await expect.poll(() => localLayer.getNode()?.querySelector('canvas')).toBeTruthy()
   expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
 })
 
 it("sends images of layers that the page draws from a service's values, and of job results", async () => {
   const runoff = `${server}/Runoff/ImageServer`
-  const drawn = await add(new OrluneImageServiceLayer(runoff, { id: 'drawn' }))
-  await add(new OrluneImageServiceVectorLayer(runoff, { id: 'arrows' }))
-  await add(new RasterLayer(runoff, { id: 'strength' }))
-  await add(new RasterLayer(`${server}/Heights/ImageServer`, { id: 'heights' }))
+  const imageLayer = await addLayer(new OrluneImageServiceLayer(runoff, { id: 'drawn' }))
+  await addLayer(new OrluneImageServiceVectorLayer(runoff, { id: 'arrows' }))
+  await addLayer(new RasterLayer(runoff, { id: 'strength' }))
+  await addLayer(new RasterLayer(`${server}/Heights/ImageServer`, { id: 'heights' }))
   const imageParameters = new ImageParameters({ bbox: map.extent })
   const result = new GPResultImageLayer(`${printer}/jobs/j1/results/Hole`, { imageParameters })
   // The images of the job's result come from another service.
-  vi.spyOn(result, 'getImageUrl').mockImplementation((...view) => drawn.getImageUrl(...view))
-  await add(Object.assign(result, { id: 'result' }))
+  vi.spyOn(result, 'getImageUrl').mockImplementation((...view) => imageLayer.getImageUrl(...view))
+  await addLayer(Object.assign(result, { id: 'result' }))
   await expect.poll(() => result._getNodes().length).toBe(1)
   const { operationalLayers } = await print()
   expect(operationalLayers.map(({ id, type, layerType }) => [id, type ?? layerType])).toEqual([
@@ -284,13 +284,13 @@ it('sends the service of a layer along with the part of it that the screen shows
   const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
   const byScale = { type: 'sizeInfo', expression: 'view.scale', stops: [{ value: 1e6, size: 9 }] }
   const size = { type: 'sizeInfo', field: 'POPULATION', minDataValue: 0, maxDataValue: 1e6, maxSize: 30 }
-  const look = (minSize: unknown) =>
+  const setMinSize = (minSize: unknown) =>
     cities.setRenderer(fromJson({ type: 'simple', symbol, visualVariables: [{ ...size, minSize }] }))
   cities.setDefinitionExpression('POPULATION > 1000000')
-  look(byScale)
-  await add(cities)
-  const sent = async () => (await print()).operationalLayers[0]!
-  expect(await sent()).toMatchObject({
+  setMinSize(byScale)
+  await addLayer(cities)
+  const printLayer = async () => (await print()).operationalLayers[0]!
+  expect(await printLayer()).toMatchObject({
     featureCollection: { layers: [expect.anything()] },
     covered: map.extent.toJson(),
     service: {
@@ -305,10 +305,10 @@ it('sends the service of a layer along with the part of it that the screen shows
   cities.setRenderer(
     fromJson({ type: 'simple', symbol, visualVariables: [{ ...size, minSize: 1, valueUnit: 'meters' }] }),
   )
-  const { covered, service } = await sent()
+  const { covered, service } = await printLayer()
   expect([covered, service]).toEqual([map.extent.toJson(), undefined])
   cities.setRenderer(fromJson({ type: 'heatmap' }))
-  expect(await sent()).toMatchObject({
+  expect(await printLayer()).toMatchObject({
     type: 'image',
     service: { opacity: 1, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } },
   })
@@ -323,8 +323,8 @@ it('sends reference layers on top, and describes clipped, classified, missing, a
   cities.setRenderer(
     fromJson({ type: 'classBreaks', field: 'POPULATION', minValue: 1, classBreakInfos: classes }),
   )
-  await add(names)
-  await add(cities)
+  await addLayer(names)
+  await addLayer(cities)
   cities.setClip(new Rect(100, 0, 300, 200))
   vi.spyOn(map, '_missingLayers').mockReturnValue(['Gone'])
   map.addLayer(Object.assign(new GraphicsLayer({ id: 'late' }), { loaded: false, title: 'Late' }))
@@ -340,28 +340,30 @@ it('sends reference layers on top, and describes clipped, classified, missing, a
   expect(clip!.ymin).toBeCloseTo(ymin + (ymax - ymin) / 3, 0)
   expect(mapOptions.reader!.missing).toEqual(['Gone', 'Late'])
 
-  const notes = await add(new GraphicsLayer({ id: 'notes' }))
+  const notes = await addLayer(new GraphicsLayer({ id: 'notes' }))
   notes.add(new Graphic(new Point(10, 50), new SimpleMarkerSymbol()))
-  notes._drew(new Error('Half of them came.'))
+  notes._setDrawingResult(new Error('Half of them came.'))
   expect((await print()).operationalLayers[1]).toMatchObject({
     id: 'notes',
     isSketch: true,
     isIncomplete: true,
   })
-  notes._drew()
+  notes._setDrawingResult()
 })
 
 it('sends graphics that only the page has, each with its symbol', async () => {
   const drawings = new GraphicsLayer({ id: 'drawings' })
-  await add(drawings)
+  await addLayer(drawings)
   const outline = new SimpleLineSymbol('solid', [255, 0, 0, 0.5], 2)
   const dashes = new CartographicLineSymbol('dash', 'red', 4, 'round', 'round')
-  const place = new Point(10, 50)
+  const point = new Point(10, 50)
   const pin = new SimpleMarkerSymbol('path', 16, null, 'blue')
   pin.path = 'M 100,100 L 120,100 L 110,140 Z'
   // A tool may store values with its graphics that can't be sent.
-  const kept = { a: 1, parts: [drawings] }
-  drawings.add(new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), kept))
+  const attributes = { a: 1, parts: [drawings] }
+  drawings.add(
+    new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), attributes),
+  )
   drawings.add(
     new Graphic(
       new Polyline({
@@ -375,11 +377,11 @@ it('sends graphics that only the page has, each with its symbol', async () => {
       dashes,
     ),
   )
-  drawings.add(new Graphic(place, pin))
-  drawings.add(new Graphic(place, new TextSymbol('Here'), { a: 1 }))
-  const gone = new Graphic(place, pin)
-  gone.hide()
-  drawings.add(gone)
+  drawings.add(new Graphic(point, pin))
+  drawings.add(new Graphic(point, new TextSymbol('Here'), { a: 1 }))
+  const hidden = new Graphic(point, pin)
+  hidden.hide()
+  drawings.add(hidden)
   map.graphics.add(new Graphic(new Multipoint({ points: [[1, 2]] }), new SimpleMarkerSymbol()))
   const { operationalLayers: layers } = await print()
   expect(layers.map(({ id }) => id)).toEqual(['drawings', map.graphics.id])
@@ -387,29 +389,29 @@ it('sends graphics that only the page has, each with its symbol', async () => {
   expect(others).toEqual([])
   const names = [areas, lines, points, texts].map((part) => part!.layerDefinition.name)
   expect(names).toEqual(['polygonLayer', 'polylineLayer', 'pointLayer', 'textLayer'])
-  const only = (part: typeof areas) => {
+  const getOnlyFeature = (part: typeof areas) => {
     expect(part!.featureSet.features).toHaveLength(1)
     expect(part!.layerDefinition.drawingInfo).toBeUndefined()
     return part!.featureSet.features[0]!
   }
-  expect(only(areas)).toMatchObject({
+  expect(getOnlyFeature(areas)).toMatchObject({
     attributes: { a: 1 },
     geometry: { rings: [expect.any(Array)], spatialReference: { wkid: 102100 } },
     symbol: { outline: { color: [255, 0, 0, 255], opacity: expect.closeTo(0.5, 2) } },
   })
-  const line = only(lines).symbol!
+  const line = getOnlyFeature(lines).symbol!
   expect([line.type, line['cap'], line['join'], line['width']]).toEqual([
     'corvaneSLS',
     undefined,
     undefined,
     3,
   ])
-  expect(only(texts)).toEqual({
+  expect(getOnlyFeature(texts)).toEqual({
     geometry: expect.anything(),
     symbol: expect.objectContaining({ text: 'Here' }),
   })
 
-  const { type, width, height, imageData } = only(points).symbol! as { [name: string]: unknown }
+  const { type, width, height, imageData } = getOnlyFeature(points).symbol! as { [name: string]: unknown }
   expect([type, width, height]).toEqual(['corvanePMS', 12, 12])
   const image = new Image()
   image.src = `data:image/png;base64,${imageData}`
@@ -445,11 +447,11 @@ it('sends a symbol with each feature if its values affect the symbol, and otherw
     },
     featureSet: { features },
   }
-  const trees = await add(new FeatureLayer(collection, { id: 'trees' }))
+  const trees = await addLayer(new FeatureLayer(collection, { id: 'trees' }))
   const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
   trees.setRenderer(fromJson({ type: 'simple', symbol }))
-  const sent = async () => (await print()).operationalLayers[0]!.featureCollection!.layers[0]!
-  const plain = await sent()
+  const printTrees = async () => (await print()).operationalLayers[0]!.featureCollection!.layers[0]!
+  const plain = await printTrees()
   expect(plain.layerDefinition).toMatchObject({
     name: 'Trees',
     fields: [{ name: 'size', type: 'corvaneFieldTypeDouble' }],
@@ -471,9 +473,9 @@ it('sends a symbol with each feature if its values affect the symbol, and otherw
     },
   ]
   trees.setRenderer(fromJson({ type: 'simple', symbol, visualVariables }))
-  const baked = await sent()
-  expect(baked.layerDefinition.drawingInfo).toBeUndefined()
-  expect(baked.featureSet.features.map((feature) => feature.symbol)).toMatchObject([
+  const withSymbols = await printTrees()
+  expect(withSymbols.layerDefinition.drawingInfo).toBeUndefined()
+  expect(withSymbols.featureSet.features.map((feature) => feature.symbol)).toMatchObject([
     { size: 12, color: [100, 0, 0, 255] },
     { size: 18, color: [200, 0, 0, 255] },
   ])
@@ -495,11 +497,11 @@ it('sends the labels of a feature collection, and the names of its codes', async
     },
     featureSet: { features: [{ geometry: { x: 10, y: 50 }, attributes: { KIND: 1, STATE: 2 } }] },
   })
-  await add(trees)
+  await addLayer(trees)
   const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
   const visualVariables = [{ type: 'sizeInfo', field: 'STATE', minDataValue: 1, minSize: 6, maxSize: 18 }]
-  for (const more of [{}, { visualVariables }]) {
-    trees.setRenderer(fromJson({ type: 'simple', symbol, ...more }))
+  for (const options of [{}, { visualVariables }]) {
+    trees.setRenderer(fromJson({ type: 'simple', symbol, ...options }))
     const [sent] = (await print()).operationalLayers[0]!.featureCollection!.layers
     expect(sent!.layerDefinition).toMatchObject({
       fields: [field],
@@ -512,17 +514,17 @@ it('sends the labels of a feature collection, and the names of its codes', async
 
 it('sends a token only to the server that it is for, and an image of the layer to others', async () => {
   const layer = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world' })
-  await add(layer)
+  await addLayer(layer)
   await expect.poll(() => layer.getNode()?.querySelector('canvas')).toBeTruthy()
   kernel.id.registerToken({ server: `${services}/server`, token: 'secret' })
-  const [own] = (await print()).operationalLayers as [PrintedLayer]
-  expect(own).toMatchObject({ token: 'secret', url: `${server}/World/MapServer` })
+  const [direct] = (await print()).operationalLayers as [PrintedLayer]
+  expect(direct).toMatchObject({ token: 'secret', url: `${server}/World/MapServer` })
 
-  const [other] = new PrintTask(
+  const [indirect] = new PrintTask(
     'https://elsewhere.example/rest/services/P/GPServer/Print',
   )._createOperationalLayers(map, new PrintTemplate()) as [PrintedLayer]
-  expect(JSON.stringify(other)).not.toContain('secret')
-  expect(other).toMatchObject({
+  expect(JSON.stringify(indirect)).not.toContain('secret')
+  expect(indirect).toMatchObject({
     type: 'image',
     extent: map.extent.toJson(),
     imageData: expect.stringMatching(/.{999}/),
@@ -532,16 +534,16 @@ it('sends a token only to the server that it is for, and an image of the layer t
 it('sends labels with a layer, and a heat map as an image', async () => {
   const url = `${server}/World/FeatureServer/0`
   const labelingInfo = [{ labelExpression: '[NAME]' }]
-  const layer = await add(
+  const layer = await addLayer(
     new FeatureLayer(url, { definitionExpression: 'POPULATION > 3000000', labelingInfo }),
   )
-  const [named] = (await print()).operationalLayers
-  expect(named).toMatchObject({ url, layerDefinition: { drawingInfo: { labelingInfo } } })
+  const [labeled] = (await print()).operationalLayers
+  expect(labeled).toMatchObject({ url, layerDefinition: { drawingInfo: { labelingInfo } } })
   layer.setRenderer(fromJson({ type: 'heatmap' }))
   await new Promise((resolve) => map.engineMap.once('rendercomplete', resolve))
-  const [picture] = (await print()).operationalLayers
-  expect(picture).toMatchObject({ type: 'image', extent: map.extent.toJson() })
-  expect(picture!['imageData']).toMatch(/^iVBOR/)
+  const [image] = (await print()).operationalLayers
+  expect(image).toMatchObject({ type: 'image', extent: map.extent.toJson() })
+  expect(image!['imageData']).toMatch(/^iVBOR/)
 })
 
 it('prints the images of a KML document', async () => {
@@ -558,32 +560,32 @@ const pixel =
 
 it('reports the reason for every failure, and cancels the job of a canceled print', async () => {
   const task = new PrintTask(printer, { async: true })
-  Object.assign(task.printGp, { updateDelay: 1, patience: 0 })
+  Object.assign(task.printGp, { updateDelay: 1, retryTimeout: 0 })
   const failed = vi.fn()
   const status = (name: string) => ({ jobId: '1', jobStatus: `corvaneJob${name}` })
   const messages = [{ type: 'corvaneJobMessageTypeError', description: 'The paper is wet.' }]
-  answers = { submitJob: status('Submitted'), 'jobs/1': { ...status('Failed'), messages } }
+  responses = { submitJob: status('Submitted'), 'jobs/1': { ...status('Failed'), messages } }
   await expect(task.execute(parameters, null, failed)).rejects.toThrow('The paper is wet.')
   expect(failed).toHaveBeenCalledOnce()
-  answers['jobs/1'] = status('TimedOut')
+  responses['jobs/1'] = status('TimedOut')
   await expect(task.execute(parameters)).rejects.toThrow('The map could not be printed.')
-  answers['jobs/1'] = status('Succeeded')
+  responses['jobs/1'] = status('Succeeded')
   await expect(task.execute(parameters)).rejects.toThrow('No jobs/1/results/Output_File.')
-  answers['jobs/1/results/Output_File'] = { dataType: 'GPDataFile', value: { url: 'b.pdf' } }
+  responses['jobs/1/results/Output_File'] = { dataType: 'GPDataFile', value: { url: 'b.pdf' } }
   await expect(task.execute(parameters)).resolves.toMatchObject({ url: 'b.pdf' })
 
-  answers['jobs/1'] = status('Executing')
-  const cancelled = vi.spyOn(task.printGp, 'cancelJob')
+  responses['jobs/1'] = status('Executing')
+  const canceled = vi.spyOn(task.printGp, 'cancelJob')
   const endless = task.execute(parameters)
   await new Promise((resolve) => task.printGp.once('status-update', resolve))
   endless.cancel()
   await expect(endless).rejects.toMatchObject({ name: 'AbortError' })
-  expect(cancelled).toHaveBeenCalledExactlyOnceWith('1')
+  expect(canceled).toHaveBeenCalledExactlyOnceWith('1')
 
-  answers = { execute: { results: [], messages: [] } }
+  responses = { execute: { results: [], messages: [] } }
   await expect(new PrintTask(printer).execute(parameters)).rejects.toThrow('return a file')
   const broken = new PrintTask(printer)
-  broken.afterDefinition.push(() => {
+  broken.definitionTransforms.push(() => {
     throw new Error('Not like this.')
   })
   await expect(broken.execute(parameters)).rejects.toThrow('Not like this.')

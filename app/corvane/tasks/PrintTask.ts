@@ -1,6 +1,6 @@
 import localeOptions from 'toolkit/localeOptions'
-import { layersOf, partsOf } from '../controls/legend/layers'
-import { derive } from '../deferredUtils'
+import { expandParts, getLegendLayers } from '../controls/legend/layers'
+import { forwardCancel } from '../deferredUtils'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import type { CancellablePromise } from '../request'
@@ -11,13 +11,18 @@ import JobInfo from './JobInfo'
 import type PrintParameters from './PrintParameters'
 import PrintTemplate, { type LayoutOptions } from './PrintTemplate'
 import type { LegendEntry, PrintDefinition, PrintedLayer } from './printing/definition'
-import printedLayers, { legendEntry, onPaper, shownLayers, unreadLayers } from './printing/printedLayers'
+import toPrintedLayers, {
+  findMissingLayers,
+  getVisibleLayers,
+  moveToPrintedWorld,
+  toLegendEntry,
+} from './printing/toPrintedLayers'
 import Task, { type Callback, type Errback } from './Task'
 
 export type { LegendEntry, PrintDefinition, PrintedLayer }
 
 /** Milliseconds after which a job that hasn't ended counts as failed. */
-const patience = 600_000
+const jobTimeout = 600_000
 
 /** Prints the map as it looks on the screen, with a print service. */
 export default class PrintTask extends Task {
@@ -31,8 +36,8 @@ export default class PrintTask extends Task {
   allLayerslegend: LegendEntry[] | null = null
 
   /** Functions that change a print before it is sent: first its layers, then the whole definition. */
-  readonly afterLayers: ((layers: PrintedLayer[]) => PrintedLayer[])[] = []
-  readonly afterDefinition: ((definition: PrintDefinition) => PrintDefinition)[] = []
+  readonly layerTransforms: ((layers: PrintedLayer[]) => PrintedLayer[])[] = []
+  readonly definitionTransforms: ((definition: PrintDefinition) => PrintDefinition)[] = []
 
   /** Names of layers that couldn't be sent with the latest print. */
   #missing: string[] = []
@@ -51,59 +56,63 @@ export default class PrintTask extends Task {
     callback?: Callback<[DataFile]>,
     errback?: Errback,
   ): CancellablePromise<DataFile> {
-    return this.tell(this.#print(parameters), (file) => [file], { hook: 'onComplete', callback, errback })
+    return this.reportResult(this.#print(parameters), (file) => [file], {
+      hook: 'onComplete',
+      callback,
+      errback,
+    })
   }
 
   #print(parameters: PrintParameters): CancellablePromise<DataFile> {
     try {
-      const content = this.#contentFor(parameters)
-      return this.async ? this.#printByJob(content) : this.#printAtOnce(content)
+      const content = this.#createContent(parameters)
+      return this.async ? this.#printAsJob(content) : this.#printDirectly(content)
     } catch (error) {
       // A map that can't be described is reported like any other failed print.
       return Object.assign(Promise.reject(error), { cancel: () => undefined })
     }
   }
 
-  #printAtOnce(content: Record<string, unknown>): CancellablePromise<DataFile> {
-    const asked = this.printGp.execute(content)
-    return derive(
-      asked,
-      asked.then(([result]) => fileIn(result)),
+  #printDirectly(content: Record<string, unknown>): CancellablePromise<DataFile> {
+    const response = this.printGp.execute(content)
+    return forwardCancel(
+      response,
+      response.then(([result]) => getFile(result)),
     )
   }
 
-  #printByJob(content: Record<string, unknown>): CancellablePromise<DataFile> {
-    let running = ''
-    const job = this.printGp.submitJob(content, null, ({ jobId }) => (running = jobId))
+  #printAsJob(content: Record<string, unknown>): CancellablePromise<DataFile> {
+    let runningJobId = ''
+    const job = this.printGp.submitJob(content, null, ({ jobId }) => (runningJobId = jobId))
     const cancel = (reason?: Error) => {
       job.cancel(reason)
       // Otherwise, the service would continue a job that nobody is waiting for.
-      if (running) this.printGp.cancelJob(running).catch(() => undefined)
+      if (runningJobId) this.printGp.cancelJob(runningJobId).catch(() => undefined)
     }
-    const limit = setTimeout(() => cancel(new Error(jsapi.print.tooLong)), patience)
+    const timer = setTimeout(() => cancel(new Error(jsapi.print.tooLong)), jobTimeout)
     const file = job
       .finally(() => {
-        clearTimeout(limit)
-        running = ''
+        clearTimeout(timer)
+        runningJobId = ''
       })
       .then(({ jobId, jobStatus, messages }) => {
         if (jobStatus === JobInfo.STATUS_SUCCEEDED) return this.printGp.getResultData(jobId, 'Output_File')
         const reason = messages.findLast(({ type }) => type === GPMessage.TYPE_ERROR)
         throw new Error(reason?.description || jsapi.print.failed)
       })
-    return Object.assign(file.then(fileIn), { cancel })
+    return Object.assign(file.then(getFile), { cancel })
   }
 
-  #contentFor({
+  #createContent({
     map,
-    template: given,
+    template: requestedTemplate,
     outSpatialReference,
     extraParameters,
   }: PrintParameters): Record<string, unknown> {
-    const template = given ?? new PrintTemplate()
+    const template = requestedTemplate ?? new PrintTemplate()
     const { exportOptions, layoutOptions, showAttribution, format, layout } = template
     if (layoutOptions) this.legendAll = !layoutOptions.legendLayers
-    const definition = through(this.afterDefinition, this._getPrintDefinition(map!, template))
+    const definition = applyAll(this.definitionTransforms, this._getPrintDefinition(map!, template))
     const { mapOptions } = definition
     if (outSpatialReference) mapOptions.spatialReference = outSpatialReference.toJson()
     if (showAttribution != null) mapOptions.showAttribution = showAttribution
@@ -122,12 +131,12 @@ export default class PrintTask extends Task {
 
   /** The map and its layers, without the template's page settings. */
   _getPrintDefinition(map: CorvaneMap, template: PrintTemplate): PrintDefinition {
-    const operationalLayers = through(this.afterLayers, this._createOperationalLayers(map, template))
+    const operationalLayers = applyAll(this.layerTransforms, this._createOperationalLayers(map, template))
     // Next to an open panel, the paper is centered on the part of the map that the user sees. At the map's own scale,
-    // the paper may show less than the screen, so it's centered on the place that the user is looking at.
-    const { seenExtent, lookedAt } = map
-    const middle = template.preserveScale ? lookedAt : null
-    const extent = onPaper(map, middle ? seenExtent.centerAt(middle) : seenExtent)
+    // the paper may show less than the screen, so it's centered on the point that the map was last centered on.
+    const { visibleExtent, centeredPoint } = map
+    const center = template.preserveScale ? centeredPoint : null
+    const extent = moveToPrintedWorld(map, center ? visibleExtent.centerAt(center) : visibleExtent)
     const { NLS_otherValues: otherValues, NLS_dotValue: dotValue, high, low } = jsapi.widgets.legend
     return {
       mapOptions: {
@@ -148,19 +157,19 @@ export default class PrintTask extends Task {
 
   /** The layers that the map shows, the bottom one first. Also lists them for the legend. */
   _createOperationalLayers(map: CorvaneMap, { outScale, showLabels }: PrintTemplate): PrintedLayer[] {
-    const wish = {
+    const options = {
       map,
       scale: outScale || map.getScale(),
       showLabels: showLabels !== false,
-      printer: this.url,
-      missing: (this.#missing = unreadLayers(map)),
+      printerUrl: this.url,
+      missing: (this.#missing = findMissingLayers(map)),
     }
-    const infos = layersOf(map).flatMap((layer) => partsOf({ layer }))
+    const infos = getLegendLayers(map).flatMap((layer) => expandParts({ layer }))
     const titles = new Map(infos.map(({ layer, title }) => [layer.id, title]))
-    const printed = shownLayers(map)
-      .flatMap((layer) => printedLayers(layer, wish))
+    const printed = getVisibleLayers(map)
+      .flatMap((layer) => toPrintedLayers(layer, options))
       .map((part) => ({ ...part, ...(titles.get(part.id) && { title: titles.get(part.id) }) }))
-    const listed = infos
+    const legendLayers = infos
       .map(({ layer }) => layer)
       .filter(({ id, _basemapGalleryLayerType }) => {
         const part = printed.find((part) => part.id === id)
@@ -168,15 +177,15 @@ export default class PrintTask extends Task {
         return part && (part.type !== 'image' || part.service) && !_basemapGalleryLayerType
       })
     // As on the screen, the topmost layer comes first, and WMS layers, which are only images there, come last.
-    const pictures = listed.filter(({ kind }) => kind === 'wms')
-    const others = listed.filter(({ kind }) => kind !== 'wms').reverse()
-    this.allLayerslegend = this.legendAll ? [...others, ...pictures].map(legendEntry) : null
+    const wmsLayers = legendLayers.filter(({ kind }) => kind === 'wms')
+    const others = legendLayers.filter(({ kind }) => kind !== 'wms').reverse()
+    this.allLayerslegend = this.legendAll ? [...others, ...wmsLayers].map(toLegendEntry) : null
     return printed
   }
 
   #layoutOptions(options: LayoutOptions): PrintDefinition['layoutOptions'] {
     const { titleText, authorText, copyrightText, customTextElements, legendLayers, scalebarUnit } = options
-    const chosen = (legendLayers ?? []).map(({ layerId: id, subLayerIds }) => ({
+    const selected = (legendLayers ?? []).map(({ layerId: id, subLayerIds }) => ({
       id,
       ...(subLayerIds && { subLayerIds }),
     }))
@@ -185,36 +194,36 @@ export default class PrintTask extends Task {
       authorText,
       copyrightText,
       customTextElements,
-      scaleBarOptions: scaleBars[scalebarUnit ?? ''] ?? {},
-      legendOptions: { operationalLayers: this.allLayerslegend ?? chosen },
+      scaleBarOptions: scaleBarOptions[scalebarUnit ?? ''] ?? {},
+      legendOptions: { operationalLayers: this.allLayerslegend ?? selected },
     }
   }
 }
 
-const far = {
+const longUnits = {
   metricUnit: 'corvaneKilometers',
   metricLabel: 'km',
   nonMetricUnit: 'corvaneMiles',
   nonMetricLabel: 'mi',
 }
-const near = {
+const shortUnits = {
   metricUnit: 'corvaneMeters',
   metricLabel: 'm',
   nonMetricUnit: 'corvaneFeet',
   nonMetricLabel: 'ft',
 }
-const scaleBars: Record<string, typeof far | undefined> = {
-  Miles: far,
-  Kilometers: far,
-  Meters: near,
-  Feet: near,
+const scaleBarOptions: Record<string, typeof longUnits | undefined> = {
+  Miles: longUnits,
+  Kilometers: longUnits,
+  Meters: shortUnits,
+  Feet: shortUnits,
 }
 
-function through<T>(steps: ((value: T) => T)[], value: T): T {
+function applyAll<T>(steps: ((value: T) => T)[], value: T): T {
   return steps.reduce((result, step) => step(result), value)
 }
 
-function fileIn(result: { value: unknown } | null | undefined): DataFile {
+function getFile(result: { value: unknown } | null | undefined): DataFile {
   if (!result?.value) throw new Error(jsapi.print.noFile)
   return result.value as DataFile
 }

@@ -1,15 +1,15 @@
 import fieldNameMatcher from 'rules/fields/fieldNameMatcher'
-import renamed from 'rules/records/renamed'
-import { abortable, derive } from '../deferredUtils'
+import renameFields from 'rules/records/renameFields'
+import { abortable, forwardCancel } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
 import type { CancellablePromise, ServiceError } from '../request'
 import FeatureSet, { type FeatureSetJSON, type FoundFeatures } from './FeatureSet'
-import inOwnWords, { inOwnNames, relatedUrl } from './ownWords'
+import normalizeRecords, { normalizeFields, relatedUrl } from './normalizeRecords'
 import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
-import Task, { type Callback, type Errback, known } from './Task'
+import Task, { type Callback, type Errback, required } from './Task'
 
 /** Related records by the object ID of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
@@ -37,27 +37,27 @@ export default class QueryTask extends Task {
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
     const content = this._content(query)
-    const read = (json: FeatureSetJSON) => new FeatureSet(this.#found(json, content))
-    return this.ask('/query', content, read, { hook: 'onComplete', callback, errback })
+    const read = (json: FeatureSetJSON) => new FeatureSet(this.#readFeatures(json, content))
+    return this.sendAndReport('/query', content, read, { hook: 'onComplete', callback, errback })
   }
 
   /** Returns the JSON, for callers that create the features from it little by little. */
   async _read(content: Record<string, unknown>, signal: AbortSignal): Promise<FoundFeatures> {
-    const json = known(await abortable(this.send<FeatureSetJSON>('/query', content), signal))
+    const json = required(await abortable(this.send<FeatureSetJSON>('/query', content), signal))
     if (content['returnIdsOnly'] || content['returnCountOnly']) return json as FoundFeatures
-    return this.#found(json, content)
+    return this.#readFeatures(json, content)
   }
 
   /** A response without a list is an error, not an empty result. */
-  #found(
+  #readFeatures(
     json: FeatureSetJSON,
     { outStatistics, groupByFieldsForStatistics, returnDistinctValues }: Record<string, unknown>,
   ): FoundFeatures {
-    const found = { ...json, features: json.features === null ? [] : known(json.features) }
+    const result = { ...json, features: json.features === null ? [] : required(json.features) }
     // The names of statistics come from the query.
     if (outStatistics)
-      return renamed(found, fieldNameMatcher(String(groupByFieldsForStatistics ?? '').split(',')))
-    return returnDistinctValues ? inOwnNames(found, this.url) : inOwnWords(found, this.url)
+      return renameFields(result, fieldNameMatcher(String(groupByFieldsForStatistics ?? '').split(',')))
+    return returnDistinctValues ? normalizeFields(result, this.url) : normalizeRecords(result, this.url)
   }
 
   /** Returns an empty list if nothing matches. */
@@ -68,8 +68,8 @@ export default class QueryTask extends Task {
   ): CancellablePromise<(number | string)[]> {
     const content = { ...this._content(query), returnIdsOnly: true, returnGeometry: false }
     const read = ({ objectIds }: { objectIds?: (number | string)[] | null }) =>
-      objectIds === null ? [] : known(objectIds)
-    return this.ask('/query', content, read, { hook: 'onExecuteForIdsComplete', callback, errback })
+      objectIds === null ? [] : required(objectIds)
+    return this.sendAndReport('/query', content, read, { hook: 'onExecuteForIdsComplete', callback, errback })
   }
 
   executeForCount(
@@ -78,17 +78,21 @@ export default class QueryTask extends Task {
     errback?: Errback,
   ): CancellablePromise<number> {
     const content = { ...this._content(query), returnCountOnly: true, returnGeometry: false }
-    const first = this.send<Counted>('/query', { ...content, returnIdsOnly: true })
-    const asked = first.catch((error: ServiceError) => {
+    const first = this.send<CountResponse>('/query', { ...content, returnIdsOnly: true })
+    const counted = first.catch((error: ServiceError) => {
       if (Number(error.code) !== 400) throw error
       // Some services return counts, but no lists of IDs.
-      return this.send<Counted>('/query', content)
+      return this.send<CountResponse>('/query', content)
     })
     // Old services return IDs instead of a count, or null if nothing matches.
-    const read = ({ count, objectIds }: Counted): [number] => [
-      known(count ?? (objectIds === null ? 0 : objectIds?.length)),
+    const read = ({ count, objectIds }: CountResponse): [number] => [
+      required(count ?? (objectIds === null ? 0 : objectIds?.length)),
     ]
-    return this.tell(derive(first, asked), read, { hook: 'onExecuteForCountComplete', callback, errback })
+    return this.reportResult(forwardCancel(first, counted), read, {
+      hook: 'onExecuteForCountComplete',
+      callback,
+      errback,
+    })
   }
 
   executeForExtent(
@@ -107,7 +111,11 @@ export default class QueryTask extends Task {
       // If nothing matches, services return an extent of "NaN".
       extent: extent && Number.isFinite(Number(extent.xmin ?? Number.NaN)) ? new Extent(extent) : null,
     })
-    return this.ask('/query', content, read, { hook: 'onExecuteForExtentComplete', callback, errback })
+    return this.sendAndReport('/query', content, read, {
+      hook: 'onExecuteForExtentComplete',
+      callback,
+      errback,
+    })
   }
 
   executeRelationshipQuery(
@@ -115,15 +123,15 @@ export default class QueryTask extends Task {
     callback?: Callback<[RelatedRecords]>,
     errback?: Errback,
   ): CancellablePromise<RelatedRecords> {
-    const table = relatedUrl(this.url, query.relationshipId)
-    const read = ({ relatedRecordGroups, ...set }: RelatedAnswer): RelatedRecords =>
+    const tableUrl = relatedUrl(this.url, query.relationshipId)
+    const read = ({ relatedRecordGroups, ...set }: RelatedResponse): RelatedRecords =>
       Object.fromEntries(
-        (relatedRecordGroups === null ? [] : known(relatedRecordGroups)).map((group) => [
+        (relatedRecordGroups === null ? [] : required(relatedRecordGroups)).map((group) => [
           group.objectId,
-          new FeatureSet(inOwnNames({ ...set, features: group.relatedRecords }, table)),
+          new FeatureSet(normalizeFields({ ...set, features: group.relatedRecords }, tableUrl)),
         ]),
       )
-    return this.ask('/queryRelatedRecords', query.toJson(), read, {
+    return this.sendAndReport('/queryRelatedRecords', query.toJson(), read, {
       hook: 'onExecuteRelationshipQueryComplete',
       callback,
       errback,
@@ -135,11 +143,11 @@ export default class QueryTask extends Task {
   }
 }
 
-interface Counted {
+interface CountResponse {
   count?: number
   objectIds?: unknown[] | null
 }
 
-interface RelatedAnswer extends FeatureSetJSON {
+interface RelatedResponse extends FeatureSetJSON {
   relatedRecordGroups?: { objectId: number | string; relatedRecords: FeatureSetJSON['features'] }[] | null
 }

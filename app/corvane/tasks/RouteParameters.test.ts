@@ -6,7 +6,7 @@ import DataFile from './DataFile'
 import FeatureSet from './FeatureSet'
 import RouteParameters from './RouteParameters'
 
-const usual = {
+const defaults = {
   returnDirections: false,
   returnRoutes: true,
   returnZ: true,
@@ -17,7 +17,7 @@ const usual = {
   outputLines: 'corvaneNAOutputLineTrueShape',
 }
 
-function setOf(...points: Point[]): FeatureSet {
+function createFeatureSet(...points: Point[]): FeatureSet {
   const set = new FeatureSet()
   set.features = points.map((point, index) => new Graphic(point, null, { Name: `Stop ${index}` }))
   return set
@@ -25,9 +25,9 @@ function setOf(...points: Point[]): FeatureSet {
 
 it('sends the stops and the parameters that are set, and nothing else', () => {
   const parameters = new RouteParameters()
-  parameters.stops = setOf(new Point(1, 2), new Point(3, 4))
+  parameters.stops = createFeatureSet(new Point(1, 2), new Point(3, 4))
   const { stops, ...rest } = parameters.toJson()
-  expect(rest).toEqual(usual)
+  expect(rest).toEqual(defaults)
   const geometry = { x: 1, y: 2, spatialReference: { wkid: 4326 } }
   expect(JSON.parse(stops as string)).toEqual({
     type: 'features',
@@ -53,9 +53,9 @@ it.each<[Partial<RouteParameters>, object]>([
     { startTime: new Date(5), startTimeIsUTC: true },
     { startTime: 5, startTimeIsUTC: true },
   ],
-  [{ stops: setOf(), barriers: setOf() }, {}],
+  [{ stops: createFeatureSet(), barriers: createFeatureSet() }, {}],
   [{ barriers: new DataFile({ url: 'x' }) }, { barriers: '{"type":"features","url":"x"}' }],
   [{ polygonBarriers: { layerName: 'a' } }, { polygonBarriers: '{"layerName":"a"}' }],
-])('%o is sent as %o', (given, sent) => {
-  expect(Object.assign(new RouteParameters(), given).toJson()).toEqual({ ...usual, ...sent })
+])('%o is sent as %o', (settings, expected) => {
+  expect(Object.assign(new RouteParameters(), settings).toJson()).toEqual({ ...defaults, ...expected })
 })

@@ -1,6 +1,6 @@
 import type Geometry from '../geometry/Geometry'
 import { _encodeGraphics } from '../graphicsUtils'
-import { plain } from '../io/parameters'
+import { toPlainJson } from '../io/parameters'
 import type SpatialReference from '../SpatialReference'
 import type DataFile from './DataFile'
 import { encodeReference } from './encoding'
@@ -85,7 +85,7 @@ export default class RouteParameters {
       returnBarriers: this.returnBarriers,
       returnPolygonBarriers: this.returnPolygonBarriers,
       returnPolylineBarriers: this.returnPolylineBarriers,
-      attributeParameterValues: this.attributeParameterValues && textOf(this.attributeParameterValues),
+      attributeParameterValues: this.attributeParameterValues && stringify(this.attributeParameterValues),
       outSR: this.outSpatialReference && encodeReference(this.outSpatialReference),
       outputLines: this.outputLines,
       findBestSequence: this.findBestSequence,
@@ -103,21 +103,21 @@ export default class RouteParameters {
       directionsLanguage: this.directionsLanguage,
       outputGeometryPrecision: this.outputGeometryPrecision,
       outputGeometryPrecisionUnits: this.outputGeometryPrecisionUnits,
-      directionsLengthUnits: entryOf(NATypes.LengthUnit, this.directionsLengthUnits),
+      directionsLengthUnits: lookUp(NATypes.LengthUnit, this.directionsLengthUnits),
       directionsTimeAttributeName: this.directionsTimeAttribute,
       directionsStyleName: this.directionsStyleName,
-      travelMode: travelMode && typeof travelMode === 'object' ? textOf(travelMode) : travelMode,
+      travelMode: travelMode && typeof travelMode === 'object' ? stringify(travelMode) : travelMode,
       stops: isLocations(this.stops)
-        ? locationsText(this.stops, normalized['stops.features'], { doNotLocateOnRestrictedElements })
+        ? encodeLocations(this.stops, normalized['stops.features'], { doNotLocateOnRestrictedElements })
         : null,
       directionsOutputType:
-        entryOf(outputTypes, this.directionsOutputType?.toLowerCase()) ?? this.directionsOutputType,
+        lookUp(outputTypes, this.directionsOutputType?.toLowerCase()) ?? this.directionsOutputType,
     }
     for (const name of ['barriers', 'polygonBarriers', 'polylineBarriers'] as const) {
       const barriers = this[name]
       all[name] = isLocations(barriers)
-        ? locationsText(barriers, normalized[`${name}.features`])
-        : barriers && textOf(barriers)
+        ? encodeLocations(barriers, normalized[`${name}.features`])
+        : barriers && stringify(barriers)
     }
     return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null))
   }
@@ -131,24 +131,24 @@ function isLocations(value: unknown): value is NetworkLocations {
   )
 }
 
-function locationsText(
+function encodeLocations(
   locations: NetworkLocations,
   normalized?: (Geometry | null)[] | null,
-  more?: object,
+  options?: object,
 ): DataLayer | string | null {
   if (locations.declaredClass === 'corvane.tasks.DataLayer') return locations as DataLayer
   if (locations.declaredClass === 'corvane.tasks.DataFile')
-    return textOf({ type: 'features', url: (locations as DataFile).url, ...more })
+    return stringify({ type: 'features', url: (locations as DataFile).url, ...options })
   const { features } = locations as FeatureSet
   return features.length
-    ? textOf({ type: 'features', features: _encodeGraphics(features, normalized), ...more })
+    ? stringify({ type: 'features', features: _encodeGraphics(features, normalized), ...options })
     : null
 }
 
-function textOf(value: object): string {
-  return JSON.stringify(plain(value))
+function stringify(value: object): string {
+  return JSON.stringify(toPlainJson(value))
 }
 
-function entryOf(table: Record<string, string>, key: string | null | undefined): string | undefined {
+function lookUp(table: Record<string, string>, key: string | null | undefined): string | undefined {
   return key && Object.hasOwn(table, key) ? table[key] : undefined
 }

@@ -18,7 +18,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function routeThrough(...points: Point[]): RouteParameters {
+function createParameters(...points: Point[]): RouteParameters {
   const parameters = new RouteParameters()
   const stops = new FeatureSet()
   stops.features = points.map((point, index) => new Graphic(point, null, { Name: `Place ${index}` }))
@@ -31,25 +31,25 @@ function routeThrough(...points: Point[]): RouteParameters {
   })
 }
 
-/** Records all requests. With `answer`, they get its responses and don't leave the page. */
-function record(answer?: (url: string) => object) {
-  const asked: { url: string; content: Record<string, unknown> }[] = []
+/** Records all requests. With `respond`, they get its responses and don't leave the page. */
+function recordRequests(respond?: (url: string) => object) {
+  const requests: { url: string; content: Record<string, unknown> }[] = []
   setRequestPreCallback((options) => {
-    asked.push({ url: options.url, content: { ...options.content } })
+    requests.push({ url: options.url, content: { ...options.content } })
     return options
   })
-  if (answer)
-    vi.spyOn(window, 'fetch').mockImplementation(async (input) => Response.json(answer(String(input))))
-  return asked
+  if (respond)
+    vi.spyOn(window, 'fetch').mockImplementation(async (input) => Response.json(respond(String(input))))
+  return requests
 }
 
 it('returns a route with a promise, a callback, and an event', async () => {
   const task = new RouteTask(`${layer}?x=1`)
   const [event, callback] = [vi.fn(), vi.fn()]
   task.on('solve-complete', event)
-  const asked = record()
+  const requests = recordRequests()
   // A map that repeats the world can return points on any copy of it.
-  const result = await task.solve(routeThrough(west, new Point(east.x + 360, east.y)), callback)
+  const result = await task.solve(createParameters(west, new Point(east.x + 360, east.y)), callback)
   expect(callback).toHaveBeenCalledWith(result)
   expect(event).toHaveBeenCalledWith({ result })
   const [{ directions, route, stops, routeName }] = result.routeResults as [(typeof result.routeResults)[0]]
@@ -60,33 +60,33 @@ it('returns a route with a promise, a callback, and an event', async () => {
   expect(directions!.features[0]!.attributes['text']).toBe('Start at Place 0')
   expect(result).toMatchObject({ barriers: [], polygonBarriers: [], polylineBarriers: [], messages: [] })
 
-  await task.solve(routeThrough(west, east))
-  expect(asked[0]).toMatchObject({ url: `${layer}/solve`, content: { x: '1', f: 'json', outSR: 102100 } })
-  expect(asked.map(({ content }) => content['checksum'])).toEqual([undefined, expect.any(String)])
+  await task.solve(createParameters(west, east))
+  expect(requests[0]).toMatchObject({ url: `${layer}/solve`, content: { x: '1', f: 'json', outSR: 102100 } })
+  expect(requests.map(({ content }) => content['checksum'])).toEqual([undefined, expect.any(String)])
 })
 
 it("avoids barriers, and reports stops that aren't on a street", async () => {
   const task = new RouteTask(layer)
-  const parameters = routeThrough(west, new Point(0, 0), east)
+  const parameters = createParameters(west, new Point(0, 0), east)
   const barriers = new FeatureSet()
   const path = [
     [-96.7, 40.7],
     [-96.7, 40.82],
   ]
   barriers.features = [new Graphic(new Polyline({ paths: [path] }))]
-  const free = await task.solve(parameters)
+  const direct = await task.solve(parameters)
   const detour = await task.solve(
     Object.assign(parameters, { polylineBarriers: barriers, returnPolylineBarriers: true }),
   )
-  const lengthOf = ({ routeResults }: typeof free) => routeResults[0]!.directions!.totalLength!
-  expect(lengthOf(detour)).toBeGreaterThan(lengthOf(free))
+  const lengthOf = ({ routeResults }: typeof direct) => routeResults[0]!.directions!.totalLength!
+  expect(lengthOf(detour)).toBeGreaterThan(lengthOf(direct))
   expect(detour.polylineBarriers).toHaveLength(1)
-  expect(free.messages).toMatchObject([{ type: 50, description: expect.stringContaining('Place 1') }])
-  expect(free.routeResults[0]!.stops!.map(({ attributes }) => attributes['Status'])).toEqual([0, 1, 0])
+  expect(direct.messages).toMatchObject([{ type: 50, description: expect.stringContaining('Place 1') }])
+  expect(direct.routeResults[0]!.stops!.map(({ attributes }) => attributes['Status'])).toEqual([0, 1, 0])
 })
 
 it('reports failures with a promise, a callback, and an event', async () => {
-  const nowhere = routeThrough(new Point(0, 0), new Point(1, 1))
+  const nowhere = createParameters(new Point(0, 0), new Point(1, 1))
   const cases: [string, object][] = [
     [layer, { code: 400, details: expect.arrayContaining([expect.stringContaining('Place 0')]) }],
     ...['error:500', 'html', 'status:503'].map((fault): [string, object] => [
@@ -131,58 +131,60 @@ it.each<[string, object, [name: string | null, ...has: string[]][]]>([
     ],
   ],
   ['only stops', { stops: { features: [stop(null, 1)] } }, [[null, '1 stops']]],
-])('groups the parts of a response by route: %s', async (_, answer, expected) => {
-  record(() => answer)
-  const result = await new RouteTask(layer).solve(routeThrough(west, east))
+])('groups the parts of a response by route: %s', async (_, response, expected) => {
+  recordRequests(() => response)
+  const result = await new RouteTask(layer).solve(createParameters(west, east))
   expect(result.messages).toBeUndefined()
-  const found = result.routeResults.map(({ routeName, directions, route, stops }) => [
+  const groups = result.routeResults.map(({ routeName, directions, route, stops }) => [
     routeName,
     ...(directions ? ['directions'] : []),
     ...(route ? ['route'] : []),
     ...(stops ? [`${stops.filter(Boolean).length} stops`] : []),
   ])
-  expect(found).toEqual(expected)
+  expect(groups).toEqual(expected)
 })
 
 it('reads the service’s description with its travel modes', async () => {
-  const asked = record()
+  const requests = recordRequests()
   const task = new RouteTask(`${layer}/`)
-  const own = await task.getServiceDescription()
-  expect(own.networkDataset!.networkAttributes.map(({ name }) => name)).toContain('TravelTime')
-  expect(own.supportedTravelModes.find(({ id }) => id === own.defaultTravelMode)!.type).toBe('AUTOMOBILE')
+  const description = await task.getServiceDescription()
+  expect(description.networkDataset!.networkAttributes.map(({ name }) => name)).toContain('TravelTime')
+  expect(description.supportedTravelModes.find(({ id }) => id === description.defaultTravelMode)!.type).toBe(
+    'AUTOMOBILE',
+  )
   const { supportedTravelModes, defaultTravelMode } = await task.getServiceDescription(utilities)
   expect({ supportedTravelModes, defaultTravelMode }).toEqual({
-    supportedTravelModes: own.supportedTravelModes,
-    defaultTravelMode: own.defaultTravelMode,
+    supportedTravelModes: description.supportedTravelModes,
+    defaultTravelMode: description.defaultTravelMode,
   })
   await task.getServiceDescription(utilities, true)
-  expect(asked.map(({ url }) => url)).toEqual([
+  expect(requests.map(({ url }) => url)).toEqual([
     ...[`${layer}/`, `${layer}/retrieveTravelModes`],
     ...[`${layer}/`, `${utilities}/GetTravelModes/execute`, `${layer}/`],
   ])
-  expect(asked[3]!.content).toEqual({ f: 'json', locale: expect.any(String), serviceName: 'Route' })
+  expect(requests[3]!.content).toEqual({ f: 'json', locale: expect.any(String), serviceName: 'Route' })
 })
 
 it('reads travel modes from the portal of an older server', async () => {
-  const answers: Record<string, object> = {
+  const responses: Record<string, object> = {
     Route: { currentVersion: 10.31, supportedTravelModes: [{ name: 'Own', itemId: 'own' }] },
     info: { owningSystemUrl: 'https://portal.example/' },
     self: { helperServices: { routingUtilities: { url: 'https://tools.example/GPServer/GetTravelModes' } } },
     execute: { results: [] },
   }
-  const asked = record((url) => answers[url.split('?')[0]!.split('/').at(-1)!]!)
+  const requests = recordRequests((url) => responses[url.split('?')[0]!.split('/').at(-1)!]!)
   const task = new RouteTask('https://a.example/rest/services/NAServer/Route')
   expect(await task.getServiceDescription()).toMatchObject({
     supportedTravelModes: [],
     defaultTravelMode: null,
   })
-  expect(asked.map(({ url }) => url)).toEqual([
+  expect(requests.map(({ url }) => url)).toEqual([
     'https://a.example/rest/services/NAServer/Route',
     'https://a.example/rest/info',
     'https://portal.example/sharing/rest/portals/self',
     'https://tools.example/GPServer/GetTravelModes/execute',
   ])
-  answers['info'] = {}
+  responses['info'] = {}
   expect(await task.getServiceDescription()).toMatchObject({
     supportedTravelModes: [{ name: 'Own', id: 'own' }],
   })

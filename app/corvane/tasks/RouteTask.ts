@@ -31,7 +31,7 @@ interface FeatureJSON {
   attributes: Record<string, unknown>
 }
 
-interface SolveAnswer {
+interface SolveResponse {
   directions?: DirectionsJSON[]
   routes?: FeaturesJSON
   stops?: FeaturesJSON
@@ -43,7 +43,7 @@ interface SolveAnswer {
 }
 
 /** The parameters whose features may be beyond the date line. */
-const located = ['stops', 'barriers', 'polylineBarriers', 'polygonBarriers'] as const
+const featureParameters = ['stops', 'barriers', 'polylineBarriers', 'polygonBarriers'] as const
 
 /** Finds the best route through stops with a route layer. */
 export default class RouteTask extends NAServiceDescription {
@@ -67,19 +67,19 @@ export default class RouteTask extends NAServiceDescription {
     callback?: Callback<[RouteSolveResult]>,
     errback?: Errback,
   ): CancellablePromise<RouteSolveResult> {
-    const content = this._encode(parameters.toJson(this.normalization ? inOneWorld(parameters) : {}))
+    const content = this._encode(parameters.toJson(this.normalization ? normalizeFeatures(parameters) : {}))
     if (this.#checksum) content['checksum'] = this.#checksum
-    const read = (answer: SolveAnswer) => {
-      this.#checksum = answer.checksum ?? null
-      return resultOf(answer)
+    const read = (response: SolveResponse) => {
+      this.#checksum = response.checksum ?? null
+      return readResult(response)
     }
-    return this.ask('', content, read, { hook: 'onSolveComplete', callback, errback })
+    return this.sendAndReport('', content, read, { hook: 'onSolveComplete', callback, errback })
   }
 }
 
-function inOneWorld(parameters: RouteParameters): NormalizedFeatures {
+function normalizeFeatures(parameters: RouteParameters): NormalizedFeatures {
   return Object.fromEntries(
-    located.map((name) => {
+    featureParameters.map((name) => {
       const { features } = (parameters[name] ?? {}) as { features?: Pick<Graphic, 'geometry'>[] }
       const geometries = features?.map(({ geometry }) => geometry && normalize(geometry))
       return [`${name}.features`, geometries]
@@ -87,50 +87,50 @@ function inOneWorld(parameters: RouteParameters): NormalizedFeatures {
   )
 }
 
-function resultOf(answer: SolveAnswer): RouteSolveResult {
-  const { routes, stops, barriers, polygonBarriers, polylineBarriers, messages } = answer
+function readResult(response: SolveResponse): RouteSolveResult {
+  const { routes, stops, barriers, polygonBarriers, polylineBarriers, messages } = response
   const json = [routes, stops, barriers, polygonBarriers, polylineBarriers].find(
     (set) => set?.spatialReference,
   )?.spatialReference
   const reference = json ? new SpatialReference(json) : null
-  const graphicOf = ({ geometry, attributes }: FeatureJSON) =>
+  const toGraphic = ({ geometry, attributes }: FeatureJSON) =>
     new Graphic(featureGeometry(geometry, reference), null, attributes)
-  const graphicsOf = (set?: FeaturesJSON) => set?.features?.map(graphicOf) ?? []
+  const toGraphics = (set?: FeaturesJSON) => set?.features?.map(toGraphic) ?? []
   return {
-    routeResults: routesOf(answer, graphicOf),
-    barriers: graphicsOf(barriers),
-    polygonBarriers: graphicsOf(polygonBarriers),
-    polylineBarriers: graphicsOf(polylineBarriers),
+    routeResults: groupByRoute(response, toGraphic),
+    barriers: toGraphics(barriers),
+    polygonBarriers: toGraphics(polygonBarriers),
+    polylineBarriers: toGraphics(polylineBarriers),
     ...(messages && { messages: messages.map((message) => new NAMessage(message)) }),
   }
 }
 
 /** Combines directions, lines, and stops that specify the same route. */
-function routesOf(
-  { directions = [], routes, stops }: SolveAnswer,
-  graphicOf: (feature: FeatureJSON) => Graphic,
+function groupByRoute(
+  { directions = [], routes, stops }: SolveResponse,
+  toGraphic: (feature: FeatureJSON) => Graphic,
 ): RouteResult[] {
   const results = new Map<string, RouteResult>()
   const unnamed = RouteTask.NULL_ROUTE_NAME
-  const resultFor = (name: unknown) => {
+  const getResult = (name: unknown) => {
     const key = name ? String(name) : unnamed
     const result = results.get(key) ?? new RouteResult()
     if (name) result.routeName = key
     results.set(key, result)
     return result
   }
-  for (const json of directions) resultFor(json.routeName).directions = new DirectionsFeatureSet(json)
+  for (const json of directions) getResult(json.routeName).directions = new DirectionsFeatureSet(json)
   for (const feature of routes?.features ?? [])
-    resultFor(feature.attributes['Name']).route = graphicOf(feature)
+    getResult(feature.attributes['Name']).route = toGraphic(feature)
   const features = stops?.features ?? []
   // If no stop specifies its route, there is only one that they can belong to.
-  const isOne = results.size > 0 && features.every(({ attributes }) => !attributes['RouteName'])
+  const isSingleRoute = results.size > 0 && features.every(({ attributes }) => !attributes['RouteName'])
   const [first] = results.values()
   for (const feature of features) {
-    const result = isOne ? first! : resultFor(feature.attributes['RouteName'])
+    const result = isSingleRoute ? first! : getResult(feature.attributes['RouteName'])
     result.stops ??= []
     const sequence = Number(feature.attributes['Sequence']) || result.stops.length + 1
-    result.stops[sequence - 1] = graphicOf(feature)
+    result.stops[sequence - 1] = toGraphic(feature)
   }
   return [...results.values()]
 }

@@ -1,9 +1,9 @@
-import { derive } from '../deferredUtils'
+import { forwardCancel } from '../deferredUtils'
 import Evented, { type EventMap } from '../Evented'
 import Geometry from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
-import { unreadable } from '../io/answer'
-import { plain } from '../io/parameters'
+import { toPlainJson } from '../io/parameters'
+import { unreadableMessage } from '../io/readResponse'
 import request, { type CancellablePromise, ServiceError } from '../request'
 import { type UrlParts, urlToObject } from '../urlUtils'
 
@@ -61,20 +61,20 @@ export default class Task extends Evented {
     deferred?: Deferred | null,
   ): void {
     if (hook)
-      inform(() => (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values))
-    inform(() => callback?.(...values))
+      notify(() => (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values))
+    notify(() => callback?.(...values))
     deferred?.resolve(values[0])
   }
 
   _errorHandler(error: Error, errback?: Errback, deferred?: Deferred | null): void {
-    inform(() => this.onError(error))
-    inform(() => errback?.(error))
+    notify(() => this.onError(error))
+    notify(() => errback?.(error))
     deferred?.reject(error)
   }
 
   /**
    * Encodes a record for a request, without properties that aren't set. Objects with a JSON format become JSON text, or
-   * structures with `keepsStructure`. Geometries are normalized.
+   * plain objects if `keepsStructure` is set. Geometries are normalized.
    */
   _encode(record: object, keepsStructure = false): Record<string, unknown> {
     const content: Record<string, unknown> = {}
@@ -82,7 +82,7 @@ export default class Task extends Evented {
       if (value == null || typeof value === 'function') continue
       if (!hasJson(value)) content[name] = value
       else {
-        const json = plain(this.normalization ? normalizedJson(value) : value.toJson())
+        const json = toPlainJson(this.normalization ? toNormalizedJson(value) : value.toJson())
         content[name] = keepsStructure ? json : JSON.stringify(json)
       }
     }
@@ -90,33 +90,35 @@ export default class Task extends Evented {
   }
 
   /** Requests `operation` from the task's service. With `usePost`, the parameters are sent as a form. */
-  protected send<Answer>(
+  protected send<ResponseJSON>(
     operation: string,
     content: object = {},
     { usePost }: { usePost?: boolean } = {},
-  ): CancellablePromise<Answer> {
-    return request<Answer>({
+  ): CancellablePromise<ResponseJSON> {
+    return request<ResponseJSON>({
       url: this._url.path + operation,
       content: { ...this._url.query, f: 'json', ...content },
-      addressQuery: this._url.query,
+      urlQuery: this._url.query,
       usePost,
     })
   }
 
   /** Reports what `read` returns for a response to all listeners. The caller gets the first value. */
-  protected tell<Answer, Values extends [unknown, ...unknown[]]>(
-    asked: CancellablePromise<Answer>,
-    read: (answer: NonNullable<Answer>) => Values | Promise<Values>,
+  protected reportResult<ResponseJSON, Values extends [unknown, ...unknown[]]>(
+    pending: CancellablePromise<ResponseJSON>,
+    read: (response: NonNullable<ResponseJSON>) => Values | Promise<Values>,
     listeners: Listeners<Values> = {},
   ): CancellablePromise<Values[0]> {
     const { hook, callback, errback } = listeners
-    const result = asked
-      .then(async (answer) => {
+    const result = pending
+      .then(async (response) => {
         try {
-          return await read(known(answer))
+          return await read(required(response))
         } catch (error) {
           // The response is a record, but not the expected one.
-          throw error instanceof TypeError ? new ServiceError(unreadable, undefined, [error.message]) : error
+          throw error instanceof TypeError
+            ? new ServiceError(unreadableMessage, undefined, [error.message])
+            : error
         }
       })
       .then(
@@ -131,22 +133,26 @@ export default class Task extends Evented {
       )
     // An errback or a listener for "error" has handled the failure.
     if (errback || this.hasListeners('error')) result.catch(() => undefined)
-    return derive(asked, result)
+    return forwardCancel(pending, result)
   }
 
-  /** Combines `send` and `tell`, for operations with one result. */
-  protected ask<Answer, Result>(
+  /** Combines `send` and `reportResult`, for operations with one result. */
+  protected sendAndReport<ResponseJSON, Result>(
     operation: string,
     content: object,
-    read: (answer: Answer) => Result,
+    read: (response: ResponseJSON) => Result,
     listeners?: Listeners<[Result]>,
   ): CancellablePromise<Result> {
-    return this.tell(this.send<Answer>(operation, content), (answer) => [read(answer)], listeners)
+    return this.reportResult(
+      this.send<ResponseJSON>(operation, content),
+      (response) => [read(response)],
+      listeners,
+    )
   }
 }
 
 /** Calls a listener. If it fails, the result of the operation stays the same. */
-export function inform(listener: () => void): void {
+export function notify(listener: () => void): void {
   try {
     listener()
   } catch (error) {
@@ -155,9 +161,9 @@ export function inform(listener: () => void): void {
 }
 
 /** Throws an error if a response, or a required part of it, is missing. */
-export function known<T>(answer: T): NonNullable<T> {
-  if (answer == null) throw new ServiceError(unreadable)
-  return answer
+export function required<T>(value: T): NonNullable<T> {
+  if (value == null) throw new ServiceError(unreadableMessage)
+  return value
 }
 
 function hasJson(value: unknown): value is HasJson {
@@ -166,7 +172,7 @@ function hasJson(value: unknown): value is HasJson {
   )
 }
 
-function normalizedJson(value: HasJson): unknown {
+function toNormalizedJson(value: HasJson): unknown {
   if (value instanceof Geometry) return normalize(value).toJson()
   const { features } = value
   return features

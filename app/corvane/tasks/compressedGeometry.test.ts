@@ -45,10 +45,10 @@ it.each<[string, number[][], object]>([
     { hasM: true },
   ],
   ['', [], {}],
-])('"%s" is decoded as the line %j', (text, path, more) => {
+])('"%s" is decoded as the line %j', (text, path, flags) => {
   const spatialReference = { wkid: 102100 }
   const line = readCompressedGeometry(text, new SpatialReference(spatialReference))
-  expect(line.toJson()).toEqual({ ...more, paths: [path], spatialReference })
+  expect(line.toJson()).toEqual({ ...flags, paths: [path], spatialReference })
 })
 
 it('the lines of all maneuvers are merged into one, without duplicate points', () => {

@@ -17,12 +17,18 @@ export default function readCompressedGeometry(text: string, spatialReference: S
   const isExtended = first[0] === 0
   const flags = isExtended ? (first[2] ?? 0) : 0
   const [factor = 1, ...steps] = first.slice(isExtended ? 3 : 0)
-  const others = [zFlag, mFlag].filter((flag) => flags & flag).map((_, index) => sections[index + 1] ?? [])
-  const factors = [factor, factor, ...others.map(([own]) => own)]
+  const extraSections = [zFlag, mFlag]
+    .filter((flag) => flags & flag)
+    .map((_, index) => sections[index + 1] ?? [])
+  const factors = [factor, factor, ...extraSections.map(([ownFactor]) => ownFactor)]
   let sums = factors.map(() => 0)
   const path: Position[] = []
   for (let point = 0; 2 * point + 1 < steps.length; point++) {
-    const step = [steps[2 * point]!, steps[2 * point + 1]!, ...others.map((list) => list[point + 1] ?? 0)]
+    const step = [
+      steps[2 * point]!,
+      steps[2 * point + 1]!,
+      ...extraSections.map((list) => list[point + 1] ?? 0),
+    ]
     sums = sums.map((sum, axis) => sum + step[axis]!)
     path.push(sums.map((sum, axis) => sum / (factors[axis] || 1)))
   }

@@ -15,13 +15,13 @@ const counties = `${service}/1`
 const where = "STATE_NAME = 'Texas'"
 afterEach(() => vi.restoreAllMocks())
 
-const wish = (classificationDefinition: object, more: object = {}) =>
-  Object.assign(new GenerateRendererParameters(), { classificationDefinition, ...more })
-const unique = (more: object) => Object.assign(new UniqueValueDefinition(), more)
-const breaks = (more: object = {}) =>
-  Object.assign(new ClassBreaksDefinition(), { classificationField: 'AREA_KM2', ...more })
+const createParameters = (classificationDefinition: object, options: object = {}) =>
+  Object.assign(new GenerateRendererParameters(), { classificationDefinition, ...options })
+const unique = (options: object) => Object.assign(new UniqueValueDefinition(), options)
+const breaks = (options: object = {}) =>
+  Object.assign(new ClassBreaksDefinition(), { classificationField: 'AREA_KM2', ...options })
 
-async function texas() {
+async function queryTexas() {
   const query = new Query({ where, outFields: ['*'], returnGeometry: true, maxAllowableOffset: 50_000 })
   return (await new QueryTask(counties).execute(query)).features
 }
@@ -29,12 +29,12 @@ async function texas() {
 it('encodes a definition for services', () => {
   const definition = unique({ attributeField3: 'c', colorRamp: 'blues' })
   expect(definition.toJson()).toEqual({ type: 'uniqueValueDef', uniqueValueFields: ['c'] })
-  const json = wish(definition, { where: 'a = 1', prefix: 'x' }).toJson()
+  const json = createParameters(definition, { where: 'a = 1', prefix: 'x' }).toJson()
   expect(json).toEqual({ where: 'a = 1', classificationDef: JSON.stringify(definition.toJson()) })
 })
 
 it('creates the same classes in the page as on the service', async () => {
-  const features = await texas()
+  const features = await queryTexas()
   for (const classificationMethod of [
     'equal-interval',
     'quantile',
@@ -42,17 +42,19 @@ it('creates the same classes in the page as on the service', async () => {
     'standard-deviation',
   ] as ClassificationMethod[]) {
     const definition = breaks({ classificationMethod, breakCount: 4 })
-    const endsOf = async (parameters: object) => {
-      const renderer = await new GenerateRendererTask(counties).execute(wish(definition, parameters))
+    const getUpperLimits = async (parameters: object) => {
+      const renderer = await new GenerateRendererTask(counties).execute(
+        createParameters(definition, parameters),
+      )
       return (renderer as ClassBreaksRenderer).infos.map(({ maxValue, classMaxValue, symbol }) => {
         expect(classMaxValue).toBe(maxValue)
         expect(symbol!.type).toBe('simplefillsymbol')
         return maxValue
       })
     }
-    const [ofService, ofPage] = [await endsOf({ where }), await endsOf({ features })]
-    expect(ofPage.length, classificationMethod).toBe(ofService.length)
-    for (const [index, end] of ofPage.entries()) expect(end / ofService[index]!).toBeCloseTo(1, 1)
+    const [serviceLimits, pageLimits] = [await getUpperLimits({ where }), await getUpperLimits({ features })]
+    expect(pageLimits.length, classificationMethod).toBe(serviceLimits.length)
+    for (const [index, limit] of pageLimits.entries()) expect(limit / serviceLimits[index]!).toBeCloseTo(1, 1)
   }
 })
 
@@ -60,10 +62,12 @@ it.each<[NormalizationType, string?]>([['log'], ['percent-of-total'], ['field', 
   'classes that are normalized by %s contain every feature',
   async (normalizationType, normalizationField) => {
     const definition = breaks({ normalizationType, normalizationField })
-    const renderer = await new GenerateRendererTask(counties).execute(wish(definition, { where }))
-    const found = (await texas()).map((feature) => (renderer as ClassBreaksRenderer).getBreakInfo(feature))
-    expect(found.length).toBeGreaterThan(200)
-    expect(found).not.toContain(undefined)
+    const renderer = await new GenerateRendererTask(counties).execute(createParameters(definition, { where }))
+    const classes = (await queryTexas()).map((feature) =>
+      (renderer as ClassBreaksRenderer).getBreakInfo(feature),
+    )
+    expect(classes.length).toBeGreaterThan(200)
+    expect(classes).not.toContain(undefined)
   },
 )
 
@@ -75,19 +79,19 @@ it('finds the unique values of a collection without a request, and those of a se
     layerDefinition: { name: 'x', geometryType: 'corvaneGeometryPoint', fields: [field] },
     featureSet: { features },
   })
-  const asked = vi.spyOn(globalThis, 'fetch')
-  const valuesOf = async (task: GenerateRendererTask, attributeField: string, more = {}) => {
-    const renderer = await task.execute(wish(unique({ attributeField }), more))
+  const fetchSpy = vi.spyOn(globalThis, 'fetch')
+  const valuesOf = async (task: GenerateRendererTask, attributeField: string, options = {}) => {
+    const renderer = await task.execute(createParameters(unique({ attributeField }), options))
     return (renderer as UniqueValueRenderer).infos.map(({ value }) => value)
   }
   const task = new GenerateRendererTask(layer)
   expect(await valuesOf(task, 'KIND')).toEqual(['a', 'b', 'c'])
   expect(await valuesOf(task, 'KIND', { where: "KIND <> 'b'" })).toEqual(['a', 'c'])
-  expect(asked).not.toHaveBeenCalled()
+  expect(fetchSpy).not.toHaveBeenCalled()
 
   const states = await valuesOf(new GenerateRendererTask(`${counties}?secret=1`), 'STATE_NAME')
   expect(states).toContain('Texas')
-  expect(String(asked.mock.calls[0]![0])).not.toContain('secret')
+  expect(String(fetchSpy.mock.calls[0]![0])).not.toContain('secret')
   const source = { toJson: () => ({ type: 'mapLayer', mapLayerId: 1 }) }
   const dynamic = new GenerateRendererTask(`${service}/dynamicLayer`, { source })
   expect(await valuesOf(dynamic, 'STATE_NAME')).toEqual(states)
@@ -95,33 +99,39 @@ it('finds the unique values of a collection without a request, and those of a se
 
 it('rounds and labels classes, and extends them to the range of the whole field', async () => {
   const task = new GenerateRendererTask(counties, { checkValueRange: true })
-  const areas = (await texas()).map(({ attributes }) => Number(attributes['AREA_KM2']))
-  const { infos } = (await task.execute(wish(breaks(), { where }))) as ClassBreaksRenderer
-  const most = infos.at(-1)!.maxValue
+  const areas = (await queryTexas()).map(({ attributes }) => Number(attributes['AREA_KM2']))
+  const { infos } = (await task.execute(createParameters(breaks(), { where }))) as ClassBreaksRenderer
+  const maxValue = infos.at(-1)!.maxValue
   expect(infos[0]!.minValue).toBeLessThan(Math.min(...areas))
-  expect(most).toBeGreaterThan(10 * Math.max(...areas))
+  expect(maxValue).toBeGreaterThan(10 * Math.max(...areas))
 
-  const told = { precision: 1000, prefix: 'from', unitLabel: 'km²', formatLabel: true }
-  const rounded = (await task.execute(wish(breaks(), { where, ...told }))) as ClassBreaksRenderer
+  const labelOptions = { precision: 1000, prefix: 'from', unitLabel: 'km²', formatLabel: true }
+  const rounded = (await task.execute(
+    createParameters(breaks(), { where, ...labelOptions }),
+  )) as ClassBreaksRenderer
   const last = rounded.infos.at(-1)!
-  const end = Math.round(most / 1000) * 1000
-  expect(last).toMatchObject({ maxValue: end, classMaxValue: end })
+  const roundedMax = Math.round(maxValue / 1000) * 1000
+  expect(last).toMatchObject({ maxValue: roundedMax, classMaxValue: roundedMax })
   const format = (value: number) => value.toLocaleString('en')
   expect(last.label).toBe(`from ${format(last.minValue)} - ${format(last.maxValue)} km²`)
 
-  const states = wish(unique({ attributeField: 'STATE_NAME' }))
-  const ends = { features: [{ attributes: { MIN_NAME: 'Aland', MAX_NAME: 'Zealand' } }] }
-  vi.spyOn(QueryTask.prototype, 'execute').mockResolvedValue(ends as never)
+  const states = createParameters(unique({ attributeField: 'STATE_NAME' }))
+  const range = { features: [{ attributes: { MIN_NAME: 'Aland', MAX_NAME: 'Zealand' } }] }
+  vi.spyOn(QueryTask.prototype, 'execute').mockResolvedValue(range as never)
   const { infos: values } = (await task.execute(states)) as UniqueValueRenderer
   expect([values[0]!.value, values.at(-1)!.value]).toEqual(['Aland', 'Zealand'])
 })
 
 it('reports an error if there is nothing to classify', async () => {
-  const failed = vi.fn()
-  const none = new GenerateRendererTask('').execute(wish(breaks(), { features: [] }), null, failed)
-  await expect(none).rejects.toThrow('no values')
-  expect(failed).toHaveBeenCalledOnce()
+  const onError = vi.fn()
+  const request = new GenerateRendererTask('').execute(
+    createParameters(breaks(), { features: [] }),
+    null,
+    onError,
+  )
+  await expect(request).rejects.toThrow('no values')
+  expect(onError).toHaveBeenCalledOnce()
   await expect(
-    new GenerateRendererTask(counties).execute(wish(breaks({ classificationField: 'x' }))),
+    new GenerateRendererTask(counties).execute(createParameters(breaks({ classificationField: 'x' }))),
   ).rejects.toThrow()
 })

@@ -14,7 +14,7 @@ import type ClassBreaksDefinition from './ClassBreaksDefinition'
 import type ClassificationDefinition from './ClassificationDefinition'
 import type UniqueValueDefinition from './UniqueValueDefinition'
 
-interface Wish<Definition> {
+interface RendererOptions<Definition> {
   features: Graphic[]
   definition: Definition
 }
@@ -23,7 +23,7 @@ interface Wish<Definition> {
 export function createUniqueValueRenderer({
   features,
   definition,
-}: Wish<UniqueValueDefinition>): UniqueValueRenderer {
+}: RendererOptions<UniqueValueDefinition>): UniqueValueRenderer {
   const [first, second, third] = definition.uniqueValueFields
   const delimiter = definition.fieldDelimiter ?? undefined
   const renderer = new UniqueValueRenderer(null, first, second, third, delimiter)
@@ -52,7 +52,7 @@ const [light, dark] = [new Color([222, 235, 247]), new Color([8, 69, 148])]
 export function createClassBreaksRenderer({
   features,
   definition,
-}: Wish<ClassBreaksDefinition>): ClassBreaksRenderer | null {
+}: RendererOptions<ClassBreaksDefinition>): ClassBreaksRenderer | null {
   const { classificationField, normalizationField, normalizationType } = definition
   const { classificationMethod, breakCount, standardDeviationInterval } = definition
   const renderer = new ClassBreaksRenderer(null, classificationField!)
@@ -99,9 +99,9 @@ export default function generateRenderer(
   definition: ClassificationDefinition,
   where?: string | null,
 ): UniqueValueRenderer | ClassBreaksRenderer | null {
-  const isMeant = readWhere(where ?? '')
-  const meant = features.filter(({ attributes }) => isMeant(attributes))
+  const matches = readWhere(where ?? '')
+  const matching = features.filter(({ attributes }) => matches(attributes))
   if (definition.type === 'classBreaksDef')
-    return createClassBreaksRenderer({ features: meant, definition: definition as ClassBreaksDefinition })
-  return createUniqueValueRenderer({ features: meant, definition: definition as UniqueValueDefinition })
+    return createClassBreaksRenderer({ features: matching, definition: definition as ClassBreaksDefinition })
+  return createUniqueValueRenderer({ features: matching, definition: definition as UniqueValueDefinition })
 }

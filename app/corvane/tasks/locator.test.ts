@@ -9,36 +9,39 @@ const service = `${inject('services')}/server/rest/services/World/GeocodeServer`
 afterEach(() => setRequestPreCallback(null))
 
 /** Records the URL and parameters of the last request. */
-function record() {
-  const asked = { url: '', content: {} as Record<string, unknown> }
+function recordRequest() {
+  const request = { url: '', content: {} as Record<string, unknown> }
   setRequestPreCallback((options) => {
-    Object.assign(asked, { url: options.url, content: options.content })
+    Object.assign(request, { url: options.url, content: options.content })
     return options
   })
-  return asked
+  return request
 }
 
 it('returns locations, suggestions, and addresses with a promise, a callback, and an event', async () => {
   const locator = new Locator(`${service}/?outFields=City`)
-  const told: unknown[] = []
+  const events: unknown[] = []
   for (const name of ['suggest-locations', 'address-to-locations', 'location-to-address'])
-    locator.on(`${name}-complete`, (event) => told.push(Object.keys(event)[0]))
+    locator.on(`${name}-complete`, (event) => events.push(Object.keys(event)[0]))
   const [suggestion] = await locator.suggestLocations({ text: 'pari', maxSuggestions: 3 })
   locator.setOutSpatialReference({ wkid: 102100 })
   const callback = vi.fn()
   const { text, magicKey } = suggestion!
-  const found = await locator.addressToLocations(
+  const candidates = await locator.addressToLocations(
     { address: { SingleLine: text }, magicKey, outFields: ['*'] },
     callback,
   )
-  expect(callback).toHaveBeenCalledWith(found)
-  const [paris] = found
+  expect(callback).toHaveBeenCalledWith(candidates)
+  const [paris] = candidates
   expect(paris!.attributes).toMatchObject({ City: 'Paris' })
   expect(paris!.location.spatialReference.isWebMercator()).toBe(true)
   expect(paris!.location.getLatitude()).toBeCloseTo(48.85, 1)
-  const named = await locator.locationToAddress(paris!.location, 100_000)
-  expect([named.score, (named.address as Record<string, string>)['City']]).toEqual([100, expect.any(String)])
-  expect(told).toEqual(['suggestions', 'addresses', 'address'])
+  const nearestAddress = await locator.locationToAddress(paris!.location, 100_000)
+  expect([nearestAddress.score, (nearestAddress.address as Record<string, string>)['City']]).toEqual([
+    100,
+    expect.any(String),
+  ])
+  expect(events).toEqual(['suggestions', 'addresses', 'address'])
 
   const batch = await locator.addressesToLocations({
     addresses: [{ OBJECTID: 1, SingleLine: 'Vienna, Austria' }],
@@ -46,34 +49,39 @@ it('returns locations, suggestions, and addresses with a promise, a callback, an
   expect(batch[0]!.location.getLongitude()).toBeCloseTo(16.4, 0)
 })
 
-const textOf = (geometry: Geometry) => JSON.stringify(geometry.toJson())
+const toText = (geometry: Geometry) => JSON.stringify(geometry.toJson())
 
 it('sends only the parameters that are set, with normalized locations', async () => {
-  const asked = record()
+  const request = recordRequest()
   const locator = new Locator(`${service}?sourceCountry=FR`)
   const extent = new Extent(350, 40, 370, 50, 4326)
-  const place = { SingleLine: 'Paris' }
+  const parisAddress = { SingleLine: 'Paris' }
   const cases: [AddressParameters | AddressFields, object][] = [
-    [{ address: place, outFields: [], distance: 0, maxLocations: 0, forStorage: false }, {}],
-    [place, {}],
+    [{ address: parisAddress, outFields: [], distance: 0, maxLocations: 0, forStorage: false }, {}],
+    [parisAddress, {}],
     [
-      { address: place, outFields: ['City', 'Region'], categories: ['City', 'POI'], searchExtent: extent },
+      {
+        address: parisAddress,
+        outFields: ['City', 'Region'],
+        categories: ['City', 'POI'],
+        searchExtent: extent,
+      },
       {
         outFields: 'City,Region',
         category: 'City,POI',
-        searchExtent: textOf(extent.offset(-360, 0)),
+        searchExtent: toText(extent.offset(-360, 0)),
       },
     ],
     [
-      { address: place, location: new Point(190, 10), distance: 50, magicKey: 'x', countryCode: 'FR' },
-      { location: textOf(new Point(-170, 10)), distance: 50, magicKey: 'x', countryCode: 'FR' },
+      { address: parisAddress, location: new Point(190, 10), distance: 50, magicKey: 'x', countryCode: 'FR' },
+      { location: toText(new Point(-170, 10)), distance: 50, magicKey: 'x', countryCode: 'FR' },
     ],
   ]
-  for (const [given, sent] of cases) {
-    await locator.addressToLocations(given as AddressFields).catch(() => undefined)
-    expect(asked.content).toEqual({ sourceCountry: 'FR', f: 'json', SingleLine: 'Paris', ...sent })
+  for (const [parameters, expected] of cases) {
+    await locator.addressToLocations(parameters as AddressFields).catch(() => undefined)
+    expect(request.content).toEqual({ sourceCountry: 'FR', f: 'json', SingleLine: 'Paris', ...expected })
   }
-  expect(asked.url).toBe(`${service}/findAddressCandidates`)
+  expect(request.url).toBe(`${service}/findAddressCandidates`)
 })
 
 it('reports errors and unreadable responses with a promise, a callback, and an event', async () => {

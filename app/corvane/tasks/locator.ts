@@ -1,7 +1,7 @@
 import type Extent from '../geometry/Extent'
 import type { PointJSON } from '../geometry/Geometry'
 import type Point from '../geometry/Point'
-import { inOneWorld } from '../geometry/worlds'
+import { moveToMainWorld } from '../geometry/worlds'
 import type { CancellablePromise } from '../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import AddressCandidate, { type AddressCandidateJSON } from './AddressCandidate'
@@ -19,7 +19,7 @@ export interface Suggestion {
 }
 
 /** Which locations are preferred, or found at all. */
-interface Whereabouts {
+interface LocationFilter {
   searchExtent?: Extent | null
   /** Locations near this point come first; `distance` is in meters. */
   location?: Point | null
@@ -28,12 +28,12 @@ interface Whereabouts {
   countryCode?: string | null
 }
 
-export interface SuggestParameters extends Whereabouts {
+export interface SuggestParameters extends LocationFilter {
   text: string
   maxSuggestions?: number | null
 }
 
-export interface AddressParameters extends Whereabouts {
+export interface AddressParameters extends LocationFilter {
   address: AddressFields | string
   outFields?: string[] | null
   magicKey?: string | null
@@ -48,7 +48,7 @@ export interface AddressesParameters {
   countryCode?: string | null
 }
 
-interface Located {
+interface WithReference {
   spatialReference?: SpatialReferenceJSON
 }
 
@@ -102,11 +102,11 @@ export default class Locator extends Task {
       magicKey,
       maxLocations: maxLocations || null,
       forStorage: forStorage || null,
-      ...this.#whereabouts(parameters),
+      ...this.#encodeFilter(parameters),
     }
-    const read = ({ candidates, spatialReference }: Located & { candidates: AddressCandidateJSON[] }) =>
-      candidates.map(candidateIn(spatialReference ?? this.outSpatialReference))
-    return this.ask('/findAddressCandidates', this._encode(content), read, {
+    const read = ({ candidates, spatialReference }: WithReference & { candidates: AddressCandidateJSON[] }) =>
+      candidates.map(toCandidate(spatialReference ?? this.outSpatialReference))
+    return this.sendAndReport('/findAddressCandidates', this._encode(content), read, {
       hook: 'onAddressToLocationsComplete',
       callback: callback as Callback<[AddressCandidate[]]>,
       errback: errback as Errback,
@@ -116,9 +116,9 @@ export default class Locator extends Task {
   /** Suggests completions for a text that the user is typing. */
   suggestLocations(parameters: SuggestParameters): CancellablePromise<Suggestion[]> {
     const { text, maxSuggestions } = parameters
-    const content = { text, maxSuggestions, ...this.#whereabouts(parameters) }
+    const content = { text, maxSuggestions, ...this.#encodeFilter(parameters) }
     const read = ({ suggestions }: { suggestions?: Suggestion[] | null }) => suggestions ?? []
-    return this.ask('/suggest', this._encode(content), read, { hook: 'onSuggestLocationsComplete' })
+    return this.sendAndReport('/suggest', this._encode(content), read, { hook: 'onSuggestLocationsComplete' })
   }
 
   /** Finds locations for many addresses with one request. */
@@ -133,9 +133,9 @@ export default class Locator extends Task {
       addresses: JSON.stringify({ records: addresses.map((attributes) => ({ attributes })) }),
       outSR: this.#outSR,
     }
-    const read = ({ locations, spatialReference }: Located & { locations: AddressCandidateJSON[] }) =>
-      locations.map(candidateIn(spatialReference ?? this.outSpatialReference))
-    return this.ask('/geocodeAddresses', this._encode(content), read, {
+    const read = ({ locations, spatialReference }: WithReference & { locations: AddressCandidateJSON[] }) =>
+      locations.map(toCandidate(spatialReference ?? this.outSpatialReference))
+    return this.sendAndReport('/geocodeAddresses', this._encode(content), read, {
       hook: 'onAddressesToLocationsComplete',
       callback,
       errback,
@@ -149,10 +149,10 @@ export default class Locator extends Task {
     callback?: Callback<[AddressCandidate]>,
     errback?: Errback,
   ): CancellablePromise<AddressCandidate> {
-    const content = { outSR: this.#outSR, location: this.#sent(location), distance }
-    const read = ({ address, location: place }: { address: Record<string, string>; location: PointJSON }) =>
-      new AddressCandidate({ address, location: place, score: 100 })
-    return this.ask('/reverseGeocode', this._encode(content), read, {
+    const content = { outSR: this.#outSR, location: this.#normalize(location), distance }
+    const read = ({ address, location: point }: { address: Record<string, string>; location: PointJSON }) =>
+      new AddressCandidate({ address, location: point, score: 100 })
+    return this.sendAndReport('/reverseGeocode', this._encode(content), read, {
       hook: 'onLocationToAddressComplete',
       callback,
       errback,
@@ -164,27 +164,27 @@ export default class Locator extends Task {
     return reference && JSON.stringify(SpatialReference.from(reference).toJson())
   }
 
-  #whereabouts({ searchExtent, location, distance, categories, countryCode }: Whereabouts) {
+  #encodeFilter({ searchExtent, location, distance, categories, countryCode }: LocationFilter) {
     return {
-      searchExtent: searchExtent && inOneWorld(searchExtent),
-      location: this.#sent(location),
+      searchExtent: searchExtent && moveToMainWorld(searchExtent),
+      location: this.#normalize(location),
       distance: distance || null,
       category: categories?.join(',') || null,
       countryCode: countryCode || null,
     }
   }
 
-  #sent(point: Point | null | undefined): Point | null | undefined {
+  #normalize(point: Point | null | undefined): Point | null | undefined {
     return this.normalization ? point?.normalize() : point
   }
 }
 
-function hasAddress(given: AddressParameters | AddressFields): given is AddressParameters {
-  return !!given['address']
+function hasAddress(value: AddressParameters | AddressFields): value is AddressParameters {
+  return !!value['address']
 }
 
 /** The response specifies the coordinate system only once, for all candidates. */
-function candidateIn(spatialReference: SpatialReferenceJSON | null) {
+function toCandidate(spatialReference: SpatialReferenceJSON | null) {
   return (json: AddressCandidateJSON) =>
     new AddressCandidate({
       ...json,

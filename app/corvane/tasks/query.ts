@@ -1,6 +1,6 @@
 import Geometry from '../geometry/Geometry'
 import { getJsonType } from '../geometry/jsonUtils'
-import { plain } from '../io/parameters'
+import { toPlainJson } from '../io/parameters'
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
@@ -71,7 +71,7 @@ export default class Query {
       resultOffset: this.start,
       resultRecordCount: this.num,
       returnDistinctValues: this.returnDistinctValues || undefined,
-      outStatistics: outStatistics?.length ? JSON.stringify(plain(outStatistics)) : undefined,
+      outStatistics: outStatistics?.length ? JSON.stringify(toPlainJson(outStatistics)) : undefined,
       groupByFieldsForStatistics: this.groupByFieldsForStatistics?.join(',') || undefined,
       having: this.having || undefined,
       time: timeExtent && encodeTime(timeExtent),

@@ -50,9 +50,9 @@ class Finder extends Task {
   onFindComplete(_result: object, _count: number) {}
 
   find(parameters: object, callback?: Callback<[object, number]>, errback?: Errback): Promise<object> {
-    const answer = 'fail' in parameters ? Promise.reject(new Error('no way')) : Promise.resolve(parameters)
-    const asked = Object.assign(answer, { cancel: () => undefined })
-    return this.tell(asked, (record): [object, number] => [this._encode(record), 1], {
+    const response = 'fail' in parameters ? Promise.reject(new Error('no way')) : Promise.resolve(parameters)
+    const request = Object.assign(response, { cancel: () => undefined })
+    return this.reportResult(request, (record): [object, number] => [this._encode(record), 1], {
       hook: 'onFindComplete',
       callback,
       errback,
@@ -210,17 +210,17 @@ describe('a query task', () => {
   })
 
   it('a response without a count or IDs is an error, not a count of 0', async () => {
-    const answers = [
+    const responses = [
       ['{}', null],
       ['null', null],
       ['{"objectIds":null}', 0],
       ['{"objectIds":[4,7]}', 2],
     ] as const
-    for (const [answer, count] of answers) {
-      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(answer))
-      const asked = cities.executeForCount(new Query())
-      if (count === null) await expect(asked).rejects.toThrow('can’t be read')
-      else expect(await asked).toBe(count)
+    for (const [response, count] of responses) {
+      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(response))
+      const result = cities.executeForCount(new Query())
+      if (count === null) await expect(result).rejects.toThrow('can’t be read')
+      else expect(await result).toBe(count)
     }
     vi.restoreAllMocks()
   })
@@ -235,8 +235,8 @@ describe('a query task', () => {
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"features":null}'))
     expect((await cities.execute(new Query())).features).toEqual([])
     const related = () => cities.executeRelationshipQuery(new RelationshipQuery())
-    for (const answer of ['{}', '[]']) {
-      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(answer))
+    for (const response of ['{}', '[]']) {
+      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(response))
       await expect(related()).rejects.toThrow('can’t be read')
     }
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"relatedRecordGroups":[]}'))
@@ -254,10 +254,12 @@ describe('a query task', () => {
   })
 
   it('groups related records by the record that they belong to', async () => {
-    const requests = new QueryTask(`${services}/demo/server/rest/services/CitizenRequests/FeatureServer/0`)
-    const objectIds = (await requests.executeForIds(new Query())).slice(0, 20)
+    const citizenRequests = new QueryTask(
+      `${services}/demo/server/rest/services/CitizenRequests/FeatureServer/0`,
+    )
+    const objectIds = (await citizenRequests.executeForIds(new Query())).slice(0, 20)
     const query = fill(new RelationshipQuery(), { objectIds, relationshipId: 0, outFields: ['*'] })
-    const related = await requests.executeRelationshipQuery(query)
+    const related = await citizenRequests.executeRelationshipQuery(query)
     const [id, set] = Object.entries(related)[0]!
     expect(objectIds.map(String)).toContain(id)
     expect(set).toBeInstanceOf(FeatureSet)

@@ -1,8 +1,9 @@
 import config from '../config'
-import { isSameAddress } from '../urlUtils'
+import { isSameUrl } from '../urlUtils'
 
 const path = '/server/rest/services/World/GeocodeServer'
-const online = /^(https?:)?\/\/geocode[^/]{0,3}\.orlune\.com\/orlune\/rest\/services\/World\/GeocodeServer/i
+const onlineUrl =
+  /^(https?:)?\/\/geocode[^/]{0,3}\.orlune\.com\/orlune\/rest\/services\/World\/GeocodeServer/i
 
 /** The geocoding service for the whole world. Its capabilities are known without a request. */
 const worldGeocoder = {
@@ -17,8 +18,8 @@ const worldGeocoder = {
   },
 
   /** Whether a URL is that of the service, here or online. */
-  isAt(url: string): boolean {
-    return online.test(url) || isSameAddress(url, worldGeocoder.url)
+  matchesUrl(url: string): boolean {
+    return onlineUrl.test(url) || isSameUrl(url, worldGeocoder.url)
   },
 }
 

@@ -1,5 +1,5 @@
 import { handles } from 'toolkit/Handle'
-import { derive } from '../deferredUtils'
+import { forwardCancel } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
@@ -14,7 +14,7 @@ import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import Parameters from '../tasks/ImageServiceMeasureParameters'
-import ImageServiceMeasureTask, { type MeasureAnswer } from '../tasks/ImageServiceMeasureTask'
+import ImageServiceMeasureTask, { type MeasureResponse } from '../tasks/ImageServiceMeasureTask'
 import units from '../units'
 import Toolbar from './_toolbar'
 import Draw, { type DrawType } from './draw'
@@ -54,8 +54,8 @@ const operations: Record<string, Operation> = {
 }
 
 /** The maximum time in milliseconds and distance in pixels between the two clicks of a double click. */
-const doubleClick = 800
-const samePlace = 12
+const doubleClickTime = 800
+const doubleClickDistance = 12
 
 export function operationName(value: string | null): string | undefined {
   return Object.keys(operations).find((name) => operations[name]!.value === value)
@@ -96,10 +96,10 @@ interface Options extends MeasureSymbols {
 interface Events {
   'draw-start': object
   'draw-end': { geometry: Geometry }
-  'measure-end': { result: MeasureAnswer }
+  'measure-end': { result: MeasureResponse }
   'unit-change': { kind: UnitKind; unit: string }
   /** Fires when the tool gets the map's clicks, or loses them to another tool. */
-  work: { isAtWork: boolean }
+  'active-change': { isReceivingClicks: boolean }
 }
 
 export type UnitKind = 'linearUnit' | 'angularUnit' | 'areaUnit'
@@ -118,22 +118,22 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
 
   onDrawStart = this.hook('draw-start')
   onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
-  onMeasureEnd = this.hook<[result: MeasureAnswer]>('measure-end', 'result')
+  onMeasureEnd = this.hook<[result: MeasureResponse]>('measure-end', 'result')
   onUnitChange = this.hook<[kind: UnitKind, unit: string]>('unit-change', 'kind', 'unit')
 
   #draw: Draw | null = null
   #node?: HTMLElement
   /** Whether the device supports tooltips. Phones have no pointer to show them at. */
-  #tips = true
-  #showsTips = false
-  #isHolding = false
+  #supportsTooltips = true
+  #showsTooltips = false
+  #isNavigationDisabled = false
   #handles: { remove(): void }[] = []
 
   constructor({ map, layer, markerSymbol, lineSymbol, fillSymbol, node }: Options) {
     super(map)
     this.#node = node
     this.layer = layer
-    this.markerSymbol = markerSymbol ?? speechBubble()
+    this.markerSymbol = markerSymbol ?? createSpeechBubble()
     this.lineSymbol = lineSymbol ?? new SimpleLineSymbol('solid', [255, 0, 0], 1.5)
     this.fillSymbol =
       fillSymbol ??
@@ -142,11 +142,11 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
 
   /** The values of the operations that the layer's service supports. */
   getSupportedMeasureOperations(): string[] {
-    const offered = (this.layer.mensurationCapabilities ?? '')
+    const capabilities = (this.layer.mensurationCapabilities ?? '')
       .split(',')
       .map((name) => name.trim().toLowerCase())
     return Object.values(operations)
-      .filter(({ capability }) => offered.includes(capability))
+      .filter(({ capability }) => capabilities.includes(capability))
       .map(({ value }) => value)
   }
 
@@ -179,10 +179,10 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.deactivate()
     const { map } = this
     this.currentOperation = name
-    this.#hold()
+    this.#disableNavigation()
     if (!this.#draw) {
       const draw = (this.#draw = new Draw(map, { node: this.#node }))
-      this.#tips = draw._options.showTooltips
+      this.#supportsTooltips = draw._options.showTooltips
       draw.setMarkerSymbol(this.markerSymbol)
       draw.setLineSymbol(this.lineSymbol)
       draw.setFillSymbol(this.fillSymbol)
@@ -190,21 +190,24 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     const draw = this.#draw
     // Keeps the clicks between two drawings, when `Draw` doesn't have them.
     const begin = () => {
-      this.#hold()
-      return { remove: () => queueMicrotask(() => draw.isAtWork || clicks.areMine || this.#letGo()) }
+      this.#disableNavigation()
+      return {
+        remove: () =>
+          queueMicrotask(() => draw.isReceivingClicks || clicks.isActive || this.#restoreNavigation()),
+      }
     }
     const clicks = takeClicks(map, begin, { node: this.#node })
     let isDrawing = false
     const start = () => {
-      if (isDrawing || !draw.isAtWork) return
+      if (isDrawing || !draw.isReceivingClicks) return
       isDrawing = true
       this.onDrawStart()
     }
     this.#handles.push(
       clicks,
-      draw.on('work', ({ isAtWork }) => {
-        if (isAtWork) this.#hold()
-        else if (!clicks.areMine) this.#letGo()
+      draw.on('active-change', ({ isReceivingClicks }) => {
+        if (isReceivingClicks) this.#disableNavigation()
+        else if (!clicks.isActive) this.#restoreNavigation()
       }),
       map.on('mouse-down', start),
       map.on('click', () => {
@@ -221,23 +224,23 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
   }
 
   /** Keeps the pointer from moving the map. */
-  #hold(): void {
+  #disableNavigation(): void {
     const { map } = this
-    if (this.#isHolding) return
-    this.#isHolding = true
+    if (this.#isNavigationDisabled) return
+    this.#isNavigationDisabled = true
     this._deactivateMapTools(true, false, false, false)
     map.setMapCursor('crosshair')
     // Keyboard users need the keys to move the map, and click at its center.
     if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
-    this.emit('work', { isAtWork: true })
+    this.emit('active-change', { isReceivingClicks: true })
   }
 
-  #letGo(): void {
-    if (!this.#isHolding) return
-    this.#isHolding = false
+  #restoreNavigation(): void {
+    if (!this.#isNavigationDisabled) return
+    this.#isNavigationDisabled = false
     this.map.setMapCursor('default')
     this._activateMapTools(true, false, false, false)
-    this.emit('work', { isAtWork: false })
+    this.emit('active-change', { isReceivingClicks: false })
   }
 
   #start(showTooltips: boolean): void {
@@ -253,35 +256,35 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       return
     draw.finishDrawing()
     draw.deactivate()
-    this.#waitForNext(to)
+    this.#delayNextLine(to)
   }
 
   /**
    * Delays the next line, so that another click at the end of this one doesn't start it. If the pointer moves away, the
    * next line can start at once.
    */
-  #waitForNext(end: ScreenPoint): void {
+  #delayNextLine(end: ScreenPoint): void {
     const { map } = this
     const begin = () => {
-      waiting.remove()
-      this.#start(this.#showsTips)
+      pending.remove()
+      this.#start(this.#showsTooltips)
     }
-    const beginElsewhere = ({ screenPoint: { x, y } }: MapPointerEvent) => {
-      if (Math.hypot(x - end.x, y - end.y) > samePlace) begin()
+    const beginIfMoved = ({ screenPoint: { x, y } }: MapPointerEvent) => {
+      if (Math.hypot(x - end.x, y - end.y) > doubleClickDistance) begin()
     }
-    const timer = setTimeout(begin, doubleClick)
-    const waiting = handles(
+    const timer = setTimeout(begin, doubleClickTime)
+    const pending = handles(
       { remove: () => clearTimeout(timer) },
-      map.on('mouse-move', beginElsewhere),
-      map.on('mouse-down', beginElsewhere),
+      map.on('mouse-move', beginIfMoved),
+      map.on('mouse-down', beginIfMoved),
     )
-    this.#handles.push(waiting)
+    this.#handles.push(pending)
   }
 
   /** Shows instructions at the pointer, if the device has one. */
   showDrawTooltip(): void {
-    if (!this.#tips || !this.currentOperation) return
-    this.#showsTips = true
+    if (!this.#supportsTooltips || !this.currentOperation) return
+    this.#showsTooltips = true
     this.#start(true)
   }
 
@@ -289,13 +292,13 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     for (const handle of this.#handles.splice(0)) handle.remove()
     if (!this.currentOperation) return
     this.currentOperation = null
-    this.#showsTips = false
+    this.#showsTooltips = false
     this.#draw?.deactivate()
-    this.#letGo()
+    this.#restoreNavigation()
   }
 
   /** Requests the measurements of a geometry from the service. */
-  measure(geometry: Geometry, operation = this.currentOperation): CancellablePromise<MeasureAnswer> {
+  measure(geometry: Geometry, operation = this.currentOperation): CancellablePromise<MeasureResponse> {
     const parameters = Object.assign(new Parameters(), {
       operation: operations[operation ?? '']?.value ?? null,
       mosaicRule: this.layer.mosaicRule,
@@ -308,16 +311,16 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       const [from, to] = geometry.paths[0]!.map(([x, y]) => new Point(x!, y!, geometry.spatialReference))
       Object.assign(parameters, { fromGeometry: from, toGeometry: to })
     }
-    const asked = new ImageServiceMeasureTask(this.layer.url).execute(parameters)
-    const told = asked.then((result) => {
+    const request = new ImageServiceMeasureTask(this.layer.url).execute(parameters)
+    const reported = request.then((result) => {
       this.onMeasureEnd(result)
       return result
     })
-    return derive(asked, told)
+    return forwardCancel(request, reported)
   }
 }
 
-function speechBubble(): SimpleMarkerSymbol {
+function createSpeechBubble(): SimpleMarkerSymbol {
   const symbol = new SimpleMarkerSymbol('path', 24, null, '#00FFFF')
   symbol.path =
     'M16,4.938c-7.732,0-14,4.701-14,10.5c0,1.981,0.741,3.833,2.016,5.414L2,25.272l5.613-1.44c2.339,1.316,5.237,2.106,8.387,2.106c7.732,0,14-4.701,14-10.5S23.732,4.938,16,4.938zM16.868,21.375h-1.969v-1.889h1.969V21.375zM16.772,18.094h-1.777l-0.176-8.083h2.113L16.772,18.094z'

@@ -7,25 +7,23 @@ import type TextSymbol from '../symbols/TextSymbol'
 import type Edit from './edit'
 import '../css/editTools.css'
 
-/**
- * Lets the user edit a text in its place on the map after a double click. If the text is empty, the graphic is removed.
- */
+/** Lets the user edit a text in place on the map after a double click. If the text is empty, the graphic is removed. */
 export default class TextEditor {
   readonly declaredClass = 'corvane.toolbars.TextEditor'
   _editBox: HTMLInputElement | null = null
-  #waiting: Handle
-  #typing: Handle | null = null
+  #doubleClickHandle: Handle
+  #editingHandle: Handle | null = null
 
   constructor(
     private _graphic: Graphic,
     private _map: CorvaneMap,
     private _toolbar: Edit,
   ) {
-    this.#waiting = _map.on('dbl-click', (event) => {
+    this.#doubleClickHandle = _map.on('dbl-click', (event) => {
       if (!_toolbar._isOn(event)) return
       // Prevents the map from zooming in.
       event.preventDefault()
-      this.#waiting.remove()
+      this.#doubleClickHandle.remove()
       this._addTextBox(_graphic)
     })
   }
@@ -58,7 +56,7 @@ export default class TextEditor {
     this._editBox = box
     box.focus()
     let start = { left: 0, top: 0 }
-    this.#typing = handles(
+    this.#editingHandle = handles(
       // Input methods for other scripts use the same keys to select characters.
       listen(box, 'keydown', ({ key, isComposing }) => {
         if (!isComposing && (key === 'Enter' || key === 'Tab')) this.#end()
@@ -83,9 +81,9 @@ export default class TextEditor {
     const { _editBox: box, _graphic: graphic } = this
     this._editBox = null
     // Removing the box also causes "blur", so stop listening first.
-    this.#typing?.remove()
-    this.#typing = null
-    this.#waiting.remove()
+    this.#editingHandle?.remove()
+    this.#editingHandle = null
+    this.#doubleClickHandle.remove()
     if (box) {
       if (box.value) {
         graphic.show()
@@ -101,7 +99,7 @@ export default class TextEditor {
 /** Puts the box over the text, with its font and width. Keeps it on the map, so that the browser doesn't scroll. */
 function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
   const { family, size, style, variant, weight } = font
-  const look = {
+  const fontStyles = {
     fontFamily: family,
     fontSize: `${size}px`,
     fontStyle: style,
@@ -109,13 +107,13 @@ function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Parti
     fontWeight: weight,
   }
   const [start, end] = graphic.getShape()?.getTransformedBoundingBox() ?? []
-  if (!start || !end) return look
+  if (!start || !end) return fontStyles
   const width = Math.min(map.width, Math.hypot(end.x - start.x, end.y - start.y))
   const left = Math.max(0, Math.min(start.x, map.width - width))
   const top = Math.max(0, Math.min(start.y, map.height - 1.2 * size))
   const lengths = { left, top, minWidth: width, maxWidth: map.width - left }
   return {
-    ...look,
+    ...fontStyles,
     ...Object.fromEntries(Object.entries(lengths).map(([name, value]) => [name, `${value}px`])),
   }
 }

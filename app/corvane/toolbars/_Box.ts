@@ -3,7 +3,7 @@ import Polyline from '../geometry/Polyline'
 import { project } from '../geometry/projection'
 import transform from '../geometry/transform'
 import Graphic from '../graphic'
-import { type Grip, nearest } from '../layers/drawing/GraphicDragging'
+import { findNearest, type Grip } from '../layers/drawing/GraphicDragger'
 import { applyTo, asMatrix, type Matrix, type Pixel } from '../layers/drawing/matrix'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
@@ -12,11 +12,11 @@ import type Edit from './edit'
 import type { BoxInfo } from './edit/types'
 
 /** The index of the handle that rotates. The others scale, and run clockwise from the top left corner. */
-const turning = 8
+const rotateHandleIndex = 8
 
 /** A drag of a handle, in the map's pixels. */
 interface Drag {
-  centre: Pixel
+  center: Pixel
   /** The start of the handle, and the opposite point, which stays in place. */
   from: Pixel
   fixed: Pixel
@@ -42,8 +42,8 @@ export default class Box {
     readonly graphic: Graphic,
     readonly map: CorvaneMap,
     readonly toolbar: Edit,
-    private scales: boolean,
-    private rotates: boolean,
+    private canScale: boolean,
+    private canRotate: boolean,
     private isUniform: boolean,
     private isText: boolean,
   ) {
@@ -56,7 +56,7 @@ export default class Box {
 
   suspend(): void {
     this.#isSuspended = true
-    this.#showAll()
+    this.#updateVisibility()
   }
 
   resume(): void {
@@ -73,7 +73,7 @@ export default class Box {
   }
 
   gripAt(event: MapPointerEvent): Grip | null {
-    return nearest(this.#handles, event, this.map, this.toolbar._options.boxHandleSymbol.size / 2 + 2)
+    return findNearest(this.#handles, event, this.map, this.toolbar._options.boxHandleSymbol.size / 2 + 2)
   }
 
   /** The positions of the handles, in map coordinates or in the map's pixels. */
@@ -82,9 +82,9 @@ export default class Box {
   _getBoxCoords(onScreen = false): Pixel[] {
     const { map, toolbar } = this
     const corners = this.isText ? this.#textCorners() : this.#corners()
-    const points = corners.flatMap((corner, index) => [corner, middle(corner, corners[(index + 1) % 4]!)])
+    const points = corners.flatMap((corner, index) => [corner, midpoint(corner, corners[(index + 1) % 4]!)])
     const top = points[1]!
-    if (this.rotates) points.push({ x: top.x, y: top.y - toolbar._options.rotateHandleOffset })
+    if (this.canRotate) points.push({ x: top.x, y: top.y - toolbar._options.rotateHandleOffset })
     return onScreen ? points : points.map((point) => map.toMap(point))
   }
 
@@ -109,22 +109,22 @@ export default class Box {
     const { _scratchGL: layer, _options: options } = toolbar
     const points = this._getBoxCoords()
     const outline = new Polyline(map.spatialReference).addPath([0, 2, 4, 6, 0].map((index) => points[index]!))
-    if (this.rotates) outline.addPath([points[1]!, points[turning]!])
+    if (this.canRotate) outline.addPath([points[1]!, points[rotateHandleIndex]!])
     this.#outline ??= layer.add(new Graphic(null, options.boxLineSymbol), true)
     this.#outline.setGeometry(outline)
     if (!this.#handles.length) {
       // A text keeps its proportions, so only its corners have handles.
       for (const index of points.keys())
-        if (index === turning || (this.scales && !(this.isText && index % 2)))
+        if (index === rotateHandleIndex || (this.canScale && !(this.isText && index % 2)))
           this.#handles.push(
             new BoxHandle(this, index, layer.add(new Graphic(null, options.boxHandleSymbol), true)),
           )
     }
     for (const { index, graphic } of this.#handles) graphic.setGeometry(points[index]!)
-    this.#showAll()
+    this.#updateVisibility()
   }
 
-  #showAll(): void {
+  #updateVisibility(): void {
     for (const graphic of [this.#outline, ...this.#handles.map((handle) => handle.graphic)])
       if (graphic && graphic.visible === this.#isSuspended)
         this.#isSuspended ? graphic.hide() : graphic.show()
@@ -137,23 +137,23 @@ export default class Box {
     map.disableScrollWheelZoom()
     const points = this._getBoxCoords(true)
     const world = map._getFrameWidth()
-    const turnsTo = (x: number, from: number) => (world > 0 ? world * Math.round((x - from) / world) : 0)
-    const shift = turnsTo(screenPoint.x, points[index]!.x)
-    const there = ({ x, y }: Pixel) => ({ x: x + shift, y })
-    const centre = this.isText ? this.#textPlace() : { x: points[1]!.x, y: points[3]!.y }
+    const worldOffset = (x: number, from: number) => (world > 0 ? world * Math.round((x - from) / world) : 0)
+    const shift = worldOffset(screenPoint.x, points[index]!.x)
+    const shiftPixel = ({ x, y }: Pixel) => ({ x: x + shift, y })
+    const center = this.isText ? this.#textAnchor() : { x: points[1]!.x, y: points[3]!.y }
     // The box of a text is around its visible copy.
-    if (this.isText) centre.x += turnsTo(points[index]!.x, centre.x)
-    const from = index === turning ? points[1]! : points[index]!
+    if (this.isText) center.x += worldOffset(points[index]!.x, center.x)
+    const from = index === rotateHandleIndex ? points[1]! : points[index]!
     this.#drag = {
-      centre: there(centre),
-      from: there(from),
-      fixed: there(index === turning ? centre : points[(index + 4) % 8]!),
+      center: shiftPixel(center),
+      from: shiftPixel(from),
+      fixed: shiftPixel(index === rotateHandleIndex ? center : points[(index + 4) % 8]!),
       shift,
       dx: 0,
       dy: 0,
     }
     toolbar._beginOperation('BOX')
-    if (index === turning) toolbar.onRotateFirstMove(graphic)
+    if (index === rotateHandleIndex) toolbar.onRotateFirstMove(graphic)
     else toolbar.onScaleFirstMove(graphic)
   }
 
@@ -163,20 +163,22 @@ export default class Box {
     drag.dx += dx
     drag.dy += dy
     const info = Object.assign(this.#info, { angle: 0, scaleX: 1, scaleY: 1 })
-    if (index === turning) {
-      const angle = this.#turn(drag)
-      info.around = drag.centre
+    if (index === rotateHandleIndex) {
+      const angle = this.#rotationAngle(drag)
+      info.around = drag.center
       info.angle = angle + (this.isText ? this.#symbol.angle : 0)
-      info.transform = around(drag.centre, rotation(angle))
+      info.transform = around(drag.center, rotation(angle))
     } else {
       const isUniform = this.isUniform || this.isText
-      const [scaleX, scaleY] = isUniform ? this.#evenScale(index, drag) : this.#scale(index, drag)
-      info.around = isUniform ? drag.centre : drag.fixed
+      const [scaleX, scaleY] = isUniform
+        ? this.#uniformScaleFactors(index, drag)
+        : this.#scaleFactors(index, drag)
+      info.around = isUniform ? drag.center : drag.fixed
       Object.assign(info, { scaleX, scaleY })
       info.transform = around(info.around, asMatrix({ xx: scaleX, yy: scaleY }))
     }
     graphic.getShape()?.setTransform(info.transform)
-    if (index === turning) toolbar.onRotate(graphic, info)
+    if (index === rotateHandleIndex) toolbar.onRotate(graphic, info)
     else toolbar.onScale(graphic, info)
   }
 
@@ -188,14 +190,14 @@ export default class Box {
     const hasBegun = !!this.#drag
     if (matrix) {
       shape!.setTransform(null)
-      if (this.isText) this.#writeText(index)
-      else this.#writeGeometry(matrix)
+      if (this.isText) this.#updateText(index)
+      else this.#updateGeometry(matrix)
     }
     this.#drag = null
     this.#draw()
     if (hasBegun) toolbar._endOperation('BOX')
     this.#info.transform = matrix
-    if (index === turning) toolbar.onRotateStop(graphic, this.#info)
+    if (index === rotateHandleIndex) toolbar.onRotateStop(graphic, this.#info)
     else toolbar.onScaleStop(graphic, this.#info)
   }
 
@@ -204,20 +206,20 @@ export default class Box {
   }
 
   /** The point around which a text rotates. */
-  #textPlace(): Pixel {
+  #textAnchor(): Pixel {
     const { map, graphic } = this
     const { x, y } = map.toScreen(project(graphic.geometry!, map.spatialReference) as Point, true)
     return { x: x + this.#symbol.xoffset, y: y - this.#symbol.yoffset }
   }
 
-  #turn({ centre, from, dx, dy }: Drag): number {
-    return angleOf(centre, { x: from.x + dx, y: from.y + dy }) - angleOf(centre, from)
+  #rotationAngle({ center, from, dx, dy }: Drag): number {
+    return angleOf(center, { x: from.x + dx, y: from.y + dy }) - angleOf(center, from)
   }
 
-  #scale(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
-    const factor = (way: number, size: number) => {
+  #scaleFactors(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
+    const factor = (offset: number, size: number) => {
       // Scaling to zero couldn't be undone.
-      const scale = (size + way || Math.sign(size)) / size
+      const scale = (size + offset || Math.sign(size)) / size
       return Number.isFinite(scale) ? scale : 1
     }
     return [
@@ -226,24 +228,24 @@ export default class Box {
     ]
   }
 
-  #evenScale(index: number, { centre, from, dx, dy }: Drag): [x: number, y: number] {
+  #uniformScaleFactors(index: number, { center, from, dx, dy }: Drag): [x: number, y: number] {
     const x = from.x + (index % 4 === 1 ? 0 : dx)
     const y = from.y + (index % 4 === 3 ? 0 : dy)
     const scale =
-      (Math.hypot(x - centre.x, y - centre.y) || 1) / Math.hypot(from.x - centre.x, from.y - centre.y)
-    const sound = Number.isFinite(scale) ? scale : 1
-    return [sound, sound]
+      (Math.hypot(x - center.x, y - center.y) || 1) / Math.hypot(from.x - center.x, from.y - center.y)
+    const factor = Number.isFinite(scale) ? scale : 1
+    return [factor, factor]
   }
 
-  #writeText(index: number): void {
+  #updateText(index: number): void {
     const { graphic } = this
     const symbol = this.#symbol
-    if (index === turning) symbol.setAngle(this.#info.angle)
+    if (index === rotateHandleIndex) symbol.setAngle(this.#info.angle)
     else symbol.font.setSize(Math.max(1, Math.round(symbol.font.size * this.#info.scaleX * 100) / 100))
     graphic.setSymbol(symbol)
   }
 
-  #writeGeometry(matrix: Matrix): void {
+  #updateGeometry(matrix: Matrix): void {
     const { map, graphic } = this
     const { spatialReference } = map
     const geometry = graphic.geometry!
@@ -251,8 +253,8 @@ export default class Box {
     const changed = transform(project(geometry, spatialReference), ([x, y]) => {
       const pixel = map.toScreen({ x, y }, true)
       const moved = applyTo(matrix, { x: pixel.x + shift, y: pixel.y })
-      const place = map.toMap({ x: moved.x - shift, y: moved.y })
-      return [place.x, place.y]
+      const mapPoint = map.toMap({ x: moved.x - shift, y: moved.y })
+      return [mapPoint.x, mapPoint.y]
     })
     graphic.setGeometry(project(changed, geometry.spatialReference))
   }
@@ -271,13 +273,13 @@ class BoxHandle implements Grip {
     this.cursor = box.toolbar._cursors[`box${index}` as 'box0']
   }
 
-  get place(): Point | null {
+  get hitPoint(): Point | null {
     return this.graphic.visible ? (this.graphic.geometry as Point) : null
   }
 
   press(): void {
     const { graphic, toolbar } = this.box
-    if (this.index === turning) toolbar.onRotateStart(graphic)
+    if (this.index === rotateHandleIndex) toolbar.onRotateStart(graphic)
     else toolbar.onScaleStart(graphic)
   }
 
@@ -303,13 +305,13 @@ function cornersOf({ x: left, y: top }: Pixel, { x: right, y: bottom }: Pixel): 
   ]
 }
 
-function middle(a: Pixel, b: Pixel): Pixel {
+function midpoint(a: Pixel, b: Pixel): Pixel {
   return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
 }
 
 /** The direction from a point to the center in degrees, clockwise on the screen. */
-function angleOf(centre: Pixel, { x, y }: Pixel): number {
-  return (Math.atan2(centre.y - y, centre.x - x) * 180) / Math.PI
+function angleOf(center: Pixel, { x, y }: Pixel): number {
+  return (Math.atan2(center.y - y, center.x - x) * 180) / Math.PI
 }
 
 function rotation(degrees: number): Matrix {

@@ -3,8 +3,8 @@ import { project } from '../geometry/projection'
 import transform from '../geometry/transform'
 import type Graphic from '../graphic'
 import { clipLine } from '../layers/drawing/clip'
-import { copiesIn } from '../layers/drawing/Frame'
-import { type Grip, graphicsUnder, nearest } from '../layers/drawing/GraphicDragging'
+import { findWorldOffsets } from '../layers/drawing/Frame'
+import { findNearest, type Grip, graphicsUnder } from '../layers/drawing/GraphicDragger'
 import { asMatrix } from '../layers/drawing/matrix'
 import type { Box } from '../layers/drawing/paths'
 import type CorvaneMap from '../map'
@@ -18,7 +18,7 @@ export default class GraphicMover implements Grip {
   readonly cursor
   #hasMoved = false
   #snapping: Snapping | null = null
-  #pressed: MapPointerEvent | null = null
+  #pressEvent: MapPointerEvent | null = null
 
   /** `tempPt` marks a text's location, and moves with it. */
   constructor(
@@ -45,13 +45,13 @@ export default class GraphicMover implements Grip {
     // A label may cover the graphic.
     if (toolbar._isOn(event) || graphicsUnder(event, graphic.getLayer()).includes(graphic)) return this
     // A finger may be slightly beside a point.
-    const place = graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
-    return nearest([{ place }], event, map, 0) ? this : null
+    const hitPoint = graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
+    return findNearest([{ hitPoint }], event, map, 0) ? this : null
   }
 
   press(event: MapPointerEvent): void {
     const { graphic, map, toolbar } = this
-    this.#pressed = event
+    this.#pressEvent = event
     if (graphic.geometry?.type === 'point') this.#snapping = new Snapping(map, graphic)
     toolbar.onGraphicMoveStart(graphic)
   }
@@ -70,14 +70,16 @@ export default class GraphicMover implements Grip {
   release({ type }: MapPointerEvent): void {
     const { graphic, toolbar, shape } = this
     const matrix = this.#matrix
-    const held = this.#snapping?.end()
+    const snappedPoint = this.#snapping?.end()
     this.#hasMoved = !!(matrix.dx || matrix.dy)
     if (this.#hasMoved) {
       const { geometry } = graphic
       const { spatialReference } = this.map
       const [dx, dy] = [matrix.dx, -matrix.dy].map((pixels) => pixels * this.map.getResolution())
-      const onMap = project(geometry!, spatialReference)
-      const moved = transform(onMap, ([x, y]) => (held ? [held.x, held.y] : [x + dx!, y + dy!]))
+      const converted = project(geometry!, spatialReference)
+      const moved = transform(converted, ([x, y]) =>
+        snappedPoint ? [snappedPoint.x, snappedPoint.y] : [x + dx!, y + dy!],
+      )
       graphic.setGeometry(project(moved, geometry!.spatialReference))
       this.tempPt?.setGeometry(graphic.geometry)
     }
@@ -85,19 +87,19 @@ export default class GraphicMover implements Grip {
     this.tempPt?.getShape()?.setTransform(null)
     toolbar._endOperation('MOVE')
     toolbar.onGraphicMoveStop(graphic, matrix)
-    if (this.#hasMoved || !this.#pressed || type === 'pointercancel') return
-    const { screenPoint, mapPoint } = this.#pressed
+    if (this.#hasMoved || !this.#pressEvent || type === 'pointercancel') return
+    const { screenPoint, mapPoint } = this.#pressEvent
     toolbar.onGraphicClick(graphic, { screenPoint, mapPoint })
   }
 
   /** Whether the map shows only the polygon's fill. Users couldn't see whether they move the polygon or the map. */
   get #fillsMap(): boolean {
     const { kind, parts, xmin, ymin, xmax, ymax, drawing } = this.shape!
-    if (kind !== 'areas') return false
+    if (kind !== 'polygons') return false
     const frame = drawing.frame()
     const { x, y, resolution, width, height } = frame
     const [dx, dy] = [(width / 2) * resolution, (height / 2) * resolution]
-    return copiesIn(frame, xmin, xmax, 0).some((shift) => {
+    return findWorldOffsets(frame, xmin, xmax, 0).some((shift) => {
       const box: Box = [x - shift - dx, y - dy, x - shift + dx, y + dy]
       // This rules out most polygons. The checks below take milliseconds for 100,000 vertices, at each mouse move.
       if (xmin > box[0] || ymin > box[1] || xmax < box[2] || ymax < box[3]) return false

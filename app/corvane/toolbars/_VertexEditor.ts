@@ -3,16 +3,16 @@ import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
 import { project } from '../geometry/projection'
 import Graphic from '../graphic'
-import { type Grip, nearest } from '../layers/drawing/GraphicDragging'
+import { findNearest, type Grip } from '../layers/drawing/GraphicDragger'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
 import VertexMover from './_VertexMover'
 import type Edit from './edit'
 import DeleteMenu from './edit/DeleteMenu'
-import { middleOf, middlesOf, verticesOf, withPart } from './edit/parts'
+import { midpointOf, midpointsOf, verticesOf, withPart } from './edit/parts'
 
 /** The minimum number of vertices in each part. */
-const least = { multipoint: 1, polyline: 2, polygon: 3 }
+const minVertices = { multipoint: 1, polyline: 2, polygon: 3 }
 
 /** Handles for moving the vertices of a graphic, and for adding new ones in between. */
 export default class VertexEditor {
@@ -23,13 +23,13 @@ export default class VertexEditor {
   readonly _symbol1
   readonly _symbol2
   readonly isMultipoint: boolean
-  #all: VertexMover[] = []
+  #allMovers: VertexMover[] = []
   #isSuspended = false
   /** The resolution for which the visible handles were chosen. */
   #resolution = 0
   /** Lines from the dragged handle to its neighbors. */
   #guides: Graphic | null = null
-  #neighbours: (Point | undefined)[] = []
+  #neighbors: (Point | undefined)[] = []
   #menu: DeleteMenu<VertexMover> | null = null
 
   static create(graphic: Graphic, map: CorvaneMap, toolbar: Edit): VertexEditor {
@@ -45,39 +45,40 @@ export default class VertexEditor {
     this._symbol1 = vertexSymbol
     this._symbol2 = ghostVertexSymbol
     this.isMultipoint = graphic.geometry?.type === 'multipoint'
-    this.#layOut()
+    this.#updateHandles()
     if (allowDeleteVertices)
       this.#menu = new DeleteMenu(map, {
         vertexAt: (event) => {
           const mover = this.#moverAt(event)
           return mover?._placeholder ? null : mover
         },
-        canDelete: ({ segLength }) => segLength > least[graphic.geometry!.type as keyof typeof least],
+        canDelete: ({ segLength }) =>
+          segLength > minVertices[graphic.geometry!.type as keyof typeof minVertices],
         delete: (mover) => this.#delete(mover),
       })
   }
 
   destroy(): void {
     this.#menu?.destroy()
-    this.#dropGuides()
-    this.#remove(this.#all)
-    this.#all = []
+    this.#removeGuides()
+    this.#remove(this.#allMovers)
+    this.#allMovers = []
   }
 
   refresh(): void {
     // Another vertex may now be where the menu was opened.
     this.#menu?.close()
-    this.#layOut()
+    this.#updateHandles()
   }
 
   suspend(): void {
     this.#isSuspended = true
-    if (!this.isMultipoint) for (const { graphic } of this.#all) graphic.hide()
+    if (!this.isMultipoint) for (const { graphic } of this.#allMovers) graphic.hide()
   }
 
   resume(): void {
     this.#isSuspended = false
-    this.#layOut()
+    this.#updateHandles()
   }
 
   gripAt(event: MapPointerEvent): Grip | null {
@@ -86,8 +87,8 @@ export default class VertexEditor {
 
   // Called by the handles
 
-  pressed(mover: VertexMover, event: MapPointerEvent): void {
-    if (event.pointerType === 'touch' && !mover._placeholder) this.#menu?.openSoon(mover, event)
+  handlePress(mover: VertexMover, event: MapPointerEvent): void {
+    if (event.pointerType === 'touch' && !mover._placeholder) this.#menu?.openAfterLongPress(mover, event)
   }
 
   startMove(mover: VertexMover): void {
@@ -95,18 +96,20 @@ export default class VertexEditor {
     const { segIndex, ptIndex, _placeholder: isGhost } = mover
     if (this.isMultipoint) return
     const [vertices, ghosts] = [this._vertexMovers[segIndex]!, this._mpVertexMovers[segIndex] ?? []]
-    const before = (list: VertexMover[]) => (ptIndex || this.#isRing ? list.at(ptIndex - 1) : undefined)
+    const findPrevious = (list: VertexMover[]) => (ptIndex || this.#isRing ? list.at(ptIndex - 1) : undefined)
     const next = vertices[ptIndex + 1] ?? (this.#isRing ? vertices[0] : undefined)
-    this.#neighbours = [isGhost ? vertices[ptIndex] : before(vertices), next].map((vertex) => vertex?.point)
+    this.#neighbors = [isGhost ? vertices[ptIndex] : findPrevious(vertices), next].map(
+      (vertex) => vertex?.point,
+    )
     if (isGhost) return
-    before(ghosts)?.graphic.hide()
+    findPrevious(ghosts)?.graphic.hide()
     ghosts[ptIndex]?.graphic.hide()
   }
 
-  drawGuides(mover: VertexMover, place: Point): void {
+  drawGuides(mover: VertexMover, point: Point): void {
     if (this.isMultipoint) return
-    const [before, after] = this.#neighbours
-    const path = [before, place, after].filter((point) => !!point)
+    const [before, after] = this.#neighbors
+    const path = [before, point, after].filter((point) => !!point)
     const line = new Polyline(this.map.spatialReference).addPath(path)
     if (this.#guides) {
       this.#guides.setGeometry(line)
@@ -119,12 +122,12 @@ export default class VertexEditor {
     mover.shape?.moveToFront()
   }
 
-  /** Ends a drag. Without `place`, the vertex doesn't change. */
-  endMove(mover: VertexMover, place: Point | null): void {
+  /** Ends a drag. Without `point`, the vertex doesn't change. */
+  endMove(mover: VertexMover, point: Point | null): void {
     this.#menu?.cancel()
-    this.#dropGuides()
-    if (place) this.#write(mover, place)
-    this.#layOut()
+    this.#removeGuides()
+    if (point) this.#updateGeometry(mover, point)
+    this.#updateHandles()
   }
 
   // The graphic
@@ -133,14 +136,14 @@ export default class VertexEditor {
     return this.graphic.geometry!.type === 'polygon'
   }
 
-  #write(mover: VertexMover, place: Point): void {
+  #updateGeometry(mover: VertexMover, point: Point): void {
     const { graphic } = this
     const { segIndex, ptIndex, _placeholder: isNew } = mover
     const geometry = graphic.geometry!
-    const { x, y } = project(place, geometry.spatialReference)
+    const { x, y } = project(point, geometry.spatialReference)
     const changed = withPart(geometry, segIndex, (vertices) => {
       const old = vertices[ptIndex]!
-      const [, , ...rest] = isNew ? middleOf(old, vertices[ptIndex + 1] ?? vertices[0]!) : old
+      const [, , ...rest] = isNew ? midpointOf(old, vertices[ptIndex + 1] ?? vertices[0]!) : old
       vertices.splice(isNew ? ptIndex + 1 : ptIndex, isNew ? 0 : 1, [x, y, ...rest])
     })
     graphic.setGeometry(changed)
@@ -148,7 +151,7 @@ export default class VertexEditor {
     mover._placeholder = false
     mover.graphic.setSymbol(this._symbol1)
     this._vertexMovers[segIndex]!.splice(ptIndex + 1, 0, mover)
-    const ghosts = [0, 1].map(() => this.#newMover(segIndex, true, place))
+    const ghosts = [0, 1].map(() => this.#createMover(segIndex, true, point))
     this._mpVertexMovers[segIndex]!.splice(ptIndex, 1, ...ghosts)
   }
 
@@ -156,11 +159,11 @@ export default class VertexEditor {
     const { graphic, toolbar } = this
     const { segIndex, ptIndex, info } = mover
     graphic.setGeometry(withPart(graphic.geometry!, segIndex, (vertices) => vertices.splice(ptIndex, 1)))
-    const gone = this._vertexMovers[segIndex]!.splice(ptIndex, 1)
+    const removed = this._vertexMovers[segIndex]!.splice(ptIndex, 1)
     const ghosts = this._mpVertexMovers[segIndex] ?? []
-    gone.push(...ghosts.splice(Math.min(ptIndex, ghosts.length - 1), 1))
-    this.#remove(gone)
-    this.#layOut()
+    removed.push(...ghosts.splice(Math.min(ptIndex, ghosts.length - 1), 1))
+    this.#remove(removed)
+    this.#updateHandles()
     toolbar._endOperation('VERTICES')
     toolbar.onVertexDelete(graphic, info)
   }
@@ -168,60 +171,60 @@ export default class VertexEditor {
   // The handles
 
   /** Adjusts the handles to the current vertices and midpoints. */
-  #layOut(): void {
+  #updateHandles(): void {
     const { graphic, map, toolbar } = this
     const parts = verticesOf(project(graphic.geometry!, map.spatialReference))
-    const middles =
+    const midpoints =
       toolbar._options.allowAddVertices && !this.isMultipoint
-        ? parts.map((part) => middlesOf(part, this.#isRing))
+        ? parts.map((part) => midpointsOf(part, this.#isRing))
         : []
-    this.#place(this._vertexMovers, parts, false)
-    this.#place(this._mpVertexMovers, middles, true)
-    this.#all = [...this._vertexMovers, ...this._mpVertexMovers].flat()
-    if (!this.isMultipoint) this.#thinOut()
+    this.#updateMovers(this._vertexMovers, parts, false)
+    this.#updateMovers(this._mpVertexMovers, midpoints, true)
+    this.#allMovers = [...this._vertexMovers, ...this._mpVertexMovers].flat()
+    if (!this.isMultipoint) this.#hideOverlapping()
   }
 
-  #place(movers: VertexMover[][], parts: Position[][], isGhost: boolean): void {
-    const gone = movers.splice(parts.length).flat()
-    for (const [segIndex, places] of parts.entries()) {
+  #updateMovers(movers: VertexMover[][], parts: Position[][], isGhost: boolean): void {
+    const removed = movers.splice(parts.length).flat()
+    for (const [segIndex, positions] of parts.entries()) {
       const list = (movers[segIndex] ??= [])
-      for (const mover of list.splice(places.length)) gone.push(mover)
-      for (const [ptIndex, position] of places.entries()) {
+      for (const mover of list.splice(positions.length)) removed.push(mover)
+      for (const [ptIndex, position] of positions.entries()) {
         const point = new Point(position, this.map.spatialReference)
-        const mover = (list[ptIndex] ??= this.#newMover(segIndex, isGhost, point))
+        const mover = (list[ptIndex] ??= this.#createMover(segIndex, isGhost, point))
         mover.ptIndex = ptIndex
-        mover.segLength = places.length
+        mover.segLength = positions.length
         const { x, y } = mover.point
         if (x !== point.x || y !== point.y) mover.graphic.setGeometry(point)
       }
     }
-    this.#remove(gone)
+    this.#remove(removed)
   }
 
   /** Hides handles that would cover others, until the map is zoomed in. */
-  #thinOut(): void {
+  #hideOverlapping(): void {
     const resolution = this.map.getResolution()
     const isNewScale = resolution !== this.#resolution
     this.#resolution = resolution
-    const near = (this._symbol1.size / 2) * resolution
-    const room = ((this._symbol1.size + this._symbol2.size) / 2) * resolution
+    const minDistance = (this._symbol1.size / 2) * resolution
+    const minGhostDistance = ((this._symbol1.size + this._symbol2.size) / 2) * resolution
     for (const [segIndex, vertices] of this._vertexMovers.entries()) {
       let last: VertexMover | null = null
       if (isNewScale)
         for (const vertex of vertices) {
-          vertex.isFree = !last || apart(last, vertex) >= near
-          if (vertex.isFree) last = vertex
+          vertex.hasRoom = !last || distanceBetween(last, vertex) >= minDistance
+          if (vertex.hasRoom) last = vertex
         }
       for (const ghost of this._mpVertexMovers[segIndex] ?? [])
-        ghost.isFree = apart(ghost, vertices[ghost.ptIndex]!) >= room
+        ghost.hasRoom = distanceBetween(ghost, vertices[ghost.ptIndex]!) >= minGhostDistance
     }
-    for (const { graphic, isFree } of this.#all) {
-      const isShown = isFree && !this.#isSuspended
+    for (const { graphic, hasRoom } of this.#allMovers) {
+      const isShown = hasRoom && !this.#isSuspended
       if (graphic.visible !== isShown) isShown ? graphic.show() : graphic.hide()
     }
   }
 
-  #newMover(segIndex: number, isGhost: boolean, point: Point): VertexMover {
+  #createMover(segIndex: number, isGhost: boolean, point: Point): VertexMover {
     const mover = new VertexMover(this, segIndex, isGhost, point)
     if (!this.isMultipoint) this.toolbar._scratchGL.add(mover.graphic, true)
     return mover
@@ -232,17 +235,17 @@ export default class VertexEditor {
   }
 
   #moverAt(event: MapPointerEvent): VertexMover | null {
-    if (!this.isMultipoint) return nearest(this.#all, event, this.map, this._symbol1.size / 2 + 2)
+    if (!this.isMultipoint) return findNearest(this.#allMovers, event, this.map, this._symbol1.size / 2 + 2)
     const index = this.graphic.getShape()?.indexAt(event.screenPoint) ?? -1
-    return this._vertexMovers[0]![index] ?? nearest(this.#all, event, this.map, 0)
+    return this._vertexMovers[0]![index] ?? findNearest(this.#allMovers, event, this.map, 0)
   }
 
-  #dropGuides(): void {
+  #removeGuides(): void {
     if (this.#guides) this.toolbar._scratchGL.remove(this.#guides, true)
     this.#guides = null
   }
 }
 
-function apart({ point: a }: VertexMover, { point: b }: VertexMover): number {
+function distanceBetween({ point: a }: VertexMover, { point: b }: VertexMover): number {
   return Math.hypot(a.x - b.x, a.y - b.y)
 }

@@ -1,7 +1,7 @@
 import type Point from '../geometry/Point'
 import Graphic from '../graphic'
 import type { Movable } from '../layers/drawing/DrawnShape'
-import type { Grip } from '../layers/drawing/GraphicDragging'
+import type { Grip } from '../layers/drawing/GraphicDragger'
 import { asMatrix } from '../layers/drawing/matrix'
 import type { MapPointerEvent } from '../map/events'
 import type VertexEditor from './_VertexEditor'
@@ -14,7 +14,7 @@ export default class VertexMover implements Grip {
   ptIndex = 0
   segLength = 0
   /** Whether it has enough room among the other handles. */
-  isFree = true
+  hasRoom = true
   readonly graphic: Graphic
   #snapping: Snapping | null = null
   #hasStarted = false
@@ -48,7 +48,7 @@ export default class VertexMover implements Grip {
   }
 
   /** The position for hit tests, or null if the handle is hidden. */
-  get place(): Point | null {
+  get hitPoint(): Point | null {
     return this.graphic.visible ? this.point : null
   }
 
@@ -71,7 +71,7 @@ export default class VertexMover implements Grip {
     this.#hasStarted = false
     map.disableScrollWheelZoom()
     this.shape?.moveToFront()
-    this.editor.pressed(this, event)
+    this.editor.handlePress(this, event)
     toolbar.onVertexMoveStart(graphic, this.info)
   }
 
@@ -86,7 +86,7 @@ export default class VertexMover implements Grip {
   move(): void {
     const { editor } = this
     const matrix = this.#matrix
-    editor.drawGuides(this, this.#placeAfter(matrix))
+    editor.drawGuides(this, this.#pointAfter(matrix))
     editor.toolbar.onVertexMove(editor.graphic, this.info, matrix)
   }
 
@@ -95,11 +95,11 @@ export default class VertexMover implements Grip {
     const { map, graphic, toolbar } = editor
     const matrix = this.#matrix
     const hasMoved = !!(matrix.dx || matrix.dy)
-    const held = this.#snapping?.end()
-    const place = held ?? this.#placeAfter(matrix)
+    const snappedPoint = this.#snapping?.end()
+    const point = snappedPoint ?? this.#pointAfter(matrix)
     map.enableScrollWheelZoom()
     this.shape?.setTransform(null)
-    editor.endMove(this, hasMoved ? place : null)
+    editor.endMove(this, hasMoved ? point : null)
     if (this.#hasStarted) toolbar._endOperation('VERTICES')
     toolbar.onVertexMoveStop(graphic, info, matrix)
     if (!hasMoved && type !== 'pointercancel') toolbar.onVertexClick(graphic, info)
@@ -110,7 +110,7 @@ export default class VertexMover implements Grip {
     return asMatrix(this.shape?.getTransform() ?? {})
   }
 
-  #placeAfter({ dx, dy }: { dx: number; dy: number }): Point {
+  #pointAfter({ dx, dy }: { dx: number; dy: number }): Point {
     const resolution = this.editor.map.getResolution()
     return this.point.offset(dx * resolution, -dy * resolution)
   }

@@ -2,7 +2,7 @@ import Evented from '../Evented'
 import type CorvaneMap from '../map'
 
 /** The map's navigation settings that a toolbar saves and restores. */
-const switches = [
+const navigationSettings = [
   'DoubleClickZoom',
   'ClickRecenter',
   'Pan',
@@ -11,7 +11,7 @@ const switches = [
   'ScrollWheelZoom',
 ] as const
 
-type NavigationState = Record<`is${(typeof switches)[number]}`, boolean>
+type NavigationState = Record<`is${(typeof navigationSettings)[number]}`, boolean>
 
 /** The base class of toolbars that need the pointer. They turn off the map's navigation while they are active. */
 // biome-ignore lint/suspicious/noExplicitAny: each toolbar has different events
@@ -42,10 +42,10 @@ export default class Toolbar<Events extends object = Record<string, any>> extend
   _deactivateMapTools(navigation: boolean, slider: boolean, panArrows: boolean, graphics: boolean): void {
     const { map } = this
     if (navigation) {
-      const state = switches.map((name) => [`is${name}`, map[`is${name}`]])
+      const state = navigationSettings.map((name) => [`is${name}`, map[`is${name}`]])
       this._mapNavState = Object.fromEntries(state) as NavigationState
       // The wheel still zooms.
-      for (const name of switches) if (name !== 'ScrollWheelZoom') map[`disable${name}`]()
+      for (const name of navigationSettings) if (name !== 'ScrollWheelZoom') map[`disable${name}`]()
     }
     if (slider) map.hideZoomSlider()
     if (panArrows) map.hidePanArrows()
@@ -55,7 +55,8 @@ export default class Toolbar<Events extends object = Record<string, any>> extend
   /** Turns on only the navigation that was on before. */
   _activateMapTools(navigation: boolean, slider: boolean, panArrows: boolean, graphics: boolean): void {
     const { map } = this
-    if (navigation) for (const name of switches) if (this._mapNavState?.[`is${name}`]) map[`enable${name}`]()
+    if (navigation)
+      for (const name of navigationSettings) if (this._mapNavState?.[`is${name}`]) map[`enable${name}`]()
     if (slider) map.showZoomSlider()
     if (panArrows) map.showPanArrows()
     if (graphics) map.graphics.enableMouseEvents()

@@ -13,7 +13,7 @@ import GraphicsLayer from '../layers/GraphicsLayer'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
 import jsapi from '../nls/jsapi'
-import Draw, { type Drawn, type DrawOptions, type DrawType } from './draw'
+import Draw, { type DrawOptions, type DrawResult, type DrawType } from './draw'
 import { mouseOn, touch } from './draw/pointers.fixture'
 
 const maps: CorvaneMap[] = []
@@ -26,7 +26,7 @@ afterEach(() => {
 })
 
 /** A map of 400 by 300 pixels. Each pixel is a kilometer or a hundredth of a degree wide. */
-function start(type: DrawType, { options = {}, reference = 102100, x = 0 }: Setting = {}) {
+function startDrawing(type: DrawType, { options = {}, reference = 102100, x = 0 }: Setting = {}) {
   document.body.style.margin = '0'
   const unit = reference === 4326 ? 0.01 : 1000
   const extent = new Extent(x - 200 * unit, -150 * unit, x + 200 * unit, 150 * unit, reference)
@@ -38,13 +38,18 @@ function start(type: DrawType, { options = {}, reference = 102100, x = 0 }: Sett
   toolbar.activate(type)
   /** The vertices of the last drawing, in whole pixels of the map. */
   const pixels = (geometry = drawn.at(-1)) =>
-    placesOf(geometry!).map(([x, y]) => {
+    verticesOf(geometry!).map(([x, y]) => {
       const pixel = map.toScreen({ x: x!, y: y! })
       return [pixel.x, pixel.y]
     })
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
-  const switches = () => [map.isPan, map.isDoubleClickZoom, map.isRubberBandZoom, map.isKeyboardNavigation]
-  return { map, toolbar, drawn, pixels, surface, mouse: mouseOn(surface), switches }
+  const getNavigation = () => [
+    map.isPan,
+    map.isDoubleClickZoom,
+    map.isRubberBandZoom,
+    map.isKeyboardNavigation,
+  ]
+  return { map, toolbar, drawn, pixels, surface, mouse: mouseOn(surface), getNavigation }
 }
 
 interface Setting {
@@ -53,7 +58,7 @@ interface Setting {
   x?: number
 }
 
-function placesOf(geometry: Geometry): number[][] {
+function verticesOf(geometry: Geometry): number[][] {
   if (geometry instanceof Extent) {
     const { xmin, ymin, xmax, ymax } = geometry
     return [[xmin, ymax], [xmax, ymin]] // biome-ignore format: corners
@@ -63,13 +68,13 @@ function placesOf(geometry: Geometry): number[][] {
   return points ?? (paths ?? rings)[0]
 }
 
-const on = [true, true, true, true]
+const allEnabled = [true, true, true, true]
 
 it("each click draws a point, and the map's navigation stays on", async () => {
-  const { map, toolbar, drawn, pixels, mouse, switches } = start('point')
-  const complete: Drawn[] = []
+  const { map, toolbar, drawn, pixels, mouse, getNavigation } = startDrawing('point')
+  const complete: DrawResult[] = []
   toolbar.on('draw-complete', (event) => complete.push(event))
-  expect(switches()).toEqual(on)
+  expect(getNavigation()).toEqual(allEnabled)
   await mouse.click([100, 120])
   await expect.poll(() => drawn.length).toBe(1)
   expect(pixels()).toEqual([[100, 120]])
@@ -79,28 +84,28 @@ it("each click draws a point, and the map's navigation stays on", async () => {
 })
 
 it('clicks add vertices to a line, and a double click ends it without zooming the map', async () => {
-  const { map, toolbar, drawn, pixels, mouse, switches } = start('polyline')
+  const { map, toolbar, drawn, pixels, mouse, getNavigation } = startDrawing('polyline')
   toolbar.on('draw-end', () => toolbar.deactivate())
   await mouse.click([50, 50], [150, 60])
   await mouse.move([200, 200])
   expect(map.graphics.graphics.map(({ geometry }) => pixels(geometry!))).toEqual([
     [[50, 50], [150, 60]],
     [[150, 60], [200, 200]],
-  ]) // biome-ignore format: places
+  ]) // biome-ignore format: coordinates
   await mouse.click([200, 200], [200, 200])
   expect(drawn).toHaveLength(1)
-  expect(pixels()).toEqual([[50, 50], [150, 60], [200, 200]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 50], [150, 60], [200, 200]]) // biome-ignore format: coordinates
   expect(map.graphics.graphics).toEqual([])
-  expect(switches()).toEqual(on)
+  expect(getNavigation()).toEqual(allEnabled)
   const { extent } = map
   await new Promise((resolve) => setTimeout(resolve, 350))
   expect(map.extent).toBe(extent)
 })
 
 it('polygons are closed, and made clockwise unless their vertex order is respected', async () => {
-  const { toolbar, pixels, mouse } = start('polygon')
+  const { toolbar, pixels, mouse } = startDrawing('polygon')
   const debug = vi.spyOn(console, 'debug').mockReturnValue()
-  const corners: [number, number][] = [[100, 100], [100, 200], [200, 200]] // biome-ignore format: places
+  const corners: [number, number][] = [[100, 100], [100, 200], [200, 200]] // biome-ignore format: coordinates
   await mouse.click(...corners)
   toolbar.finishDrawing()
   expect(pixels()).toEqual([corners[0], corners[2], corners[1], corners[0]])
@@ -114,7 +119,7 @@ it('polygons are closed, and made clockwise unless their vertex order is respect
 })
 
 it('a double click with too few vertices starts over, and finishing requires enough vertices', async () => {
-  const { toolbar, drawn, pixels, mouse } = start('polygon')
+  const { toolbar, drawn, pixels, mouse } = startDrawing('polygon')
   await mouse.click([50, 50], [50, 50])
   expect(drawn).toEqual([])
   await mouse.click([150, 50])
@@ -122,38 +127,38 @@ it('a double click with too few vertices starts over, and finishing requires eno
   expect(drawn).toEqual([])
   await mouse.click([150, 150])
   toolbar.finishDrawing()
-  expect(pixels()).toEqual([[50, 50], [150, 50], [150, 150], [50, 50]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 50], [150, 50], [150, 150], [50, 50]]) // biome-ignore format: coordinates
 
   toolbar.activate('multipoint')
   await mouse.click([50, 50], [150, 50], [150, 50])
-  expect(pixels()).toEqual([[50, 50], [150, 50]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 50], [150, 50]]) // biome-ignore format: coordinates
   toolbar.finishDrawing()
   expect(pixels()).toEqual([])
 })
 
 it('a drag draws a line or an extent without moving the map, and a click draws nothing', async () => {
-  const { map, toolbar, drawn, pixels, mouse, switches } = start('line')
+  const { map, toolbar, drawn, pixels, mouse, getNavigation } = startDrawing('line')
   const { extent } = map
-  expect([switches(), map.isScrollWheelZoom]).toEqual([[false, false, false, false], true])
+  expect([getNavigation(), map.isScrollWheelZoom]).toEqual([[false, false, false, false], true])
   await mouse.click([30, 30])
   await mouse.drag([50, 60], [100, 100], [150, 90])
-  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: coordinates
   toolbar.activate('extent')
   await mouse.drag([150, 90], [100, 100], [50, 60])
   expect(drawn.map(({ type }) => type)).toEqual(['polyline', 'extent'])
-  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: coordinates
   expect([map.extent, map.graphics.graphics]).toEqual([extent, []])
   toolbar.deactivate()
-  expect(switches()).toEqual(on)
+  expect(getNavigation()).toEqual(allEnabled)
 })
 
 it('a freehand line gets a new vertex only after some distance and time', async () => {
-  const { toolbar, pixels, mouse } = start('freehandpolyline', { options: { drawTime: 0 } })
+  const { toolbar, pixels, mouse } = startDrawing('freehandpolyline', { options: { drawTime: 0 } })
   await mouse.drag([50, 50], [57, 57], [58, 51], [65, 55], [66, 51], [70, 52])
-  expect(pixels()).toEqual([[50, 50], [58, 51], [66, 51], [70, 52]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 50], [58, 51], [66, 51], [70, 52]]) // biome-ignore format: coordinates
   toolbar.activate('freehandpolygon', { drawTime: 1e6 })
   await mouse.drag([50, 50], [90, 50], [90, 90], [50, 90])
-  expect(pixels()).toEqual([[50, 50], [50, 90], [50, 50]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 50], [50, 90], [50, 50]]) // biome-ignore format: coordinates
 })
 
 /** The outlines after a click, and after a drag by 60 and 80 pixels, relative to where these start. */
@@ -183,17 +188,17 @@ const shapes: [DrawType, number[][], number[][]][] = [
 ]
 
 it.each(shapes)('a click places the shape "%s", and a drag sets its size', async (type, placed, dragged) => {
-  const { drawn, pixels, mouse } = start(type)
-  const around = () => pixels().map(([x, y]) => [x! - 200, y! - 150])
+  const { drawn, pixels, mouse } = startDrawing(type)
+  const relativePixels = () => pixels().map(([x, y]) => [x! - 200, y! - 150])
   await mouse.click([200, 150])
   await expect.poll(() => drawn.length).toBe(1)
-  expect(around()).toEqual(placed)
+  expect(relativePixels()).toEqual(placed)
   await mouse.drag([200, 150], [230, 180], [260, 230])
-  expect(around()).toEqual(dragged)
+  expect(relativePixels()).toEqual(dragged)
 })
 
 it('circles are round on the screen, even on a map in degrees', async () => {
-  const { toolbar, drawn, mouse } = start('circle', { reference: 4326 })
+  const { toolbar, drawn, mouse } = startDrawing('circle', { reference: 4326 })
   const complete = vi.fn()
   after(toolbar, 'onDrawComplete', complete)
   const size = () => {
@@ -210,13 +215,13 @@ it('circles are round on the screen, even on a map in degrees', async () => {
   toolbar.activate('ellipse')
   await mouse.drag([200, 150], [230, 190])
   expect(size()).toEqual([0, 60, 80])
-  const [{ geometry, geographicGeometry }] = complete.mock.lastCall as [Drawn]
+  const [{ geometry, geographicGeometry }] = complete.mock.lastCall as [DrawResult]
   expect(geographicGeometry).not.toBe(geometry)
   expect(geographicGeometry).toEqual(geometry)
 })
 
 it('Escape discards the drawing, and the tool stays active', async () => {
-  const { map, toolbar, drawn, mouse } = start('polyline')
+  const { map, toolbar, drawn, mouse } = startDrawing('polyline')
   await mouse.click([50, 50], [150, 50])
   await userEvent.keyboard('{Escape}')
   expect(map.graphics.graphics).toEqual([])
@@ -233,20 +238,20 @@ it('Escape discards the drawing, and the tool stays active', async () => {
 })
 
 it('lines and polygons can be drawn by touch', async () => {
-  const { map, toolbar, pixels, surface } = start('polygon')
+  const { map, toolbar, pixels, surface } = startDrawing('polygon')
   await touch(surface, [100, 100])
   await touch(surface, [200, 100])
   await Promise.all([touch(surface, [200, 200]), touch(surface, [204, 203])])
-  expect(pixels()).toEqual([[100, 100], [200, 100], [200, 200], [100, 100]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[100, 100], [200, 100], [200, 200], [100, 100]]) // biome-ignore format: coordinates
   const { extent } = map
   toolbar.activate('line')
   await touch(surface, [50, 60], [100, 100], [150, 90])
-  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: coordinates
   expect(map.extent).toBe(extent)
 })
 
 it('drawing snaps to features, with the mouse and by touch', async () => {
-  const { map, toolbar, pixels, mouse, drawn, surface } = start('point')
+  const { map, toolbar, pixels, mouse, drawn, surface } = startDrawing('point')
   const layer = new GraphicsLayer()
   map.addLayer(layer)
   for (const x of [100, 300]) layer.add(new Graphic(map.toMap({ x, y: 100 })))
@@ -258,16 +263,16 @@ it('drawing snaps to features, with the mouse and by touch', async () => {
   expect(pixels()).toEqual([[100, 100]])
   toolbar.activate('line')
   await mouse.drag([95, 95], [200, 200], [205, 205])
-  expect(pixels()).toEqual([[100, 100], [205, 205]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[100, 100], [205, 205]]) // biome-ignore format: coordinates
   toolbar.activate('polyline')
   await touch(surface, [200, 200])
   await touch(surface, [295, 95])
   toolbar.finishDrawing()
-  expect(pixels()).toEqual([[200, 200], [300, 100]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[200, 200], [300, 100]]) // biome-ignore format: coordinates
 })
 
 it('the tooltip shows the next step, and texts that were changed later are sanitized', async () => {
-  const { map, toolbar, mouse } = start('polyline')
+  const { map, toolbar, mouse } = startDrawing('polyline')
   const { draw } = jsapi.toolbars
   const tooltip = () => map.container.querySelector<HTMLElement>('.tooltip')
   expect(tooltip()!.hidden).toBe(true)
@@ -293,7 +298,7 @@ it('the tooltip shows the next step, and texts that were changed later are sanit
 
 it("a line continues across the date line, where the map's coordinates start over", async () => {
   const world = 2 * 20037508.342788905
-  const { map, toolbar, drawn, mouse } = start('polyline', { x: world / 2 - 50_000 })
+  const { map, toolbar, drawn, mouse } = startDrawing('polyline', { x: world / 2 - 50_000 })
   await mouse.click([200, 150], [300, 150])
   await mouse.drag([200, 100], [150, 100], [100, 100])
   await expect.poll(() => map.extent.getCenter().x).toBeLessThan(0)
@@ -303,7 +308,7 @@ it("a line continues across the date line, where the map's coordinates start ove
 })
 
 it('if the map is destroyed during a drawing, only the navigation that was on before is restored', () => {
-  const { map, toolbar } = start('point')
+  const { map, toolbar } = startDrawing('point')
   const calls: unknown[] = []
   after(toolbar, 'onActivate', (type) => calls.push(`on ${type}`))
   after(toolbar, 'onDeactivate', (type) => calls.push(`off ${type}`))
@@ -317,23 +322,23 @@ it('if the map is destroyed during a drawing, only the navigation that was on be
 })
 
 it('an unknown type is logged, and the tool stays inactive', async () => {
-  const { toolbar, mouse, drawn, switches } = start('line')
+  const { toolbar, mouse, drawn, getNavigation } = startDrawing('line')
   const error = vi.spyOn(console, 'error').mockReturnValue()
   toolbar.activate('star' as DrawType)
   expect(error).toHaveBeenCalledWith('Unsupported geometry type: star')
-  expect(switches()).toEqual(on)
+  expect(getNavigation()).toEqual(allEnabled)
   await mouse.drag([50, 60], [100, 100])
   expect(drawn).toEqual([])
 })
 
 it('keyboard users end a polygon by entering its last vertex twice', () => {
-  const { map, drawn } = start('polygon')
-  const enter = (x: number, y: number) =>
+  const { map, drawn } = startDrawing('polygon')
+  const pressEnterAt = (x: number, y: number) =>
     map.onClick({ mapPoint: new Point(x, y, 102100), pointerType: 'keyboard' } as MapPointerEvent)
-  enter(0, 0)
-  enter(50000, 0)
-  enter(50000, 50000)
+  pressEnterAt(0, 0)
+  pressEnterAt(50000, 0)
+  pressEnterAt(50000, 50000)
   expect(drawn).toEqual([])
-  enter(50000, 50000)
-  expect(placesOf(drawn[0]!)).toHaveLength(4)
+  pressEnterAt(50000, 50000)
+  expect(verticesOf(drawn[0]!)).toHaveLength(4)
 })

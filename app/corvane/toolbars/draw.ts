@@ -16,12 +16,12 @@ import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 import Toolbar from './_toolbar'
-import geometryThrough from './draw/geometryThrough'
-import HeldPointer from './draw/HeldPointer'
-import onWorldTurn from './draw/onWorldTurn'
-import { draggedShape, type Offset, placedShape, radius } from './draw/shapes'
+import createGeometry from './draw/createGeometry'
+import onWorldWrap from './draw/onWorldWrap'
+import SnappingPointer from './draw/SnappingPointer'
+import { defaultRadius, draggedShape, type Offset, placedShape } from './draw/shapes'
 import Tooltip from './draw/Tooltip'
-import { type DrawType, isFreehand, isShape, nextStep, type ShapeType, ways } from './draw/types'
+import { type DrawType, drawModes, isFreehand, isShape, nextStep, type ShapeType } from './draw/types'
 
 export type { DrawType } from './draw/types'
 
@@ -38,7 +38,7 @@ export interface DrawOptions {
   node?: HTMLElement
 }
 
-export interface Drawn {
+export interface DrawResult {
   /** In the map's coordinate system. */
   geometry: Geometry
   /** In longitude and latitude. Only for maps in Web Mercator or WGS 84. */
@@ -47,11 +47,11 @@ export interface Drawn {
 
 interface DrawEvents {
   'draw-end': { geometry: Geometry }
-  'draw-complete': Drawn
+  'draw-complete': DrawResult
   /** Fires when the tool gets the map's clicks, or loses them to another tool. */
-  work: { isAtWork: boolean }
+  'active-change': { isReceivingClicks: boolean }
   /** Fires when vertices were added or removed. */
-  corner: object
+  'vertices-change': object
   /** Fires when the tool is deactivated with an unfinished drawing that has enough vertices. */
   leave: { geometry: Geometry }
 }
@@ -92,7 +92,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   respectDrawingVertexOrder = false
 
   onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
-  onDrawComplete = this.hook<[drawn: Drawn]>('draw-complete')
+  onDrawComplete = this.hook<[drawn: DrawResult]>('draw-complete')
 
   _options: DrawOptions
   _geometryType: DrawType | null = null
@@ -103,19 +103,19 @@ export default class Draw extends Toolbar<DrawEvents> {
   /** The line from the last vertex to the pointer. */
   _tGraphic: Graphic | null = null
 
-  #pointer: HeldPointer
+  #pointer: SnappingPointer
   #tooltip: Tooltip | null = null
   #handles: Handle[] = []
   #clicks: Clicks | null = null
   /** Marks the first vertex on touch screens, where no line leads from it to a pointer. */
-  #start: Graphic | null = null
+  #startMarker: Graphic | null = null
   #isDragged = false
   /** The position and time of a freehand line's last vertex. */
-  #lastSample = { at: new ScreenPoint(0, 0), time: -Infinity }
+  #lastSample = { point: new ScreenPoint(0, 0), time: -Infinity }
 
   constructor(map: CorvaneMap, options: Partial<DrawOptions> = {}) {
     super(map)
-    this.#pointer = new HeldPointer(map)
+    this.#pointer = new SnappingPointer(map)
     this._options = { showTooltips: true, drawTime: 75, tolerance: 8, tooltipOffset: 15, ...options }
     if (isPhone) this._options.showTooltips = false
   }
@@ -133,16 +133,16 @@ export default class Draw extends Toolbar<DrawEvents> {
     const { map } = this
     if (this._geometryType) this.deactivate()
     Object.assign(this._options, options)
-    if (!ways[type]) {
+    if (!drawModes[type]) {
       console.error(`Unsupported geometry type: ${type}`)
       return
     }
     this._geometryType = type
     this.#handles.push(
-      onWorldTurn(map, (distance) => this.#move(distance)),
+      onWorldWrap(map, (distance) => this.#shiftDrawing(distance)),
       map.on('before-unload', () => this.deactivate()),
     )
-    this.#clicks = takeClicks(map, () => this.#work(type), { time, node: this._options.node })
+    this.#clicks = takeClicks(map, () => this.#startListening(type), { time, node: this._options.node })
     this.onActivate(type)
   }
 
@@ -150,7 +150,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   deactivate(): void {
     const { _geometryType: type } = this
     if (type) {
-      const geometry = this._points.length ? this.#soFar : null
+      const geometry = this._points.length ? this.#currentGeometry : null
       this.#clear()
       if (geometry) this.emit('leave', { geometry })
       for (const handle of this.#handles.splice(0)) handle.remove()
@@ -163,90 +163,92 @@ export default class Draw extends Toolbar<DrawEvents> {
   }
 
   /** Whether the tool has the map's clicks. While another tool has them, the unfinished drawing waits. */
-  get isAtWork(): boolean {
-    return !!this.#clicks?.areMine
+  get isReceivingClicks(): boolean {
+    return !!this.#clicks?.isActive
   }
 
   /** Takes the clicks back when the user returns to this tool. False if no other tool had them. */
   resume(): boolean {
-    const hasWaited = !!this.#clicks && !this.#clicks.areMine
-    if (hasWaited) this.#clicks!.takeAgain()
-    return hasWaited
+    const wasSuspended = !!this.#clicks && !this.#clicks.isActive
+    if (wasSuspended) this.#clicks!.reclaim()
+    return wasSuspended
   }
 
   /** Starts listening to the pointer, and turns off the map navigation that would interfere. */
-  #work(type: DrawType): Handle {
+  #startListening(type: DrawType): Handle {
     const { map } = this
-    const way = ways[type]
-    const work: Handle[] = []
-    map.navigationManager.setImmediateClick(way === 'clicks')
+    const mode = drawModes[type]
+    const handles: Handle[] = []
+    map.navigationManager.setImmediateClick(mode === 'clicks')
     // Snapping has to listen first, so that its point is known when the tool handles an event.
-    if (!isFreehand(type)) work.push(this.#pointer.startSnapping())
-    if (way !== 'drag') work.push(map.on('click', (event) => this.#click(event)))
-    if (way === 'clicks') {
+    if (!isFreehand(type)) handles.push(this.#pointer.startSnapping())
+    if (mode !== 'drag') handles.push(map.on('click', (event) => this.#click(event)))
+    if (mode === 'clicks') {
       const { isDoubleClickZoom } = map
       map.disableDoubleClickZoom()
-      work.push(
+      handles.push(
         map.on('dbl-click', (event) => this.#doubleClick(event)),
-        map.on('mouse-move', (event) => this.#stretch(this.#pointer.placeOf(event))),
+        map.on('mouse-move', (event) => this.#drawLineTo(this.#pointer.pointOf(event))),
         { remove: () => isDoubleClickZoom && map.enableDoubleClickZoom() },
       )
-    } else if (way !== 'click') {
+    } else if (mode !== 'click') {
       this._deactivateMapTools(true, false, false, true)
-      work.push(
+      handles.push(
         map.on('mouse-down', (event) => this.#press(event)),
         map.on('mouse-drag', (event) => this.#drag(event)),
         map.on('mouse-up', (event) => this.#release(event)),
         { remove: () => this._activateMapTools(true, false, false, true) },
       )
     }
-    work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.dropDrawing()))
+    handles.push(map.on('key-down', ({ key }) => key === 'Escape' && this.discardDrawing()))
     if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
     // Listeners may change the texts for the tooltip.
-    this.emit('work', { isAtWork: true })
-    this.#tellNext()
+    this.emit('active-change', { isReceivingClicks: true })
+    this.#updateTooltip()
     return {
       remove: () => {
-        for (const handle of work) handle.remove()
+        for (const handle of handles) handle.remove()
         map.navigationManager.setImmediateClick(false)
         this.#tooltip?.destroy()
         this.#tooltip = null
-        this.emit('work', { isAtWork: false })
+        this.emit('active-change', { isReceivingClicks: false })
       },
     }
   }
 
   /** Finishes a drawing made by clicks if it has enough vertices. Discards drawings of other types. */
   finishDrawing(): void {
-    if (!this.#lacksCorners) this.#end(this.#soFar)
+    if (!this.#lacksVertices) this.#end(this.#currentGeometry)
   }
 
-  get #lacksCorners(): boolean {
+  get #lacksVertices(): boolean {
     const { _geometryType: type, _points: points } = this
     return points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)
   }
 
   /** The drawing made by clicks, if it has enough vertices. A multipoint may be empty. */
-  get #soFar(): Geometry | null {
+  get #currentGeometry(): Geometry | null {
     const { _geometryType: type, _points: points } = this
-    return type && ways[type] === 'clicks' && !this.#lacksCorners ? this.#finished(points) : null
+    return type && drawModes[type] === 'clicks' && !this.#lacksVertices
+      ? this.#createFinalGeometry(points)
+      : null
   }
 
   /** Discards the unfinished drawing. The tool stays active. */
-  dropDrawing(): void {
+  discardDrawing(): void {
     this.#end(null)
   }
 
-  /** Removes the last vertex. False if there is none. */
-  takeBack(): boolean {
+  /** Returns false if there is none. */
+  removeLastVertex(): boolean {
     if (!this._points.pop()) return false
     const last = this._points.at(-1)
     if (last) {
-      this.#show(this.#through(this._points))
-      this.#stretch(last)
-      this.#tellNext()
-      this.emit('corner', {})
-    } else this.dropDrawing()
+      this.#show(this.#createGeometry(this._points))
+      this.#drawLineTo(last)
+      this.#updateTooltip()
+      this.emit('vertices-change', {})
+    } else this.discardDrawing()
     return true
   }
 
@@ -269,53 +271,53 @@ export default class Draw extends Toolbar<DrawEvents> {
   // Clicks
 
   #click(event: MapPointerEvent): void {
-    const place = this.#pointer.placeOf(event)
+    const point = this.#pointer.pointOf(event)
     const type = this._geometryType!
-    if (type === 'point') this.#report(place)
+    if (type === 'point') this.#report(point)
     else if (isShape(type)) {
-      keepFromMap(event)
-      this.#placeShape(type, this.map.toScreen(place, true))
-    } else if (event.pointerType === 'keyboard' && this.#isLast(place)) {
+      preventNavigation(event)
+      this.#placeShape(type, this.map.toScreen(point, true))
+    } else if (event.pointerType === 'keyboard' && this.#isLastVertex(point)) {
       this.finishDrawing()
     } else {
       if (event.pointerType === 'touch' && !this._points.length)
-        this.#start = this.map.graphics.add(new Graphic(place, this.markerSymbol), true)
-      this.#addCorner(place)
+        this.#startMarker = this.map.graphics.add(new Graphic(point, this.markerSymbol), true)
+      this.#addVertex(point)
     }
-    this.#tellNext()
+    this.#updateTooltip()
   }
 
   /** Whether a point is the last vertex again, within a pixel, because the map may have been coming to rest. */
-  #isLast({ x, y }: Point): boolean {
+  #isLastVertex({ x, y }: Point): boolean {
     const last = this._points.at(-1)
     return !!last && Math.hypot(x - last.x, y - last.y) < this.map.getResolution()
   }
 
-  #addCorner(place: Point): void {
+  #addVertex(point: Point): void {
     const { map } = this
-    this._points.push(place)
-    this.emit('corner', {})
-    this.#show(this.#through(this._points))
+    this._points.push(point)
+    this.emit('vertices-change', {})
+    this.#show(this.#createGeometry(this._points))
     if (this._geometryType === 'multipoint') return
-    this._tGraphic ??= map.graphics.add(new Graphic(place, this.#symbol), true)
-    this.#stretch(place)
+    this._tGraphic ??= map.graphics.add(new Graphic(point, this.#symbol), true)
+    this.#drawLineTo(point)
   }
 
   /** Draws the line from the last vertex to the pointer. */
-  #stretch(end: Point): void {
-    const line = () => geometryThrough('line', [this._points.at(-1)!, end], this.map.spatialReference)
-    this._tGraphic?.setGeometry(line())
+  #drawLineTo(end: Point): void {
+    const createLine = () => createGeometry('line', [this._points.at(-1)!, end], this.map.spatialReference)
+    this._tGraphic?.setGeometry(createLine())
   }
 
   #doubleClick(event: MapPointerEvent): void {
-    keepFromMap(event)
+    preventNavigation(event)
     const points = [...this._points]
     const [before, last] = points.slice(-2)
     // Both clicks have added a vertex. With a finger, the two are never exactly the same.
     const isSame = before && last && before.x === last.x && before.y === last.y
     if (isSame || (last && event.pointerType === 'touch')) points.pop()
     if (points.length >= 2 || this._geometryType === 'multipoint') {
-      this.#end(this.#finished(points))
+      this.#end(this.#createFinalGeometry(points))
       return
     }
     this.#clear()
@@ -326,8 +328,8 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   #press(event: MapPointerEvent): void {
     this.#isDragged = false
-    this.#lastSample.at = event.screenPoint
-    this._points.push(this.#pointer.placeOf(event))
+    this.#lastSample.point = event.screenPoint
+    this._points.push(this.#pointer.pointOf(event))
   }
 
   #drag(event: MapPointerEvent): void {
@@ -337,15 +339,15 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#isDragged = true
     if (isFreehand(type)) {
       this.#tooltip?.hide()
-      if (!this.#takesSample(event)) return
+      if (!this.#shouldSample(event)) return
       this._points.push(event.mapPoint)
-      this.#show(this.#through(this._points))
+      this.#show(this.#createGeometry(this._points))
     } else if (isShape(type)) {
       this.#tooltip?.hide()
-      this.#show(this.#dragShape(type, start, this.#pointer.placeOf(event)))
+      this.#show(this.#dragShape(type, start, this.#pointer.pointOf(event)))
     } else {
       this.#tooltip?.follow(event)
-      this.#show(this.#through([start, this.#pointer.placeOf(event)]))
+      this.#show(this.#createGeometry([start, this.#pointer.pointOf(event)]))
     }
   }
 
@@ -355,18 +357,19 @@ export default class Draw extends Toolbar<DrawEvents> {
     const isDrawn = points.length > 0 && this.#isDragged && event.type !== 'pointercancel'
     let geometry: Geometry | null = null
     if (isDrawn && isShape(this._geometryType!)) geometry = graphic!.geometry
-    else if (isDrawn) geometry = this.#finished([...points, this.#pointer.placeOf(event)])
+    else if (isDrawn) geometry = this.#createFinalGeometry([...points, this.#pointer.pointOf(event)])
     this.#clear()
     this.#report(geometry)
   }
 
-  #takesSample({ screenPoint: at }: MapPointerEvent): boolean {
+  #shouldSample({ screenPoint: point }: MapPointerEvent): boolean {
     const { drawTime, tolerance } = this._options
     const last = this.#lastSample
     const time = performance.now()
-    if (Math.abs(at.x - last.at.x) < tolerance && Math.abs(at.y - last.at.y) < tolerance) return false
+    if (Math.abs(point.x - last.point.x) < tolerance && Math.abs(point.y - last.point.y) < tolerance)
+      return false
     if (time - last.time < drawTime) return false
-    this.#lastSample = { at, time }
+    this.#lastSample = { point, time }
     return true
   }
 
@@ -384,15 +387,15 @@ export default class Draw extends Toolbar<DrawEvents> {
     this.#end(this._toPolygon(offsets, x, y))
   }
 
-  #placeShape(type: ShapeType, at: ScreenPoint): void {
-    if (type === 'circle') this.#end(this.#ellipse(at, radius, radius))
-    else if (type === 'ellipse') this.#end(this.#ellipse(at, radius, radius / 2))
-    else this._addShape(placedShape(type), at.x, at.y)
+  #placeShape(type: ShapeType, point: ScreenPoint): void {
+    if (type === 'circle') this.#end(this.#ellipse(point, defaultRadius, defaultRadius))
+    else if (type === 'ellipse') this.#end(this.#ellipse(point, defaultRadius, defaultRadius / 2))
+    else this._addShape(placedShape(type), point.x, point.y)
   }
 
-  #dragShape(type: ShapeType, start: Point, place: Point): Polygon {
+  #dragShape(type: ShapeType, start: Point, end: Point): Polygon {
     const { map } = this
-    const [from, to] = [map.toScreen(start, true), map.toScreen(place, true)]
+    const [from, to] = [map.toScreen(start, true), map.toScreen(end, true)]
     const [dx, dy] = [to.x - from.x, to.y - from.y]
     const length = Math.hypot(dx, dy)
     if (type === 'circle') return this.#ellipse(from, length, length)
@@ -420,41 +423,42 @@ export default class Draw extends Toolbar<DrawEvents> {
     }
     this._graphic = map.graphics.add(new Graphic(geometry, this.#symbol), true)
     // The pointer can snap to vertices that stay in place. With those that follow it, it would snap to itself.
-    if (ways[this._geometryType!] === 'clicks') map.snappingManager?._setGraphic(this._graphic)
+    if (drawModes[this._geometryType!] === 'clicks') map.snappingManager?._setGraphic(this._graphic)
   }
 
-  #tellNext(): void {
+  #updateTooltip(): void {
     const type = this._geometryType
     if (type) this.#tooltip?.setText(jsapi.toolbars.draw[nextStep(type, this._points.length)])
   }
 
   /** Moves the unfinished drawing to another copy of the world. */
-  #move(distance: number): void {
-    const moved = <T extends Geometry>(geometry: T) => transform(geometry, ([x, y]) => [x + distance, y])
-    this._points = this._points.map(moved)
-    for (const graphic of [this._graphic, this._tGraphic, this.#start])
-      if (graphic?.geometry) graphic.setGeometry(moved(graphic.geometry))
+  #shiftDrawing(distance: number): void {
+    const shiftGeometry = <T extends Geometry>(geometry: T) =>
+      transform(geometry, ([x, y]) => [x + distance, y])
+    this._points = this._points.map(shiftGeometry)
+    for (const graphic of [this._graphic, this._tGraphic, this.#startMarker])
+      if (graphic?.geometry) graphic.setGeometry(shiftGeometry(graphic.geometry))
   }
 
   #clear(): void {
     const { map } = this
-    for (const graphic of [this._graphic, this._tGraphic, this.#start])
+    for (const graphic of [this._graphic, this._tGraphic, this.#startMarker])
       if (graphic) map.graphics.remove(graphic, true)
-    this._graphic = this._tGraphic = this.#start = null
+    this._graphic = this._tGraphic = this.#startMarker = null
     this._points = []
-    this.emit('corner', {})
+    this.emit('vertices-change', {})
     map.snappingManager?._setGraphic(null)
   }
 
   // The end of a drawing
 
-  #through(points: Point[]): Geometry {
-    return geometryThrough(this._geometryType!, points, this.map.spatialReference)
+  #createGeometry(points: Point[]): Geometry {
+    return createGeometry(this._geometryType!, points, this.map.spatialReference)
   }
 
-  /** Like `#through`, but closes polygons and makes them clockwise if necessary. */
-  #finished(points: Point[]): Geometry {
-    const geometry = this.#through(points)
+  /** Like `#createGeometry`, but closes polygons and makes them clockwise if necessary. */
+  #createFinalGeometry(points: Point[]): Geometry {
+    const geometry = this.#createGeometry(points)
     if (!(geometry instanceof Polygon)) return geometry
     const ring = [...points, points[0]!]
     if (!this.respectDrawingVertexOrder && !geometry.isClockwise(ring)) {
@@ -463,12 +467,12 @@ export default class Draw extends Toolbar<DrawEvents> {
       )
       ring.reverse()
     }
-    return this.#through(ring)
+    return this.#createGeometry(ring)
   }
 
   #end(geometry: Geometry | null): void {
     this.#clear()
-    this.#tellNext()
+    this.#updateTooltip()
     this.#report(geometry)
   }
 
@@ -488,7 +492,7 @@ function redLine(): SimpleLineSymbol {
 }
 
 /** If a listener deactivates the tool, the map's navigation is on again, but it must not handle this click. */
-function keepFromMap(event: MapPointerEvent): void {
+function preventNavigation(event: MapPointerEvent): void {
   // Events that other code fires may have only a location.
   event.preventDefault?.()
 }

@@ -9,7 +9,7 @@ import Polygon from '../geometry/Polygon'
 import Polyline from '../geometry/Polyline'
 import { project } from '../geometry/projection'
 import Graphic from '../graphic'
-import { drawn, plainMap } from '../layers/drawing/plainMap.fixture'
+import { plainMap, waitUntilDrawn } from '../layers/drawing/plainMap.fixture'
 import GraphicsLayer from '../layers/GraphicsLayer'
 import type CorvaneMap from '../map'
 import Font from '../symbols/Font'
@@ -22,7 +22,7 @@ import { mouseOn, touch } from './draw/pointers.fixture'
 import Edit, { type EditEvents, type EditOptions } from './edit'
 
 type Pixel = [x: number, y: number]
-type Place = { x: number; y: number }
+type Coordinates = { x: number; y: number }
 const { MOVE, EDIT_VERTICES, SCALE, ROTATE, EDIT_TEXT } = Edit
 const maps: CorvaneMap[] = []
 afterEach(() => {
@@ -40,20 +40,24 @@ const symbols: Record<string, () => MapSymbol> = {
 }
 
 /** A map of 400 by 300 pixels, each a kilometer wide, with a graphic that is being edited. */
-async function edit(tool: number, make: (at: (pixel: Pixel) => Pixel) => Geometry, setting: Setting = {}) {
+async function edit(
+  tool: number,
+  createGeometry: (pixelToMap: (pixel: Pixel) => Pixel) => Geometry,
+  setting: Setting = {},
+) {
   const { symbol, reference = 102100, options, x = 0 } = setting
   document.body.style.margin = '0'
   const map = plainMap(400, 300, { extent: new Extent(x - 2e5, -1.5e5, x + 2e5, 1.5e5, 102100) })
   maps.push(map)
   const layer = new GraphicsLayer()
   map.addLayer(layer)
-  const geometry = make(([left, top]) => {
+  const geometry = createGeometry(([left, top]) => {
     const { x, y } = map.toMap({ x: left, y: top })
     return [x, y]
   }).setSpatialReference(map.spatialReference)
   const graphic = new Graphic(project(geometry, { wkid: reference }), symbol ?? symbols[geometry.type]!())
   layer.add(graphic)
-  await drawn(map)
+  await waitUntilDrawn(map)
   const toolbar = new Edit(map, options)
   const log: string[] = []
   const names = 'graphic vertex scale rotate'.split(' ')
@@ -65,7 +69,7 @@ async function edit(tool: number, make: (at: (pixel: Pixel) => Pixel) => Geometr
   ])
     toolbar.on(type as keyof EditEvents, () => log.push(type))
   toolbar.activate(tool, graphic)
-  await drawn(map)
+  await waitUntilDrawn(map)
   /** The vertices of the graphic's parts, in whole pixels. */
   const pixels = () =>
     partsOf(project(graphic.geometry!, map.spatialReference)).map((part) =>
@@ -75,9 +79,9 @@ async function edit(tool: number, make: (at: (pixel: Pixel) => Pixel) => Geometr
       }),
     )
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
-  const handles = () =>
+  const countHandles = () =>
     map.graphics.graphics.filter(({ geometry, visible }) => visible && geometry?.type === 'point').length
-  return { map, layer, graphic, toolbar, log, pixels, surface, mouse: mouseOn(surface), handles }
+  return { map, layer, graphic, toolbar, log, pixels, surface, mouse: mouseOn(surface), countHandles }
 }
 
 interface Setting {
@@ -96,13 +100,13 @@ function partsOf(geometry: Geometry): number[][][] {
 
 const line =
   (...pixels: Pixel[]) =>
-  (at: (pixel: Pixel) => Pixel) =>
-    new Polyline().addPath(pixels.map(at))
+  (pixelToMap: (pixel: Pixel) => Pixel) =>
+    new Polyline().addPath(pixels.map(pixelToMap))
 const area =
   (...rings: Pixel[][]) =>
-  (at: (pixel: Pixel) => Pixel) =>
-    rings.reduce((polygon, ring) => polygon.addRing([...ring, ring[0]!].map(at)), new Polygon())
-const point = (pixel: Pixel) => (at: (pixel: Pixel) => Pixel) => new Point(at(pixel))
+  (pixelToMap: (pixel: Pixel) => Pixel) =>
+    rings.reduce((polygon, ring) => polygon.addRing([...ring, ring[0]!].map(pixelToMap)), new Polygon())
+const point = (pixel: Pixel) => (pixelToMap: (pixel: Pixel) => Pixel) => new Point(pixelToMap(pixel))
 const square: Pixel[] = [
   [100, 100],
   [200, 100],
@@ -111,7 +115,7 @@ const square: Pixel[] = [
 ]
 
 it("a dragged graphic gets its new geometry on release, and a click doesn't move it", async () => {
-  const { map, graphic, toolbar, log, pixels, mouse, handles } = await edit(
+  const { map, graphic, toolbar, log, pixels, mouse, countHandles } = await edit(
     MOVE | EDIT_VERTICES,
     area(square),
   )
@@ -125,12 +129,12 @@ it("a dragged graphic gets its new geometry on release, and a click doesn't move
 
   await mouse.move([150, 150])
   await mouse.press()
-  expect(handles()).toBe(8)
+  expect(countHandles()).toBe(8)
   await mouse.move([160, 150], [170, 180])
   expect(graphic.geometry).toBe(geometry)
   const { dx, dy } = graphic.getShape()!.getTransform()!
   expect([dx, dy].map(Math.round)).toEqual([20, 30])
-  expect(handles()).toBe(0)
+  expect(countHandles()).toBe(0)
   await mouse.release()
   expect(pixels()).toEqual([
     [
@@ -141,11 +145,11 @@ it("a dragged graphic gets its new geometry on release, and a click doesn't move
       [120, 130],
     ],
   ])
-  expect(handles()).toBe(8)
+  expect(countHandles()).toBe(8)
   expect(map.extent).toBe(extent)
   // A drag that ends where it started counts as a click.
   await mouse.drag([150, 150], [190, 150], [150, 150])
-  expect(handles()).toBe(8)
+  expect(countHandles()).toBe(8)
   const moved = ['graphic-move-start', 'graphic-first-move', 'graphic-move-stop']
   expect(log).toEqual([
     ...['activate', 'graphic-move-start', 'graphic-move-stop', 'graphic-click'],
@@ -188,11 +192,11 @@ it("a dragged graphic gets its new geometry on release, and a click doesn't move
 })
 
 it('vertices can be moved, added, and deleted, and the handles are updated', async () => {
-  const { map, toolbar, log, pixels, mouse, surface, handles } = await edit(
+  const { map, toolbar, log, pixels, mouse, surface, countHandles } = await edit(
     MOVE | EDIT_VERTICES | SCALE,
     line([50, 50], [150, 50], [150, 150]),
   )
-  expect(handles()).toBe(5 + 8)
+  expect(countHandles()).toBe(5 + 8)
   const infos: [boolean, number][] = []
   for (const type of ['vertex-move-stop', 'vertex-add', 'vertex-delete'] as const)
     toolbar.on(type, ({ vertexinfo: { isGhost, pointIndex } }) => infos.push([isGhost, pointIndex]))
@@ -202,10 +206,10 @@ it('vertices can be moved, added, and deleted, and the handles are updated', asy
   expect(map.isScrollWheelZoom).toBe(false)
   await mouse.release()
   expect(map.isScrollWheelZoom).toBe(true)
-  expect(pixels()).toEqual([[[50, 50], [150, 50], [180, 110], [150, 150]]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[[50, 50], [150, 50], [180, 110], [150, 150]]]) // biome-ignore format: coordinates
   expect(infos).toEqual([[true, 2], [false, 2]]) // biome-ignore format: pairs
-  const { _vertexMovers: vertices, _mpVertexMovers: middles } = toolbar._vertexEditor!
-  for (const [list, length] of [[vertices[0]!, 4], [middles[0]!, 3]] as const) // biome-ignore format: pairs
+  const { _vertexMovers: vertices, _mpVertexMovers: midpoints } = toolbar._vertexEditor!
+  for (const [list, length] of [[vertices[0]!, 4], [midpoints[0]!, 3]] as const) // biome-ignore format: pairs
     expect(list.map(({ ptIndex, segLength }) => [ptIndex, segLength])).toEqual(
       Array.from({ length }, (_, index) => [index, length]),
     )
@@ -219,7 +223,7 @@ it('vertices can be moved, added, and deleted, and the handles are updated', asy
   }
   await deleteAt(50, 50)
   await deleteAt(150, 150)
-  expect(pixels()).toEqual([[[150, 50], [180, 110]]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[[150, 50], [180, 110]]]) // biome-ignore format: coordinates
   expect(infos.slice(2)).toEqual([[false, 0], [false, 2]]) // biome-ignore format: pairs
   await expect(deleteAt(150, 50)).rejects.toThrow()
   expect(log.filter((type) => !type.startsWith('vertex-'))).toEqual(['activate'])
@@ -244,17 +248,17 @@ it("moving the first vertex of a ring keeps the ring closed, and doesn't change 
 it('each point of a multipoint can be dragged by its marker', async () => {
   const { log, pixels, mouse } = await edit(
     MOVE | EDIT_VERTICES,
-    (at) => new Multipoint({ points: ([[100, 100], [200, 100]] as Pixel[]).map(at) }), // biome-ignore format: places
+    (pixelToMap) => new Multipoint({ points: ([[100, 100], [200, 100]] as Pixel[]).map(pixelToMap) }), // biome-ignore format: coordinates
   )
   await mouse.drag([200, 100], [210, 150])
-  expect(pixels()).toEqual([[[100, 100], [210, 150]]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[[100, 100], [210, 150]]]) // biome-ignore format: coordinates
   expect(log).toEqual(['activate', 'vertex-move-start', 'vertex-first-move', 'vertex-move-stop'])
 })
 
 it('a finger can drag a vertex from 20 pixels away, and a long press offers to delete one', async () => {
   const { map, log, pixels, surface } = await edit(EDIT_VERTICES, line([100, 100], [300, 100]))
   await touch(surface, [100, 120], [120, 150], [140, 200])
-  expect(pixels()).toEqual([[[140, 180], [300, 100]]]) // biome-ignore format: places
+  expect(pixels()).toEqual([[[140, 180], [300, 100]]]) // biome-ignore format: coordinates
   expect(log).toContain('vertex-first-move')
   surface.setPointerCapture = () => {}
   const options = { clientX: 300, clientY: 115, pointerId: 7, pointerType: 'touch', bubbles: true }
@@ -286,16 +290,44 @@ it('a pinch that starts on the graphic zooms the map', async () => {
 })
 
 it.each([
-  ['an edge scales one way', SCALE, {}, [200, 150], [300, 150], [100, 300, 100, 200]],
-  ['or both, about the middle', SCALE, { uniformScaling: true }, [200, 150], [250, 150], [50, 250, 50, 250]],
-  ['past the other side it mirrors', SCALE, {}, [200, 150], [50, 170], [50, 100, 100, 200]],
-  ['a corner scales both ways', SCALE | ROTATE, {}, [200, 200], [250, 280], [100, 250, 100, 280]],
-  ['a quarter turn', ROTATE, {}, [150, 84], [200, 134], [100, 200, 100, 200]],
+  ['an edge handle scales in one direction', SCALE, {}, [200, 150], [300, 150], [100, 300, 100, 200]],
+  [
+    'with uniform scaling, an edge handle scales around the center',
+    SCALE,
+    { uniformScaling: true },
+    [200, 150],
+    [250, 150],
+    [50, 250, 50, 250],
+  ],
+  [
+    'a handle dragged past the opposite side mirrors the graphic',
+    SCALE,
+    {},
+    [200, 150],
+    [50, 170],
+    [50, 100, 100, 200],
+  ],
+  [
+    'a corner handle scales in both directions',
+    SCALE | ROTATE,
+    {},
+    [200, 200],
+    [250, 280],
+    [100, 250, 100, 280],
+  ],
+  [
+    'the rotation handle turns the graphic by 90 degrees',
+    ROTATE,
+    {},
+    [150, 84],
+    [200, 134],
+    [100, 200, 100, 200],
+  ],
 ] as const)(
   'the handles of the box scale and rotate a graphic: %s',
   async (_, tool, options, from, to, [left, right, top, bottom]) => {
-    const { toolbar, log, pixels, mouse, handles } = await edit(tool, area(square), { options })
-    expect(handles()).toBe({ [SCALE]: 8, [ROTATE]: 1, [SCALE | ROTATE]: 9 }[tool])
+    const { toolbar, log, pixels, mouse, countHandles } = await edit(tool, area(square), { options })
+    expect(countHandles()).toBe({ [SCALE]: 8, [ROTATE]: 1, [SCALE | ROTATE]: 9 }[tool])
     const angles: number[] = []
     toolbar.on('rotate', ({ info }) => angles.push(Math.round(info.angle)))
     await mouse.drag([...from], [...to])
@@ -333,7 +365,7 @@ it('a graphic can be dragged in any copy of the world', async () => {
 
 it('a text can be moved, resized, and rotated, and its marker moves with it', async () => {
   const symbol = new TextSymbol('Harbour', new Font(20))
-  const { map, graphic, log, pixels, mouse, handles, toolbar } = await edit(
+  const { map, graphic, log, pixels, mouse, countHandles, toolbar } = await edit(
     MOVE | SCALE | ROTATE,
     point([200, 150]),
     {
@@ -341,17 +373,17 @@ it('a text can be moved, resized, and rotated, and its marker moves with it', as
     },
   )
   // Four corners, the handle for rotating, and the marker.
-  expect(handles()).toBe(6)
+  expect(countHandles()).toBe(6)
   expect(map.graphics.graphics.some(({ geometry }) => geometry === graphic.geometry)).toBe(true)
   await mouse.drag([200, 150], [200, 180])
   expect(pixels()).toEqual([[[200, 180]]])
-  expect(handles()).toBe(6)
-  const [start] = toolbar._boxEditor!._getBoxCoords(true) as [Place]
-  // Twice as far from the text's location.
+  expect(countHandles()).toBe(6)
+  const [start] = toolbar._boxEditor!._getBoxCoords(true) as [Coordinates]
+  // Drag the corner to twice its distance from the text's location.
   await mouse.drag([start.x, start.y], [2 * start.x - 200, 2 * start.y - 180])
   expect((graphic.symbol as TextSymbol).font.size).toBeCloseTo(40, 0)
-  const [, top, , , , , , , stem] = toolbar._boxEditor!._getBoxCoords(true) as Place[]
-  await mouse.drag([stem!.x, stem!.y], [stem!.x + 180 - top!.y, stem!.y])
+  const [, top, , , , , , , rotateHandle] = toolbar._boxEditor!._getBoxCoords(true) as Coordinates[]
+  await mouse.drag([rotateHandle!.x, rotateHandle!.y], [rotateHandle!.x + 180 - top!.y, rotateHandle!.y])
   expect((graphic.symbol as TextSymbol).angle).toBeCloseTo(45, 0)
   expect(graphic.symbol).not.toBe(symbol)
   expect(log.at(-1)).toBe('rotate-stop')
@@ -373,7 +405,7 @@ it("a form for the text's appearance is open while the text is edited", async ()
   expect(form()!.hidden).toBe(true)
 })
 
-it('a text can be edited in its place on the map', async () => {
+it('a text can be edited in place on the map', async () => {
   const symbol = new TextSymbol('abc', new Font(20))
   const { map, layer, graphic, toolbar, mouse } = await edit(MOVE | EDIT_TEXT, point([200, 150]), { symbol })
   const ends: Graphic[] = []
@@ -401,7 +433,7 @@ it('the text box for a rotated text is as wide as the text is long', async () =>
   const { map, graphic, toolbar } = await edit(MOVE | EDIT_TEXT, point([200, 150]), { symbol })
   const straight = new Graphic(graphic.geometry, new TextSymbol('Harbour', new Font(20)))
   map.graphics.add(straight)
-  const [start, end] = straight.getShape()!.getTransformedBoundingBox() as [Place, Place]
+  const [start, end] = straight.getShape()!.getTransformedBoundingBox() as [Coordinates, Coordinates]
   toolbar._textEditor!._addTextBox(graphic)
   const { minWidth } = map.container.querySelector<HTMLElement>('.corvaneTextEditorInput')!.style
   expect(Number.parseFloat(minWidth)).toBeCloseTo(end.x - start.x, 1)

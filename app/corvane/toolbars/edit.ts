@@ -2,7 +2,7 @@ import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import Graphic from '../graphic'
-import GraphicDragging, { type Grip } from '../layers/drawing/GraphicDragging'
+import GraphicDragger, { type Grip } from '../layers/drawing/GraphicDragger'
 import type { Matrix } from '../layers/drawing/matrix'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
@@ -88,19 +88,19 @@ export default class Edit extends Toolbar<EditEvents> {
   _textEditor: TextEditor | null = null
   _textSymbolEditor: TextSymbolEditor | null = null
 
-  #ownOptions: Partial<EditOptions>
+  #constructorOptions: Partial<EditOptions>
   #tool = 0
   #graphic: Graphic | null = null
   #isModified = false
   /** The marker at a text's location. */
   #textAnchor: Graphic | null = null
-  #dragging: GraphicDragging | null = null
+  #dragging: GraphicDragger | null = null
   #handle: Handle | null = null
   #isLoadingEditor = false
 
   constructor(map: CorvaneMap, options: Partial<EditOptions> = {}) {
     super(map)
-    this.#ownOptions = options
+    this.#constructorOptions = options
     this._options = { ...defaults(), ...options }
     this._scratchGL = map.graphics
     for (const type of [
@@ -125,20 +125,20 @@ export default class Edit extends Toolbar<EditEvents> {
     // An empty geometry has nothing to drag.
     const type = graphic.geometry?.getExtent() ? graphic.geometry.type : ''
     const isShape = type === 'polyline' || type === 'polygon'
-    const wants = (tools: number) => !!(tool & tools)
+    const hasTool = (tools: number) => !!(tool & tools)
     this.#graphic = graphic
-    this._options = { ...defaults(), ...this.#ownOptions, ...options }
+    this._options = { ...defaults(), ...this.#constructorOptions, ...options }
     const reference = graphic.geometry?.spatialReference
     this._geo = reference?.wkid === 4326 && map.spatialReference.isWebMercator()
     this.#prepareText(graphic, tool)
-    if (wants(Edit.MOVE) && (isShape || type === 'point'))
+    if (hasTool(Edit.MOVE) && (isShape || type === 'point'))
       this._graphicMover = new GraphicMover(graphic, map, this, this.#textAnchor)
-    if (wants(Edit.SCALE | Edit.ROTATE) && (isShape || this._isTextPoint)) {
+    if (hasTool(Edit.SCALE | Edit.ROTATE) && (isShape || this._isTextPoint)) {
       const { uniformScaling } = this._options
-      const [scales, rotates] = [wants(Edit.SCALE), wants(Edit.ROTATE)]
-      this._boxEditor = new Box(graphic, map, this, scales, rotates, uniformScaling, this._isTextPoint)
+      const [canScale, canRotate] = [hasTool(Edit.SCALE), hasTool(Edit.ROTATE)]
+      this._boxEditor = new Box(graphic, map, this, canScale, canRotate, uniformScaling, this._isTextPoint)
     }
-    if (wants(Edit.EDIT_VERTICES) && (isShape || type === 'multipoint'))
+    if (hasTool(Edit.EDIT_VERTICES) && (isShape || type === 'multipoint'))
       this._vertexEditor = VertexEditor.create(graphic, map, this)
     if (!this._graphicMover && !this._boxEditor && !this._vertexEditor) {
       this.#release()
@@ -147,12 +147,12 @@ export default class Edit extends Toolbar<EditEvents> {
         '[corvane.toolbars.Edit::activate] Unable to activate the tool. Check if the tool is valid for the given geometry type.',
       )
     }
-    if (wants(Edit.EDIT_TEXT) && this._isTextPoint) {
+    if (hasTool(Edit.EDIT_TEXT) && this._isTextPoint) {
       this._textEditor = new TextEditor(graphic, map, this)
-      after(this._textEditor, 'onEditStart', () => this.#startTyping())
+      after(this._textEditor, 'onEditStart', () => this.#startTextEdit())
     }
     this.#tool = tool
-    this.#dragging = new GraphicDragging(map, (event) => this.#gripAt(event))
+    this.#dragging = new GraphicDragger(map, (event) => this.#gripAt(event))
     this.#handle = handles(
       map.on('pan-end', () => this.refresh()),
       map.on('extent-change', ({ levelChange }) => levelChange && this.refresh()),
@@ -189,11 +189,11 @@ export default class Edit extends Toolbar<EditEvents> {
 
   /** Hides other handles during a drag, because they don't move with it. */
   _beginOperation(name: 'MOVE' | 'VERTICES' | 'BOX'): void {
-    for (const editor of this.#besides(name)) editor.suspend()
+    for (const editor of this.#otherEditors(name)) editor.suspend()
   }
 
   _endOperation(name: 'MOVE' | 'VERTICES' | 'BOX'): void {
-    for (const editor of this.#besides(name)) editor.resume()
+    for (const editor of this.#otherEditors(name)) editor.resume()
   }
 
   /** Whether the pointer is on the graphic, or on the marker at its location. */
@@ -202,8 +202,8 @@ export default class Edit extends Toolbar<EditEvents> {
   }
 
   /** A text can't be moved while it is being edited in a text box. */
-  #startTyping(): void {
-    this.#dropAnchor()
+  #startTextEdit(): void {
+    this.#removeTextAnchor()
     this.map.disableKeyboardNavigation()
     this._graphicMover = null
     this._boxEditor?.destroy()
@@ -214,14 +214,14 @@ export default class Edit extends Toolbar<EditEvents> {
     return this.hook<[graphic: Graphic, vertexinfo: VertexInfo]>(type, 'graphic', 'vertexinfo')
   }
 
-  #besides(name: 'MOVE' | 'VERTICES' | 'BOX'): (VertexEditor | Box)[] {
+  #otherEditors(name: 'MOVE' | 'VERTICES' | 'BOX'): (VertexEditor | Box)[] {
     const editors = [name !== 'VERTICES' && this._vertexEditor, name !== 'BOX' && this._boxEditor]
     return editors.filter((editor) => !!editor)
   }
 
   /** The handles come first, because they are above the graphic. */
   #gripAt(event: MapPointerEvent): Grip | null {
-    if (this._options.rests?.()) return null
+    if (this._options.isSuspended?.()) return null
     return (
       this._vertexEditor?.gripAt(event) ??
       this._boxEditor?.gripAt(event) ??
@@ -240,10 +240,10 @@ export default class Edit extends Toolbar<EditEvents> {
     this.#handle = this.#dragging = null
     this._graphicMover = this._vertexEditor = this._boxEditor = this._textEditor = null
     this._textSymbolEditor?.hide()
-    this.#dropAnchor()
+    this.#removeTextAnchor()
   }
 
-  #dropAnchor(): void {
+  #removeTextAnchor(): void {
     if (this.#textAnchor) this._scratchGL.remove(this.#textAnchor, true)
     this.#textAnchor = null
   }
@@ -254,7 +254,7 @@ export default class Edit extends Toolbar<EditEvents> {
     const symbol = textSymbolOf(graphic)
     this._isTextPoint = !!symbol
     if (!symbol) return
-    if (tool & styling) {
+    if (tool & stylingTools) {
       // The changes must only affect this graphic, so copy the symbol.
       graphic.setSymbol(new TextSymbol(symbol.toJson()))
       this.#showSymbolEditor(graphic)
@@ -270,11 +270,11 @@ export default class Edit extends Toolbar<EditEvents> {
     if (this._textSymbolEditor) {
       this._textSymbolEditor.createForm(graphic)
       this._textSymbolEditor.show()
-    } else if (textSymbolEditor) this.#takeSymbolEditor(textSymbolEditor)
+    } else if (textSymbolEditor) this.#useSymbolEditor(textSymbolEditor)
     else if (!this.#isLoadingEditor) void this.#loadSymbolEditor()
   }
 
-  #takeSymbolEditor(editor: TextSymbolEditor): void {
+  #useSymbolEditor(editor: TextSymbolEditor): void {
     this._textSymbolEditor = editor
     editor.on('symbol-change', () => this._boxEditor?.refresh())
   }
@@ -284,18 +284,18 @@ export default class Edit extends Toolbar<EditEvents> {
     try {
       const { default: SymbolEditor } = await import('../controls/SymbolEditor')
       const graphic = this.#graphic
-      if (!graphic || !this._isTextPoint || !(this.#tool & styling) || this.map.destroyed) return
+      if (!graphic || !this._isTextPoint || !(this.#tool & stylingTools) || this.map.destroyed) return
       const node = document.createElement('div')
-      const holder = this._options.textSymbolEditorHolder ?? this.map.root
-      holder.append(node)
+      const container = this._options.textSymbolEditorHolder ?? this.map.root
+      container.append(node)
       const editor = new SymbolEditor({ graphic }, node)
-      const isOnMap = holder === this.map.root
-      const place = isOnMap
+      const isOnMap = container === this.map.root
+      const positionStyles = isOnMap
         ? { position: 'absolute', insetInline: '5px', marginInline: 'auto' }
         : { position: 'relative', left: '5px' }
-      Object.assign(editor.domNode.style, { ...place, top: '20px', zIndex: '50' })
+      Object.assign(editor.domNode.style, { ...positionStyles, top: '20px', zIndex: '50' })
       editor.startup()
-      this.#takeSymbolEditor(editor)
+      this.#useSymbolEditor(editor)
       editor.createForm(graphic)
       // While the user is typing the text, the form stays hidden.
       if (this._textEditor?._editBox) editor.hide()
@@ -309,4 +309,4 @@ export default class Edit extends Toolbar<EditEvents> {
 }
 
 /** The tools that change a text's appearance. */
-const styling = Edit.SCALE | Edit.ROTATE | Edit.EDIT_TEXT
+const stylingTools = Edit.SCALE | Edit.ROTATE | Edit.EDIT_TEXT

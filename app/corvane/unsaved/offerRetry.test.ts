@@ -15,45 +15,45 @@ afterEach(() => {
 })
 
 const notices = () => [...map.root.querySelectorAll<HTMLElement>('.corvaneMapNotices .notice')]
-const press = (name: string, index = 0) =>
+const clickButton = (name: string, index = 0) =>
   [...notices()[0]!.querySelectorAll('button')]
     .filter(({ textContent }) => textContent === name)
     [index]!.click()
 /** Whether the browser would ask before the user leaves the page. */
-const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+const promptsBeforeUnload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
 it('one notice lists all unsaved work until it is saved or discarded', () => {
   const work = ['Lamp', 'Photo', 'Bench'].map((text) => {
-    const one = { tryAgain: vi.fn(), giveUp: vi.fn() }
-    const handle = offerRetry(map, text, [new Point(0, 0, 102100)], one.tryAgain, one.giveUp)
-    return { ...one, handle }
+    const callbacks = { tryAgain: vi.fn(), discard: vi.fn() }
+    const handle = offerRetry(map, text, [new Point(0, 0, 102100)], callbacks.tryAgain, callbacks.discard)
+    return { ...callbacks, handle }
   })
   const [lamp, photo, bench] = work as [(typeof work)[0], (typeof work)[0], (typeof work)[0]]
   expect(notices()).toHaveLength(1)
   const list = () => notices()[0]!.querySelector('ul')!
   expect([notices()[0]!.textContent, list().hidden]).toEqual([expect.stringMatching(/^3 changes wait/), true])
-  press('3 changes waiting')
-  expect([list().hidden, map.graphics.graphics.length, asks()]).toEqual([false, 3, true])
+  clickButton('3 changes waiting')
+  expect([list().hidden, map.graphics.graphics.length, promptsBeforeUnload()]).toEqual([false, 3, true])
 
-  press('Discard', 1)
+  clickButton('Discard', 1)
   // The second click of a double click would hit the button that has moved there.
   for (const button of notices()[0]!.querySelectorAll('button'))
     button.dispatchEvent(new MouseEvent('click', { detail: 2 }))
-  expect([photo.giveUp.mock.calls.length, list().textContent]).toEqual([1, 'LampDiscardBenchDiscard'])
+  expect([photo.discard.mock.calls.length, list().textContent]).toEqual([1, 'LampDiscardBenchDiscard'])
   // Work that was saved in another way is removed from the list.
   bench.handle.remove()
   expect([notices()[0]!.firstChild!.textContent, map.graphics.graphics.length]).toEqual(['Lamp', 1])
-  press('Try again')
-  expect([notices(), map.graphics.graphics.length, asks()]).toEqual([[], 0, false])
+  clickButton('Try again')
+  expect([notices(), map.graphics.graphics.length, promptsBeforeUnload()]).toEqual([[], 0, false])
   expect([lamp.tryAgain.mock.calls, bench.tryAgain.mock.calls]).toEqual([[[true]], []])
 })
 
 it('all work is sent again when the network is back, and stays in the list if that fails', () => {
   let isDown = true
   const saved: [string, boolean][] = []
-  const save = (name: string, isAsked: boolean) => {
-    if (isDown) offerRetry(map, name, [], (asked) => save(name, asked))
-    else saved.push([name, isAsked])
+  const save = (name: string, isManual: boolean) => {
+    if (isDown) offerRetry(map, name, [], (isManualRetry) => save(name, isManualRetry))
+    else saved.push([name, isManual])
   }
   for (const name of ['Lamp', 'Photo']) save(name, true)
   window.dispatchEvent(new Event('online'))
@@ -71,7 +71,7 @@ it('all work is sent again when the network is back, and stays in the list if th
 
 it('the browser no longer asks before the user leaves the page once the map is gone', () => {
   offerRetry(map, 'Lamp', [new Point(0, 0, 102100)], () => {})
-  expect(asks()).toBe(true)
+  expect(promptsBeforeUnload()).toBe(true)
   map.destroy()
-  expect(asks()).toBe(false)
+  expect(promptsBeforeUnload()).toBe(false)
 })

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 
 // As on a page that was loaded over HTTP.
 Object.defineProperty(navigator, 'locks', { value: undefined })
-const { ownKey, prefix, whileAlone } = await import('./openPages')
+const { ownKey, prefix, withPageLock } = await import('./openPages')
 
 const channels: BroadcastChannel[] = []
 afterEach(() => {
@@ -22,10 +22,10 @@ function openPage(key: string, isTaking = () => false) {
 it('without locks, pages ask each other which ones are open, and the oldest one goes first', async () => {
   const [other, older] = [openPage(`${prefix}9`), openPage(`${prefix}1`, () => !isDone)]
   let isDone = false
-  const act = vi.fn((open: Set<string>) => [...open].sort())
-  const found = whileAlone(act)
+  const action = vi.fn((open: Set<string>) => [...open].sort())
+  const result = withPageLock(action)
   await new Promise((resolve) => setTimeout(resolve, 2500))
-  expect([act.mock.calls.length, older < ownKey]).toEqual([0, true])
+  expect([action.mock.calls.length, older < ownKey]).toEqual([0, true])
   isDone = true
-  expect(await found).toEqual([older, other])
+  expect(await result).toEqual([older, other])
 })

@@ -1,9 +1,9 @@
 import isolateText from 'toolkit/isolateText'
 
 /** The maximum number of characters to quote. */
-const longest = 100
+const maxLength = 100
 
 /** Quotes what a user wrote in a sentence of the page, shortened if necessary. */
 export default function quote(text: string): string {
-  return isolateText(text.length > longest ? `${text.slice(0, longest)} …` : text)
+  return isolateText(text.length > maxLength ? `${text.slice(0, maxLength)} …` : text)
 }

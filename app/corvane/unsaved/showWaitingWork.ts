@@ -9,15 +9,15 @@ import showMapNotice from '../map/showMapNotice'
 import jsapi from '../nls/jsapi'
 
 /** Shows on the map which users have unsaved work, and how much. */
-export default function showWaitingWork(map: CorvaneMap, waiting: Map<string, number>): Handle {
+export default function showWaitingWork(map: CorvaneMap, counts: Map<string, number>): Handle {
   const { NLS_waitsFor } = jsapi.widgets.editor.saving
   return handles(
-    ...[...waiting].map(([user, number]) =>
+    ...[...counts].map(([user, count]) =>
       showMapNotice(
         map,
         substitute(
-          { user: isolateText(user), count: numberFormat({}).format(number) },
-          formFor(number, NLS_waitsFor),
+          { user: isolateText(user), count: numberFormat({}).format(count) },
+          formFor(count, NLS_waitsFor),
         ),
       ),
     ),

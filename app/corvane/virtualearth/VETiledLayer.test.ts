@@ -14,8 +14,8 @@ it('the layer requests its tile URLs once, and distributes tiles over several se
     [layer.getTileUrl(1, 0, 1), layer.getTileUrl(1, 1, 1)].map((url) => url.split('/').slice(-2)[1]![0]),
   ).toEqual(['1', '3'])
   expect(layer._printSource(true)).toMatchObject({
-    address: expect.stringMatching(/\/road\/t0\/\{quadkey\}\?mkt=en-US&key=a%20key$/),
-    isUncommon: true,
+    url: expect.stringMatching(/\/road\/t0\/\{quadkey\}\?mkt=en-US&key=a%20key$/),
+    isRarelySupported: true,
   })
   expect((await fetch(url)).headers.get('content-type')).toBe('image/png')
   await expect(layer.getAttributionData()).resolves.toEqual({ contributors: [expect.any(Object)] })

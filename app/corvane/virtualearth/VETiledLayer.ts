@@ -10,7 +10,7 @@ export interface VETiledOptions extends LayerOptions {
   /** The language and region for labels. */
   culture?: string
   mapStyle?: string
-  /** The response that another layer of this type was created from. It saves a request. */
+  /** The response that another layer of this type was created from, to avoid requesting it again. */
   resourceInfo?: Metadata | string
   showAttribution?: boolean
   copyright?: string
@@ -47,7 +47,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   tileServers: string[] = []
   readonly hasAttributionData: boolean
   onMapStyleChange = this.hook('map-style-change')
-  #reading: AbortController | null = null
+  #controller: AbortController | null = null
 
   constructor(options: VETiledOptions = {}) {
     super(null, options)
@@ -66,18 +66,20 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     this.initialExtent = webMercatorWorld()
     this.fullExtent = webMercatorWorld()
     this.tileInfo = webMercatorTiles(1, 20)
-    const known = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as Metadata) : resourceInfo
-    if (mapStyle) void this.load(known ?? this.#read(), (metadata) => this.#take(metadata))
+    const cachedMetadata =
+      typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as Metadata) : resourceInfo
+    if (mapStyle)
+      void this.load(cachedMetadata ?? this.#requestMetadata(), (metadata) => this.#applyMetadata(metadata))
   }
 
   setMapStyle(style: string): void {
     this.mapStyle = style
-    void this.#readAgain()
+    void this.#reload()
   }
 
   setCulture(culture: string): void {
     this.culture = culture
-    void this.#readAgain()
+    void this.#reload()
   }
 
   /** The key is used from the next request on. */
@@ -86,20 +88,20 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   }
 
   getTileUrl(level: number, row: number, column: number): string {
-    return this.fillIn(this.#templateOn(row), level, row, column)
+    return this.fillTemplate(this.#getTemplate(row), level, row, column)
   }
 
   /** The page can't read the tiles' pixels, and few print services know how the tiles are named. */
   override _printSource(showLabels: boolean): PrintSource | null {
-    this.tileTemplate = this.#templateOn(0) || null
+    this.tileTemplate = this.#getTemplate(0) || null
     const source = super._printSource(showLabels)
-    return source && { ...source, isUncommon: true }
+    return source && { ...source, isRarelySupported: true }
   }
 
-  #templateOn(row: number): string {
+  #getTemplate(row: number): string {
     const server = this.tileServers[row % this.tileServers.length] ?? ''
     const values: Record<string, string> = { culture: this.culture, token: this.bingMapsKey }
-    return server.replace(/\{(culture|token)\}/g, (_, place: string) => encodeURIComponent(values[place]!))
+    return server.replace(/\{(culture|token)\}/g, (_, name: string) => encodeURIComponent(values[name]!))
   }
 
   /** The providers of the images. */
@@ -110,12 +112,12 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     return { contributors }
   }
 
-  #read(): Promise<Metadata> {
-    this.#reading?.abort()
-    const { signal } = (this.#reading = new AbortController())
+  #requestMetadata(): Promise<Metadata> {
+    this.#controller?.abort()
+    const { signal } = (this.#controller = new AbortController())
     const host = config.defaults.bingMapsHost || location.host
     return request<Metadata>({
-      url: `${protocol()}//${host}/REST/v1/Imagery/Metadata/${this.mapStyle}`,
+      url: `${getProtocol()}//${host}/REST/v1/Imagery/Metadata/${this.mapStyle}`,
       content: {
         key: this.bingMapsKey,
         ss: true,
@@ -126,13 +128,13 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     })
   }
 
-  async #readAgain(): Promise<void> {
+  async #reload(): Promise<void> {
     if (!this.mapStyle) return
-    const answer = this.#read()
-    if (!this.loaded) return this.load(answer, (metadata) => this.#take(metadata))
-    const { signal } = this.#reading!
+    const response = this.#requestMetadata()
+    if (!this.loaded) return this.load(response, (metadata) => this.#applyMetadata(metadata))
+    const { signal } = this.#controller!
     try {
-      this.#take(await answer)
+      this.#applyMetadata(await response)
     } catch (error) {
       // Keep the old tiles.
       if (!signal.aborted) this.onError(error as Error)
@@ -142,7 +144,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     this.onMapStyleChange()
   }
 
-  #take(metadata: Metadata): void {
+  #applyMetadata(metadata: Metadata): void {
     const { statusCode, statusDescription = '', errorDetails, authenticationResultCode } = metadata
     if (statusCode !== 200)
       throw Object.assign(new ServiceError(statusDescription, statusCode, errorDetails), {
@@ -152,7 +154,7 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
     if (!resource?.imageUrl) throw new Error('Bing Maps did not return any tiles.')
     this.resourceInfo = JSON.stringify(metadata)
     this.tileServers = (resource.imageUrlSubdomains ?? ['']).map((name) =>
-      resource.imageUrl.replace('{subdomain}', name).replace(/^http:/, protocol()),
+      resource.imageUrl.replace('{subdomain}', name).replace(/^http:/, getProtocol()),
     )
     this.copyright ||= '&copy; 2012 Microsoft Corporation and its data suppliers'
   }
@@ -162,6 +164,6 @@ function resourceOf({ resourceSets }: Metadata): Resource | undefined {
   return resourceSets?.[0]?.resources?.[0]
 }
 
-function protocol(): string {
+function getProtocol(): string {
   return location.protocol === 'file:' ? 'http:' : location.protocol
 }

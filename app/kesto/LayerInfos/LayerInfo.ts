@@ -4,13 +4,13 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
 import '../css/legend.css'
 import type LayerInfos from './LayerInfos'
 import models from './models'
-import { type DescribedLayer, popupTemplateOf } from './popups'
+import { type LayerDescription, popupTemplateOf } from './popups'
 import {
   isPlaceholder,
   type LayerInfoOptions,
@@ -121,7 +121,7 @@ export default abstract class LayerInfo {
   }
 
   async getLayerObject(): Promise<LayerObject | null> {
-    return this.layer ? loaded(this.layer) : null
+    return this.layer ? whenLoaded(this.layer) : null
   }
 
   async getLayerType(): Promise<string | null> {
@@ -189,10 +189,10 @@ export default abstract class LayerInfo {
   async getExtent(): Promise<Extent[] | null | undefined> {
     const layer = await this.getLayerObject()
     const extent = layer && !isPlaceholder(layer) ? (layer.fullExtent ?? layer.initialExtent) : null
-    return extent ? this.toMapReference(extent) : null
+    return extent ? this.projectExtent(extent) : null
   }
 
-  protected async toMapReference(extent: Extent): Promise<Extent[]> {
+  protected async projectExtent(extent: Extent): Promise<Extent[]> {
     // Load this on demand, because projections aren't needed at the start.
     const { extentOnMap } = await import('./projecting')
     return extentOnMap(extent, this)
@@ -230,10 +230,12 @@ export default abstract class LayerInfo {
   async _initLegendsNode(node: HTMLElement): Promise<void> {
     const [layer, { default: rendererRows }] = await Promise.all([
       this.getLayerObject(),
-      import('corvane/controls/legend/rendererRows'),
+      import('corvane/controls/legend/createRendererRows'),
     ])
-    const look = { opacity: 1, scale: this.map.getScale(), level: this.map.getLevel() }
-    node.replaceChildren(...(layer && !isPlaceholder(layer) ? rendererRows(layer as FeatureLayer, look) : []))
+    const options = { opacity: 1, scale: this.map.getScale(), level: this.map.getLevel() }
+    node.replaceChildren(
+      ...(layer && !isPlaceholder(layer) ? rendererRows(layer as FeatureLayer, options) : []),
+    )
   }
 
   getShowLegendOfWebmap(): boolean {
@@ -266,14 +268,14 @@ export default abstract class LayerInfo {
     const existing = this.getInfoTemplate() ?? this.controlPopupInfo.infoTemplate
     if (existing) return existing
     const layer = (await this.getLayerObject()) as FeatureLayer | null
-    const described = layer && this.describedFields(layer)
+    const described = layer && this.getPopupFields(layer)
     if (!described?.fields) return null
     this.controlPopupInfo.infoTemplate = popupTemplateOf(described, this.title)
     return this.controlPopupInfo.infoTemplate
   }
 
   /** What a pop-up shows if it isn't configured. */
-  protected describedFields(layer: DescribedLayer): DescribedLayer {
+  protected getPopupFields(layer: LayerDescription): LayerDescription {
     return layer
   }
 
@@ -304,11 +306,11 @@ export default abstract class LayerInfo {
     const layer = (await this.getLayerObject().catch(() => null)) as FeatureLayer | null
     const model = layer?.relationships?.length && (await models.get(this.map))
     if (!model) return []
-    return findRelated(layer, [...model.getTableInfoArray(), ...this.relatives(model)])
+    return findRelated(layer, [...model.getTableInfoArray(), ...this.getRelationCandidates(model)])
   }
 
   /** Layers that its relationships may refer to. */
-  protected relatives(model: LayerInfos): LayerInfo[] {
+  protected getRelationCandidates(model: LayerInfos): LayerInfo[] {
     return model.getLayerInfoArray().flatMap((info) => info.subtree)
   }
 
@@ -333,7 +335,7 @@ export default abstract class LayerInfo {
   _afterSetInfoTemplates?(): void
 
   /** Called after layers were added to the map or removed from it. */
-  _followMap(): void {}
+  _onMapLayersChanged(): void {}
 
   /** Restores a state that was saved earlier. */
   applyOptions(options: LayerOptions): void {
@@ -357,15 +359,15 @@ export default abstract class LayerInfo {
 }
 
 /** Resolves with a layer once its description has loaded, or with null if it can't be read. */
-export function loaded<T extends Layer>(layer: T): Promise<T | null> {
+export function whenLoaded<T extends Layer>(layer: T): Promise<T | null> {
   if (layer.loaded) return Promise.resolve(layer)
   if (layer.loadError) return Promise.resolve(null)
   return new Promise((resolve) => {
     const handles = [
-      layer.on('load', () => end(layer)),
-      layer.on('error', () => end(layer.loaded ? layer : null)),
+      layer.on('load', () => finish(layer)),
+      layer.on('error', () => finish(layer.loaded ? layer : null)),
     ]
-    const end = (result: T | null) => {
+    const finish = (result: T | null) => {
       for (const handle of handles) handle.remove()
       resolve(result)
     }
@@ -380,8 +382,8 @@ function findRelated(
   layer: Pick<FeatureLayer, 'url' | 'relationships'>,
   candidates: LayerInfo[],
 ): LayerInfo[] {
-  const asMap = (url?: string | null) => url?.replace(/\/FeatureServer(?=\/|$)/i, '/MapServer')
-  const service = asMap(layer.url)?.replace(/\/\d+\/?(\?.*)?$/, '')
+  const toMapServiceUrl = (url?: string | null) => url?.replace(/\/FeatureServer(?=\/|$)/i, '/MapServer')
+  const service = toMapServiceUrl(layer.url)?.replace(/\/\d+\/?(\?.*)?$/, '')
   const urls = (layer.relationships ?? []).map(({ relatedTableId }) => `${service}/${relatedTableId}`)
-  return candidates.filter((info) => urls.some((url) => isSameAddress(url, asMap(info.getUrl()))))
+  return candidates.filter((info) => urls.some((url) => isSameUrl(url, toMapServiceUrl(info.getUrl()))))
 }

@@ -16,9 +16,9 @@ import LayerInfoForMapService from './LayerInfoForMapService'
 import LayerInfoForWMS from './LayerInfoForWMS'
 import { isPlaceholder, type LayerInfoOptions, type OperLayer } from './records'
 
-type Variant = new (operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions) => LayerInfo
+type LayerInfoClass = new (operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions) => LayerInfo
 
-const byKind: Record<LayerKind, Variant | null> = {
+const byKind: Record<LayerKind, LayerInfoClass | null> = {
   document: LayerInfoForKML,
   feed: LayerInfoForGeoRSS,
   mapService: LayerInfoForMapService,
@@ -28,7 +28,7 @@ const byKind: Record<LayerKind, Variant | null> = {
   single: null,
 }
 
-const bySelfType: Record<string, Variant> = {
+const bySelfType: Record<string, LayerInfoClass> = {
   mapservice_dynamic: LayerInfoForDefaultDynamic,
   mapservice_tiled: LayerInfoForDefaultTile,
   mapservice_dynamic_group: LayerInfoForGroup,
@@ -44,8 +44,8 @@ let latest: LayerInfoFactory | undefined
 export default class LayerInfoFactory {
   /** The factory of a map, or the one that was requested last. The options of the first call apply to all. */
   static getInstance(map?: CorvaneMap, options?: LayerInfoOptions): LayerInfoFactory {
-    const known = map ? factories.get(map) : latest
-    latest = known ?? new LayerInfoFactory(map!, latest?.options ?? options)
+    const existing = map ? factories.get(map) : latest
+    latest = existing ?? new LayerInfoFactory(map!, latest?.options ?? options)
     if (map) factories.set(map, latest)
     return latest
   }
@@ -63,7 +63,7 @@ export default class LayerInfoFactory {
   create(operLayer: OperLayer): LayerInfo {
     const { layerObject, selfType = '' } = operLayer
     const options = { ...this.options, create: (record: OperLayer) => this.create(record) }
-    const make = (Class: Variant) => new Class(operLayer, this.map, options)
+    const make = (Class: LayerInfoClass) => new Class(operLayer, this.map, options)
     if (operLayer.featureCollection) return make(LayerInfoForCollection)
     const kind = layerObject && !isPlaceholder(layerObject) ? layerObject.kind : 'single'
     const Variant = byKind[kind]

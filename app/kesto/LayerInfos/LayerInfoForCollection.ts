@@ -38,7 +38,7 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     return this.makeChildren(records).reverse()
   }
 
-  protected override isOn(child: LayerInfo): boolean {
+  protected override isChecked(child: LayerInfo): boolean {
     return (
       this.originOperLayer.featureCollection!.layers.find(({ id }) => id === child.id)?.visibility ?? true
     )
@@ -59,7 +59,7 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     if (!graphics.length) return null
     const extent = graphics.length === 1 ? graphics[0]!.getLayer()?.fullExtent : undefined
     const covering = extent ?? graphicsExtent(graphics)
-    return covering && this.toMapReference(covering)
+    return covering && this.projectExtent(covering)
   }
 
   override _getShowLegendOfWebmap(): boolean {

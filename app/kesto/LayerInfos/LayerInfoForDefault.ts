@@ -7,14 +7,14 @@ import type { LayerOptions } from './records'
 /** A single layer that needs no special treatment. */
 export default class LayerInfoForDefault extends LayerInfo {
   /** Set while the layer is shown or hidden along with its parent. This doesn't change its own check box. */
-  #isFollowing = false
+  #isFollowingParent = false
 
   /** A layer without a service extends as far as its features. */
   override async getExtent(): Promise<Extent[] | null | undefined> {
-    const described = await super.getExtent()
+    const describedExtent = await super.getExtent()
     const { graphics } = (this.layer ?? {}) as { graphics?: Graphic[] }
-    const extent = described ? null : graphicsExtent(graphics ?? [])
-    return extent ? this.toMapReference(extent) : described
+    const extent = describedExtent ? null : graphicsExtent(graphics ?? [])
+    return extent ? this.projectExtent(extent) : describedExtent
   }
 
   /**
@@ -38,9 +38,9 @@ export default class LayerInfoForDefault extends LayerInfo {
   }
 
   override setLayerVisiblefromTopLayer(): void {
-    this.#isFollowing = true
+    this.#isFollowingParent = true
     this.layer?.setVisibility(this.isShowInMap())
-    this.#isFollowing = false
+    this.#isFollowingParent = false
   }
 
   /** Widgets may also show and hide layers without using the layer model. */
@@ -49,7 +49,7 @@ export default class LayerInfoForDefault extends LayerInfo {
     if (!layer) return
     this._eventHandles.push(
       layer.on('visibility-change', ({ visible }) => {
-        if (this.#isFollowing || visible === this._visible) return
+        if (this.#isFollowingParent || visible === this._visible) return
         this._visible = visible
         this.announce([this])
       }),

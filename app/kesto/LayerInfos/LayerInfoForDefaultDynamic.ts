@@ -12,7 +12,7 @@ export default class LayerInfoForDefaultDynamic extends LayerInfoForDefaultServi
   }
 
   isVisbleOrInvisilbe(): boolean {
-    return this.mapService.layerInfo.isChainOn(this.mapService.subId)
+    return this.mapService.layerInfo.isDrawn(this.mapService.subId)
   }
 
   visbleOrInvisilbe(): void {

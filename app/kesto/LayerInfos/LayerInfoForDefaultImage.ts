@@ -1,11 +1,11 @@
-import addressWithToken from 'corvane/io/addressWithToken'
+import addToken from 'corvane/io/addToken'
 import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
 import type Layer from 'corvane/layers/layer'
-import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
+import { getLegendImageUrl, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
 import LayerInfoForDefault from './LayerInfoForDefault'
-import type { DescribedLayer } from './popups'
+import type { LayerDescription } from './popups'
 import type { LayerInfoOptions, OperLayer, SupportTableInfo } from './records'
 
 interface ImageLayer extends Layer {
@@ -38,7 +38,7 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
   }
 
   /** If the web map doesn't configure a pop-up, it shows the pixel's values and the fields of its image. */
-  protected override describedFields(): DescribedLayer {
+  protected override getPopupFields(): LayerDescription {
     const fields = this.image.getCustomRasterFields?.()
     // Results of raster functions are shown only if a web map selects them.
     return { name: this.image.name, fields: fields?.filter(({ name }) => !name.includes('PixelValue.')) }
@@ -57,7 +57,7 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
         .filter(({ label }) => label !== '<all other values>')
         .map((entry) => ({
           label: entry.label,
-          src: addressWithToken(legendPicture(entry, this.image, layerId)),
+          src: addToken(getLegendImageUrl(entry, this.image, layerId)),
         })),
     )
     node.replaceChildren(

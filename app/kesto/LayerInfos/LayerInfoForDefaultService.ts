@@ -1,10 +1,10 @@
 import type InfoTemplate from 'corvane/InfoTemplate'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
-import classOf from 'corvane/orlune/webMap/kinds'
-import shareAnswer from 'toolkit/shareAnswer'
+import loadLayerClass from 'corvane/orlune/webMap/loadLayerClass'
+import shareRequest from 'toolkit/shareRequest'
 import type LayerInfo from './LayerInfo'
-import { loaded } from './LayerInfo'
+import { whenLoaded } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { popupTemplateOf } from './popups'
 import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
@@ -12,7 +12,7 @@ import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
 /** A layer in a map service. Its layer object is created only on demand. */
 export default abstract class LayerInfoForDefaultService extends LayerInfoForDefault {
   #placeholder = this.layerObject as Placeholder
-  #load = shareAnswer(() => this.load())
+  #load = shareRequest(() => this.load())
 
   protected get mapService() {
     return this.originOperLayer.mapService!
@@ -39,7 +39,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     const url = this.#placeholder.url!
     const { layerInfo, subId } = this.mapService
     if (definition.type === 'Raster Layer') {
-      const RasterLayer = await classOf('RasterLayer')
+      const RasterLayer = await loadLayerClass('RasterLayer')
       this.layerObject = new RasterLayer(url, { id: this.id })
     } else {
       const drawnBy = { service: layerInfo.service, id: subId }
@@ -50,7 +50,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
         drawnBy,
       })
     }
-    const layer = await loaded(this.layerObject)
+    const layer = await whenLoaded(this.layerObject)
     if (layer) return layer
     this.layerObject = this.#placeholder
     throw new Error(`The layer "${this.title}" can't be read.`)
@@ -95,9 +95,9 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
 
   override enablePopup(): void {
     this.controlPopupInfo.enablePopup = true
-    const copy = this.mapService.layerInfo.controlPopupInfo.infoTemplates
-    const own = copy?.[this.mapService.subId]
-    if (own) this.templates[this.mapService.subId] = own
+    const savedTemplates = this.mapService.layerInfo.controlPopupInfo.infoTemplates
+    const template = savedTemplates?.[this.mapService.subId]
+    if (template) this.templates[this.mapService.subId] = template
   }
 
   override disablePopup(): void {
@@ -105,17 +105,17 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     delete this.templates[this.mapService.subId]
   }
 
-  private get knownTemplate(): InfoTemplate | undefined {
+  private get cachedTemplate(): InfoTemplate | undefined {
     const { layerInfo, subId } = this.mapService
     return layerInfo.controlPopupInfo.infoTemplates?.[subId]?.infoTemplate
   }
 
   override getInfoTemplate(): InfoTemplate | null {
-    return (this.controlPopupInfo.enablePopup && this.knownTemplate) || null
+    return (this.controlPopupInfo.enablePopup && this.cachedTemplate) || null
   }
 
   override async loadInfoTemplate(): Promise<InfoTemplate | null> {
-    if (this.knownTemplate) return this.knownTemplate
+    if (this.cachedTemplate) return this.cachedTemplate
     const definition = await this.definition
     if (!definition) return null
     const infoTemplate = popupTemplateOf(definition, this.title)
@@ -127,20 +127,20 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return infoTemplate
   }
 
-  protected override relatives(): LayerInfo[] {
+  protected override getRelationCandidates(): LayerInfo[] {
     return this.mapService.layerInfo.subtree
   }
 
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
     const { layerInfo, subId } = this.mapService
-    const [legends, { default: serviceRows }] = await Promise.all([
+    const [legends, { default: createServiceTables }] = await Promise.all([
       layerInfo.getLegendInfo(),
-      import('corvane/controls/legend/serviceRows'),
+      import('corvane/controls/legend/createServiceTables'),
     ])
-    const own = legends.find(({ layerId }) => layerId === subId)
-    const legend = own?.legend?.filter(({ label }) => label !== '<all other values>')
-    const tables = own ? serviceRows({ ...own, legend }, layerInfo.service) : []
-    for (const table of tables) nameParts(table)
+    const sublayerLegend = legends.find(({ layerId }) => layerId === subId)
+    const legend = sublayerLegend?.legend?.filter(({ label }) => label !== '<all other values>')
+    const tables = sublayerLegend ? createServiceTables({ ...sublayerLegend, legend }, layerInfo.service) : []
+    for (const table of tables) addClassNames(table)
     node.replaceChildren(...tables)
   }
 
@@ -154,7 +154,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
 }
 
 /** Adds the class names that themes use for a sublayer's legend. */
-function nameParts(table: HTMLTableElement): void {
+function addClassNames(table: HTMLTableElement): void {
   table.classList.add('legend-table')
   const names = {
     tr: 'legend-tr',

@@ -8,7 +8,7 @@ export default class LayerInfoForDefaultStream extends LayerInfoForDefault {
   /** The extent of the latest observations, because a stream has no extent of its own. */
   override async getExtent(): Promise<Extent[] | null> {
     const extent = graphicsExtent((this.layerObject as StreamLayer).getLatestObservations())
-    return extent && this.toMapReference(extent)
+    return extent && this.projectExtent(extent)
   }
 
   /** A stream has nothing to show in a table until it has delivered something. */

@@ -1,6 +1,6 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import make from 'toolkit/make'
-import { loaded } from './LayerInfo'
+import { whenLoaded } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { isPlaceholder, type LayerObject, type Placeholder } from './records'
 
@@ -41,9 +41,9 @@ export default class LayerInfoForDefaultTable extends LayerInfoForDefault {
       this.layerObject = layer
       if (!url) return layer
     }
-    const asked = this.layerObject as FeatureLayer
-    const layer = await loaded(asked)
-    if (!layer && this.layerObject === asked) this.layerObject = this.#placeholder
+    const requested = this.layerObject as FeatureLayer
+    const layer = await whenLoaded(requested)
+    if (!layer && this.layerObject === requested) this.layerObject = this.#placeholder
     return layer
   }
 }

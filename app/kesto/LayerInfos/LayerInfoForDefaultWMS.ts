@@ -1,4 +1,4 @@
-import addressWithToken from 'corvane/io/addressWithToken'
+import addToken from 'corvane/io/addToken'
 import type WMSLayer from 'corvane/layers/WMSLayer'
 import LayerInfoForDefault from './LayerInfoForDefault'
 
@@ -44,6 +44,6 @@ export default class LayerInfoForDefaultWMS extends LayerInfoForDefault {
       node.replaceChildren(box)
     })
     image.addEventListener('error', () => node.replaceChildren())
-    image.src = addressWithToken(legendURL)
+    image.src = addToken(legendURL)
   }
 }

@@ -20,12 +20,12 @@ export default class LayerInfoForGeoRSS extends LayerInfoWithLayers {
     )
   }
 
-  override _followMap(): void {
-    this.renewChildren(this.feed.getFeatureLayers())
+  override _onMapLayersChanged(): void {
+    this.updateChildren(this.feed.getFeatureLayers())
   }
 
   override async getExtent(): Promise<Extent[] | null> {
     const extent = graphicsExtent(this.feed.items)
-    return extent && this.toMapReference(extent)
+    return extent && this.projectExtent(extent)
   }
 }

@@ -54,6 +54,6 @@ export default class LayerInfoForGroup extends LayerInfo {
     layerInfo.subLayerVisible[subId] = visible ? 1 : 0
     this._visible = visible
     const leaves = this.subtree.filter((info) => info.isLeaf())
-    layerInfo.drawByBoxes(leaves.map((info) => info.originOperLayer.mapService!.subId))
+    layerInfo.drawCheckedSublayers(leaves.map((info) => info.originOperLayer.mapService!.subId))
   }
 }

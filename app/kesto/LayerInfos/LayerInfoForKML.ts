@@ -23,8 +23,8 @@ export default class LayerInfoForKML extends LayerInfoWithLayers {
     )
   }
 
-  override _followMap(): void {
-    this.renewChildren(this.kmlLayersInMap)
+  override _onMapLayersChanged(): void {
+    this.updateChildren(this.kmlLayersInMap)
   }
 
   /** A document may contain only images, which have no layers. If it is hidden, so is everything in it. */

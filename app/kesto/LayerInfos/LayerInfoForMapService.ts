@@ -3,11 +3,11 @@ import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapSe
 import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
-import { rememberDescription } from 'corvane/tasks/ownWords'
+import { cacheDescription } from 'corvane/tasks/normalizeRecords'
 import { appendPath } from 'corvane/urlUtils'
-import withGroups from 'rules/layers/groups'
+import createGroupFinder from 'rules/layers/groups'
 import { after } from 'toolkit/aspect'
-import shareAnswer from 'toolkit/shareAnswer'
+import shareRequest from 'toolkit/shareRequest'
 import LayerInfo from './LayerInfo'
 import type { LayerInfoOptions, LayerOptions, OperLayer } from './records'
 
@@ -30,7 +30,7 @@ interface ServiceDescription {
 }
 
 /** Marks a list of visible sublayers that the model itself has set. */
-const ownMark = [-1, -1, -1]
+const ownChangeMarker = [-1, -1, -1]
 
 /** A dynamic or tiled map service with the tree of its sublayers. */
 export default class LayerInfoForMapService extends LayerInfo {
@@ -38,35 +38,40 @@ export default class LayerInfoForMapService extends LayerInfo {
   /** By sublayer ID: 1 if its own check box is selected, and 0 if it isn't. */
   subLayerVisible: Record<string, number> = {}
   _layerOptions: LayerOptions | null
-  #chains: Map<number, number[]>
-  #describe = shareAnswer(() => this.read<ServiceDescription>())
-  #define = shareAnswer(async () => {
-    const answer = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
-    if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
-    for (const layer of answer.layers) rememberDescription(appendPath(this.getUrl()!, layer.id), layer)
-    return answer.layers
+  #paths: Map<number, number[]>
+  #loadDescription = shareRequest(() => this.read<ServiceDescription>())
+  #loadDefinitions = shareRequest(async () => {
+    const response = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
+    if (!response?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
+    for (const layer of response.layers) cacheDescription(appendPath(this.getUrl()!, layer.id), layer)
+    return response.layers
   })
 
   constructor(operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions = {}) {
     super(operLayer, map, options)
     this._layerOptions = options.layerOptions ?? null
     this._jsapiLayerInfos = (this.service.layerInfos ?? []) as SublayerDescription[]
-    const chainOf = withGroups(this._jsapiLayerInfos)
-    this.#chains = new Map(this._jsapiLayerInfos.map((info) => [info.id, chainOf(info).map(({ id }) => id)]))
+    const getPathToRoot = createGroupFinder(this._jsapiLayerInfos)
+    this.#paths = new Map(
+      this._jsapiLayerInfos.map((info) => [info.id, getPathToRoot(info).map(({ id }) => id)]),
+    )
     this.initSubLayerVisible()
-    this.listLeaves()
+    this.replaceVisibleGroups()
   }
 
   /**
    * Replaces groups in the service's list of visible sublayers with their selected layers. For a group, the service
    * would draw everything in it.
    */
-  private listLeaves(): void {
+  private replaceVisibleGroups(): void {
     if (!this.isDynamic || !this.service.visibleLayers.some((id) => this._isGroupLayerBySubId(id))) return
-    this.service.setVisibleLayers([...ownMark, ...this.leaves.filter((id) => this.isChainOn(id))], true)
+    this.service.setVisibleLayers(
+      [...ownChangeMarker, ...this.leafIds.filter((id) => this.isDrawn(id))],
+      true,
+    )
   }
 
-  private get leaves(): number[] {
+  private get leafIds(): number[] {
     return this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id))
   }
 
@@ -93,8 +98,8 @@ export default class LayerInfoForMapService extends LayerInfo {
       })
     }
     const top: OperLayer[] = []
-    for (const [id, [, parent]] of this.#chains) {
-      const siblings = parent === undefined ? top : records.get(parent)?.subLayers
+    for (const [id, [, parentId]] of this.#paths) {
+      const siblings = parentId === undefined ? top : records.get(parentId)?.subLayers
       siblings?.push(records.get(id)!)
     }
     return top.map((record) => this.makeChild(record))
@@ -102,11 +107,11 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   /** Sets the check boxes from the given IDs, or else from the web map, or else from the service's defaults. */
   initSubLayerVisible(visibleIds?: number[]): void {
-    const on =
+    const checkedIds =
       visibleIds ??
       this.idsOfWebMap() ??
       this._jsapiLayerInfos.filter((info) => info.defaultVisibility).map((info) => info.id)
-    for (const { id } of this._jsapiLayerInfos) this.subLayerVisible[id] = on.includes(id) ? 1 : 0
+    for (const { id } of this._jsapiLayerInfos) this.subLayerVisible[id] = checkedIds.includes(id) ? 1 : 0
   }
 
   /**
@@ -115,9 +120,9 @@ export default class LayerInfoForMapService extends LayerInfo {
   private idsOfWebMap(): number[] | undefined {
     const listed = this.originOperLayer.visibleLayers?.map(Number)
     return listed?.flatMap((id) => {
-      const branch = this.branchOf(id)
-      const standsForAll = !branch.some((member) => member !== id && listed.includes(member))
-      return [...this.chainOf(id), ...(standsForAll ? branch : [])]
+      const branch = this.subtreeOf(id)
+      const representsAll = !branch.some((member) => member !== id && listed.includes(member))
+      return [...this.pathOf(id), ...(representsAll ? branch : [])]
     })
   }
 
@@ -130,18 +135,18 @@ export default class LayerInfoForMapService extends LayerInfo {
   }
 
   /** The IDs of a sublayer and all groups above it. */
-  private chainOf(id: number): number[] {
-    return this.#chains.get(id) ?? []
+  private pathOf(id: number): number[] {
+    return this.#paths.get(id) ?? []
   }
 
   /** The IDs of a group and everything in it. */
-  private branchOf(id: number): number[] {
-    return [...this.#chains].flatMap(([member, chain]) => (chain.includes(id) ? member : []))
+  private subtreeOf(id: number): number[] {
+    return [...this.#paths].flatMap(([member, memberPath]) => (memberPath.includes(id) ? member : []))
   }
 
   /** Whether a sublayer is drawn: its own check box and all those above it have to be selected. */
-  isChainOn(id: number): boolean {
-    return this.chainOf(id).every((member) => this.subLayerVisible[member])
+  isDrawn(id: number): boolean {
+    return this.pathOf(id).every((member) => this.subLayerVisible[member])
   }
 
   /** Changes what the service draws, but not the check boxes. */
@@ -152,12 +157,12 @@ export default class LayerInfoForMapService extends LayerInfo {
       if (visible) ids.add(Number(id))
       else ids.delete(Number(id))
     }
-    this.service.setVisibleLayers([...ownMark, ...ids])
+    this.service.setVisibleLayers([...ownChangeMarker, ...ids])
   }
 
   /** Makes the service draw these sublayers if their check boxes, and all those above them, are selected. */
-  drawByBoxes(leafIds: number[]): void {
-    this.setSubLayerVisible(Object.fromEntries(leafIds.map((id) => [id, this.isChainOn(id)])))
+  drawCheckedSublayers(leafIds: number[]): void {
+    this.setSubLayerVisible(Object.fromEntries(leafIds.map((id) => [id, this.isDrawn(id)])))
   }
 
   override _resetLayerObjectVisiblityBeforeInit(): void {
@@ -170,8 +175,8 @@ export default class LayerInfoForMapService extends LayerInfo {
     }))
     if (!options.some(({ option }) => option)) return
     this.initSubLayerVisible(options.filter(({ option }) => option?.visible).map(({ id }) => id))
-    this.readBoxes()
-    this.drawByBoxes(this.leaves)
+    this.updateCheckBoxes()
+    this.drawCheckedSublayers(this.leafIds)
   }
 
   override applyOptions(options: LayerOptions): void {
@@ -181,7 +186,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     this.initVisible()
   }
 
-  private readBoxes(): void {
+  private updateCheckBoxes(): void {
     for (const info of this.subtree) if (info !== this) info.initVisible()
   }
 
@@ -225,24 +230,27 @@ export default class LayerInfoForMapService extends LayerInfo {
   /** If other code has set the list of visible sublayers, updates the check boxes, and replaces groups in the list. */
   _onVisibleLayersChanged(): void {
     const { visibleLayers } = this.service
-    if (ownMark.every((mark, index) => visibleLayers[index] === mark)) {
+    if (ownChangeMarker.every((value, index) => visibleLayers[index] === value)) {
       this.announce(this.subtree.filter((info) => info !== this))
       return
     }
-    const on = new Set<number>()
+    const checkedIds = new Set<number>()
     for (const id of visibleLayers) {
       if (!this._getJsapiLayerInfoById(id)) continue
-      if (this._isGroupLayerBySubId(id)) for (const member of this.branchOf(id)) on.add(member)
-      for (const member of this.chainOf(id)) on.add(member)
+      if (this._isGroupLayerBySubId(id)) for (const member of this.subtreeOf(id)) checkedIds.add(member)
+      for (const member of this.pathOf(id)) checkedIds.add(member)
     }
-    this.initSubLayerVisible([...on])
-    this.readBoxes()
-    this.service.setVisibleLayers([...ownMark, ...[...on].filter((id) => !this._isGroupLayerBySubId(id))])
+    this.initSubLayerVisible([...checkedIds])
+    this.updateCheckBoxes()
+    this.service.setVisibleLayers([
+      ...ownChangeMarker,
+      ...[...checkedIds].filter((id) => !this._isGroupLayerBySubId(id)),
+    ])
   }
 
   override async getExtent() {
     const extent = this.service.fullExtent ?? this.service.initialExtent
-    return extent && this.toMapReference(extent)
+    return extent && this.projectExtent(extent)
   }
 
   private read<T>(path = '', content: object = {}): Promise<T> {
@@ -251,11 +259,11 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   _getLayerDefinition(): Promise<ServiceDescription> {
     const { resourceInfo } = this.service
-    return resourceInfo ? Promise.resolve(resourceInfo) : this.#describe()
+    return resourceInfo ? Promise.resolve(resourceInfo) : this.#loadDescription()
   }
 
   async _getSublayerDefinition(id: number): Promise<SublayerDefinition | null> {
-    const definitions = await this.#define().catch((error) => {
+    const definitions = await this.#loadDefinitions().catch((error) => {
       console.error(error.message || error)
       return []
     })

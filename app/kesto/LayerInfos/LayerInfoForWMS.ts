@@ -36,7 +36,7 @@ export default class LayerInfoForWMS extends LayerInfo {
 
   override async getExtent() {
     const extent = this.wms.fullExtent ?? this.wms.initialExtent
-    return extent && this.toMapReference(extent)
+    return extent && this.projectExtent(extent)
   }
 
   _resetLayerObjectVisiblityBeforeInit(): void {

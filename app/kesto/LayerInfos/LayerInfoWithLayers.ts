@@ -10,11 +10,12 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
     super.init()
     // If all layers are hidden, they were hidden as a whole, which says nothing about their own check boxes.
     if (this.layers.some((layer) => layer.visible)) return
-    for (const child of this.newSubLayers) child._visible = child._layerOption?.visible ?? this.isOn(child)
+    for (const child of this.newSubLayers)
+      child._visible = child._layerOption?.visible ?? this.isChecked(child)
   }
 
   /** Whether a layer's own check box is selected while all layers are hidden. */
-  protected isOn(_child: LayerInfo): boolean {
+  protected isChecked(_child: LayerInfo): boolean {
     return true
   }
 
@@ -24,14 +25,14 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
   }
 
   /** Updates the children if a file that was read again has other layers. Their check boxes stay as they were. */
-  protected renewChildren(layers: Layer[]): void {
-    const former = this.newSubLayers
-    if (layers.length === former.length && layers.every((layer, index) => layer === this.layers[index]))
+  protected updateChildren(layers: Layer[]): void {
+    const oldChildren = this.newSubLayers
+    if (layers.length === oldChildren.length && layers.every((layer, index) => layer === this.layers[index]))
       return
-    for (const child of former) child.destroyLayerInfo()
+    for (const child of oldChildren) child.destroyLayerInfo()
     this.newSubLayers = this.obtainNewSubLayers()
     for (const child of this.newSubLayers) {
-      child._visible = former.find(({ id }) => id === child.id)?._visible ?? true
+      child._visible = oldChildren.find(({ id }) => id === child.id)?._visible ?? true
       child.setLayerVisiblefromTopLayer()
     }
   }
@@ -71,34 +72,36 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
   // This info's position among the map's layers is that of its own layers, which always keep their order.
 
   override isGraphicLayer(): boolean {
-    return this.fromTheTop.some((layer) => layer.isGraphicsLayer) || super.isGraphicLayer()
+    return this.layersFromTop.some((layer) => layer.isGraphicsLayer) || super.isGraphicLayer()
   }
 
-  private get fromTheTop(): Layer[] {
+  private get layersFromTop(): Layer[] {
     const inMap = this.layers.filter((layer) => this.indexOf(layer) >= 0)
     return inMap.sort((a, b) => this.indexOf(b) - this.indexOf(a))
   }
 
   override _obtainLayerIndexesInMap(): { index: number }[] {
-    const own = this.fromTheTop.map((layer) => ({ index: this.indexOf(layer) }))
-    return own.length ? own : super._obtainLayerIndexesInMap()
+    const indexes = this.layersFromTop.map((layer) => ({ index: this.indexOf(layer) }))
+    return indexes.length ? indexes : super._obtainLayerIndexesInMap()
   }
 
   override moveLeftOfIndex(index: number): void {
-    const layers = this.fromTheTop
+    const layers = this.layersFromTop
     for (const layer of layers) this.map.reorderLayer(layer, index)
     if (!layers.length) super.moveLeftOfIndex(index)
   }
 
   override moveRightOfIndex(index: number): void {
-    const layers = this.fromTheTop.reverse()
+    const layers = this.layersFromTop.reverse()
     for (const layer of layers) this.map.reorderLayer(layer, index)
     if (!layers.length) super.moveRightOfIndex(index)
   }
 
   protected async union(extents: Extent[]): Promise<Extent[] | null> {
-    const all = commonExtent((await Promise.all(extents.map((extent) => this.toMapReference(extent)))).flat())
-    return all && [all]
+    const combined = commonExtent(
+      (await Promise.all(extents.map((extent) => this.projectExtent(extent)))).flat(),
+    )
+    return combined && [combined]
   }
 }
 

@@ -8,8 +8,8 @@ import LayerDrawingOptions from 'corvane/layers/LayerDrawingOptions'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
-import allLayersOf from 'corvane/orlune/allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import waitForAllLayers from 'corvane/orlune/waitForAllLayers.fixture'
 import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -33,11 +33,11 @@ afterEach(() => {
 })
 
 async function open(webMap: WebMapJSON | string) {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 800px; height: 600px'
-  document.body.append(box)
-  const response = await orluneUtils.createMap(webMap, box)
-  await allLayersOf(response)
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(container)
+  const response = await orluneUtils.createMap(webMap, container)
+  await waitForAllLayers(response)
   const { map, itemInfo, errors } = response
   maps.push(map)
   map.itemInfo = itemInfo
@@ -59,7 +59,7 @@ it('knows the type, extent, legend, and layer object of every kind of layer', as
     ...['States', 'Population', 'Land and Buildings', 'Atlas'],
   ])
 
-  const seen: Record<string, string> = {}
+  const summaries: Record<string, string> = {}
   const all = [...model.getTableInfoArray()]
   model.traversal((info) => {
     all.push(info)
@@ -71,34 +71,34 @@ it('knows the type, extent, legend, and layer object of every kind of layer', as
       info.getExtent(),
     ])
     expect(layer, info.id).toBeTruthy()
-    const place = (extent as Extent[] | null | undefined)?.[0]
-    if (place) expect(place.spatialReference.isWebMercator(), info.id).toBe(true)
+    const mapExtent = (extent as Extent[] | null | undefined)?.[0]
+    if (mapExtent) expect(mapExtent.spatialReference.isWebMercator(), info.id).toBe(true)
     const legend = info.createLegendsNode()
     if (!info.isTable && !info.noLegend && info.isLeaf()) {
       info.drawLegends(legend)
       const symbols = '.corvaneLegendSymbol > *, .legend-symbol > img, .legend-div-image'
       await expect.poll(() => !!legend.querySelector(symbols), { message: info.id }).toBe(true)
     }
-    seen[info.id] = `${type}${info.isVisible() ? ' on' : ''}${place ? ' extent' : ''}`
+    summaries[info.id] = `${type}${info.isVisible() ? ' on' : ''}${mapExtent ? ' extent' : ''}`
   }
-  const kept = 'FeatureLayer on extent'
-  expect(seen).toEqual({
+  const featureLayer = 'FeatureLayer on extent'
+  expect(summaries).toEqual({
     comments: 'Table',
     buses: 'StreamLayer on extent',
     counts: 'CSVLayer on extent',
-    requests: kept,
+    requests: featureLayer,
     sketch: 'FeatureCollection on extent',
-    sketch_0: kept,
-    sketch_1: kept,
-    sketch_2: kept,
+    sketch_0: featureLayer,
+    sketch_1: featureLayer,
+    sketch_2: featureLayer,
     events: 'GeoRSSLayer on extent',
-    events_0: kept,
-    events_1: kept,
-    events_2: kept,
+    events_0: featureLayer,
+    events_1: featureLayer,
+    events_2: featureLayer,
     parks: 'KMLLayer on extent',
-    parks_point: kept,
-    parks_polyline: kept,
-    parks_polygon: kept,
+    parks_point: featureLayer,
+    parks_polyline: featureLayer,
+    parks_polygon: featureLayer,
     states: 'WMSLayer on extent',
     states_0: 'WMSLayer on',
     states_1: 'WMSLayer',
@@ -108,10 +108,10 @@ it('knows the type, extent, legend, and layer object of every kind of layer', as
     land_2: 'GroupLayer on',
     land_1: 'FeatureLayer extent',
     land_3: 'FeatureLayer extent',
-    land_4: kept,
+    land_4: featureLayer,
     land_5: 'GroupLayer on',
     land_6: 'FeatureLayer extent',
-    land_7: kept,
+    land_7: featureLayer,
     atlas: 'OrluneTiledMapServiceLayer on extent',
     atlas_0: 'GroupLayer on',
     atlas_1: 'FeatureLayer',
@@ -130,17 +130,17 @@ it('knows the type, extent, legend, and layer object of every kind of layer', as
 it('finds a layer by its ID, title, or URL', async () => {
   const { model } = await open('control-room')
   const traffic = `${server}/Transportation/Traffic/MapServer`
-  const found = (reference: LayerReference) => model.findAll(reference).map(({ id }) => id)
-  expect(found({ id: 'traffic_1' })).toEqual(['traffic_1'])
+  const findIds = (reference: LayerReference) => model.findAll(reference).map(({ id }) => id)
+  expect(findIds({ id: 'traffic_1' })).toEqual(['traffic_1'])
   // A collection with one layer is listed as that layer.
-  expect(found({ id: 'crews' })).toEqual(['crews_0'])
-  expect(found({ title: 'citizen requests' })).toEqual(['requests'])
-  expect(found({ url: traffic.toUpperCase().replace('HTTP:', 'https:') })).toEqual(['traffic'])
-  expect(found({ url: `${traffic}/`, layerId: '0' })).toEqual(['traffic_0'])
-  expect(found({ id: 'gone', title: 'Buses' })).toEqual(['buses'])
+  expect(findIds({ id: 'crews' })).toEqual(['crews_0'])
+  expect(findIds({ title: 'citizen requests' })).toEqual(['requests'])
+  expect(findIds({ url: traffic.toUpperCase().replace('HTTP:', 'https:') })).toEqual(['traffic'])
+  expect(findIds({ url: `${traffic}/`, layerId: '0' })).toEqual(['traffic_0'])
+  expect(findIds({ id: 'gone', title: 'Buses' })).toEqual(['buses'])
   // If a layer's service doesn't respond, another layer with the same title isn't used instead.
   model._operLayers.push({ id: 'silent', title: 'Buses' })
-  expect(found({ id: 'silent', title: 'Buses' })).toEqual([])
+  expect(findIds({ id: 'silent', title: 'Buses' })).toEqual([])
   expect([model.find({}), model.find({ id: '', title: null })]).toEqual([null, null])
 })
 
@@ -155,11 +155,11 @@ it('if several layers have the same URL, returns the one with the given title or
     layer('lands', 'Lands', 2),
   ]
   const { model } = await open({ ...base, operationalLayers })
-  const found = (number: number, title: string) => model.findAt(`${server}/World/MapServer/${number}`, title)
-  expect([found(0, 'Towns')?.id, found(0, 'Cities')?.id, found(0, 'People')]).toEqual([
+  const findAt = (number: number, title: string) => model.findAt(`${server}/World/MapServer/${number}`, title)
+  expect([findAt(0, 'Towns')?.id, findAt(0, 'Cities')?.id, findAt(0, 'People')]).toEqual([
     ...['small', 'large', undefined],
   ])
-  expect(found(2, 'People')?.id).toBe('lands')
+  expect(findAt(2, 'People')?.id).toBe('lands')
 })
 
 it('finds the layer that settings were stored for, even on another map', async () => {
@@ -185,11 +185,11 @@ it('keeps the check boxes of sublayers in sync with what the service draws', asy
     operationalLayers: [{ id: 'land', url, visibleLayers: [4, 7] }],
   })
   const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
-  const on = () => [0, 1, 2, 3, 4, 5, 6, 7].filter((id) => byId(model, `land_${id}`).isVisible())
-  const set = vi.spyOn(service, 'setVisibleLayers')
+  const getCheckedIds = () => [0, 1, 2, 3, 4, 5, 6, 7].filter((id) => byId(model, `land_${id}`).isVisible())
+  const setSpy = vi.spyOn(service, 'setVisibleLayers')
   const changed = vi.fn()
   model.on('layerInfosIsVisibleChanged', changed)
-  expect(on()).toEqual([2, 4, 5, 7])
+  expect(getCheckedIds()).toEqual([2, 4, 5, 7])
 
   // Lists set by other code: a layer, a group, a layer that doesn't exist, and none.
   for (const [list, boxes, leaves] of [
@@ -205,14 +205,14 @@ it('keeps the check boxes of sublayers in sync with what the service draws', asy
   ]) {
     changed.mockClear()
     service.setVisibleLayers(list!)
-    expect(on()).toEqual(boxes)
+    expect(getCheckedIds()).toEqual(boxes)
     expect(service.visibleLayers).toEqual([-1, -1, -1, ...leaves!])
     expect(changed).toHaveBeenCalledTimes(1)
   }
 
   byId(model, 'land_2').setTopLayerVisible(false)
   expect(service.visibleLayers).toEqual([-1, -1, -1, 6])
-  expect(on()).toEqual([3, 4, 5, 6])
+  expect(getCheckedIds()).toEqual([3, 4, 5, 6])
   expect(byId(model, 'land_3').isShowInMap()).toBe(false)
   // Selecting a check box that is already selected changes nothing.
   byId(model, 'land_3').setTopLayerVisible(true)
@@ -220,7 +220,7 @@ it('keeps the check boxes of sublayers in sync with what the service draws', asy
   byId(model, 'land_3').setTopLayerVisible(false)
   byId(model, 'land_2').setTopLayerVisible(true)
   expect(service.visibleLayers).toEqual([-1, -1, -1, 6, 4])
-  expect(set.mock.calls.length).toBeLessThan(20)
+  expect(setSpy.mock.calls.length).toBeLessThan(20)
 })
 
 it("draws a sublayer's legend according to the service's drawing options", async () => {
@@ -249,45 +249,45 @@ it("keeps a sublayer's pop-up off until it is turned on again", async () => {
   const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
   const templates = () => Object.keys(service.infoTemplates ?? {})
   const parcels = byId(model, 'land_6')
-  const own = parcels.getInfoTemplate()
-  expect([templates(), !!own]).toEqual([['6'], true])
+  const template = parcels.getInfoTemplate()
+  expect([templates(), !!template]).toEqual([['6'], true])
   parcels.disablePopup()
   expect([templates(), parcels.getInfoTemplate()]).toEqual([[], null])
-  expect(await parcels.loadInfoTemplate()).toBe(own)
+  expect(await parcels.loadInfoTemplate()).toBe(template)
   const zoning = await byId(model, 'land_7').loadInfoTemplate()
   byId(model, 'land_7').enablePopup()
   expect(templates()).toEqual(['7'])
-  service.setInfoTemplates({ 6: { infoTemplate: own! }, 7: { infoTemplate: zoning! } })
+  service.setInfoTemplates({ 6: { infoTemplate: template! }, 7: { infoTemplate: zoning! } })
   expect(templates()).toEqual(['7'])
   parcels.enablePopup()
-  expect(service.infoTemplates![6]!.infoTemplate).toBe(own)
+  expect(service.infoTemplates![6]!.infoTemplate).toBe(template)
 
   const events = byId(model, 'events_0')
-  const given = events.getInfoTemplate()
+  const originalTemplate = events.getInfoTemplate()
   events.disablePopup()
   expect(events.getInfoTemplate()).toBeNull()
   events.enablePopup()
-  await expect.poll(() => events.getInfoTemplate()).toBe(given)
+  await expect.poll(() => events.getInfoTemplate()).toBe(originalTemplate)
 })
 
 it("moves layers within each of the map's two stacks, and collections as a whole", async () => {
   const { map, model } = await open('every-kind')
-  const drawn = () => {
+  const getDrawingOrder = () => {
     const engineLayers = [...map.engineMap.getLayers().getArray()]
     engineLayers.sort((a, b) => (b.getZIndex() ?? 0) - (a.getZIndex() ?? 0))
     const ids = [...map.layerIds, ...map.graphicsLayerIds]
     return engineLayers.flatMap((layer) => ids.find((id) => map.getLayer(id)!.engineLayer === layer) ?? [])
   }
-  const marks = () => model.getLayerInfoArray().filter(({ isFirst, isLast }) => isFirst || isLast)
-  expect(marks().map(({ id }) => id)).toEqual(['buses', 'parks', 'states', 'atlas'])
+  const getStackEnds = () => model.getLayerInfoArray().filter(({ isFirst, isLast }) => isFirst || isLast)
+  expect(getStackEnds().map(({ id }) => id)).toEqual(['buses', 'parks', 'states', 'atlas'])
 
   expect(model.moveUpLayer('sketch')).toBe('requests')
-  expect(drawn().slice(0, 5)).toEqual(['buses', 'sketch_2', 'sketch_1', 'sketch_0', 'requests'])
+  expect(getDrawingOrder().slice(0, 5)).toEqual(['buses', 'sketch_2', 'sketch_1', 'sketch_0', 'requests'])
   expect(model.moveDownLayer('buses')).toBe('sketch')
-  expect(drawn().slice(0, 5)).toEqual(['sketch_2', 'sketch_1', 'sketch_0', 'buses', 'requests'])
+  expect(getDrawingOrder().slice(0, 5)).toEqual(['sketch_2', 'sketch_1', 'sketch_0', 'buses', 'requests'])
   expect(model.moveDownLayer('states')).toBe('population')
   expect(
-    drawn()
+    getDrawingOrder()
       .filter((id) => map.layerIds.includes(id) && id !== 'parks' && id !== 'events')
       .slice(0, 2),
   ).toEqual(['population', 'states'])
@@ -306,11 +306,11 @@ it("moves layers within each of the map's two stacks, and collections as a whole
 
 it('lists layers that widgets add, and removes those that are gone', async () => {
   const { map, model } = await open({ ...base, operationalLayers: [] })
-  const told: string[] = []
-  model.on('layerInfosChanged', (info, changeType, self) =>
-    told.push(`${changeType} ${info?.id} ${self?.id}`),
+  const log: string[] = []
+  model.on('layerInfosChanged', (info, changeType, changedInfo) =>
+    log.push(`${changeType} ${info?.id} ${changedInfo?.id}`),
   )
-  model.on('updated', () => told.push('updated'))
+  model.on('updated', () => log.push('updated'))
   const layers = [0, 1].map(() => new GraphicsLayer())
   model.addFeatureCollection(layers, 'My Drawing')
   model.addFeatureCollection([new GraphicsLayer(), new GraphicsLayer()], 'My Drawing')
@@ -325,12 +325,12 @@ it('lists layers that widgets add, and removes those that are gone', async () =>
   await expect.poll(() => titles(model)).toContain('Cities')
   map.removeLayer(cities)
   expect(titles(model)).not.toContain('Cities')
-  expect(told.slice(0, 3)).toEqual([
+  expect(log.slice(0, 3)).toEqual([
     'added My_Drawing My_Drawing_0',
     'added My_Drawing My_Drawing_1',
     'updated',
   ])
-  expect(told.slice(6)).toEqual(['added cities cities', 'removed cities cities'])
+  expect(log.slice(6)).toEqual(['added cities cities', 'removed cities cities'])
   map.removeLayer(layers[0]!)
   map.removeLayer(layers[1]!)
   expect(titles(model)).toEqual(['My Drawing'])
@@ -338,8 +338,8 @@ it('lists layers that widgets add, and removes those that are gone', async () =>
 
 it('lists tables that widgets find or create', async () => {
   const { model } = await open({ ...base, operationalLayers: [] })
-  const told = vi.fn()
-  model.on('tableInfosChanged', told)
+  const onChange = vi.fn()
+  model.on('tableInfosChanged', onChange)
   const fields = [
     { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
     { name: 'NAME', type: 'corvaneFieldTypeString' },
@@ -350,7 +350,7 @@ it('lists tables that widgets find or create', async () => {
   const url = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer/1`
   model.addTable({ url, title: 'Result', options: { outFields: ['*'] } })
   const infos = model.getTableInfoArray()
-  expect(told.mock.calls).toEqual([
+  expect(onChange.mock.calls).toEqual([
     [[infos[0]], 'added'],
     [[infos[1]], 'added'],
   ])
@@ -396,7 +396,7 @@ it('restores exactly what the map showed', async () => {
   for (const id of hidden) byId(first.model, id).setTopLayerVisible(false)
   for (const id of ['land_1', 'population']) byId(first.model, id).setTopLayerVisible(true)
   await first.map.centerAt(new Point(10, 50))
-  const look = ({ map, model }: { map: CorvaneMap; model: LayerInfos }) => {
+  const captureState = ({ map, model }: { map: CorvaneMap; model: LayerInfos }) => {
     const infos: string[] = []
     model.traversal((info) => {
       infos.push(`${info.id} ${info.isVisible()} ${info.isShowInMap()}`)
@@ -408,35 +408,35 @@ it('restores exactly what the map showed', async () => {
     })
     return { infos, layers: layers.filter((text) => !text.startsWith('base')) }
   }
-  const seen = look(first)
+  const expected = captureState(first)
   state.savePfbAppState(first.map, first.model)
   first.map.destroy()
 
   const second = await open('every-kind')
-  expect(look(second)).not.toEqual(seen)
+  expect(captureState(second)).not.toEqual(expected)
   const { extent, layers } = await state.getPfbAppState()
   second.model.restoreState({ layerOptions: layers })
-  expect(look(second)).toEqual(seen)
+  expect(captureState(second)).toEqual(expected)
   // An empty state, as when a link to a location was opened, changes nothing.
   second.model.restoreState({ layerOptions: {} })
-  expect(look(second)).toEqual(seen)
+  expect(captureState(second)).toEqual(expected)
   expect(extent!.getCenter().getLongitude()).toBeCloseTo(10, 3)
   // When the hidden collection is shown, so are its layers, except the one that was hidden separately.
   byId(second.model, 'sketch').setTopLayerVisible(true)
-  const isOn = (id: string) => second.map.getLayer(id)!.visible
-  expect(['sketch_0', 'sketch_1', 'sketch_2'].map(isOn)).toEqual([true, false, true])
+  const isVisible = (id: string) => second.map.getLayer(id)!.visible
+  expect(['sketch_0', 'sketch_1', 'sketch_2'].map(isVisible)).toEqual([true, false, true])
 })
 
 it('requests a description once, and again after a failure', async () => {
   const url = `${server}/World/MapServer`
   const { model } = await open({ ...base, operationalLayers: [{ id: 'world', url }] })
   const error = vi.spyOn(console, 'error').mockReturnValue()
-  const asked: string[] = []
-  const real = globalThis.fetch
+  const requests: string[] = []
+  const realFetch = globalThis.fetch
   vi.spyOn(globalThis, 'fetch').mockImplementation((input, init) => {
-    const address = String(input instanceof Request ? input.url : input)
-    if (!/World\/MapServer\/(layers|\d)/.test(address)) return real(input, init)
-    return asked.push(address) === 1 ? Promise.reject(new TypeError('gone')) : real(input, init)
+    const requestUrl = String(input instanceof Request ? input.url : input)
+    if (!/World\/MapServer\/(layers|\d)/.test(requestUrl)) return realFetch(input, init)
+    return requests.push(requestUrl) === 1 ? Promise.reject(new TypeError('gone')) : realFetch(input, init)
   })
   const objects = () => Promise.all([0, 1, 2, 2].map((id) => byId(model, `world_${id}`).getLayerObject()))
   expect(await objects()).toEqual([null, null, null, null])
@@ -444,7 +444,7 @@ it('requests a description once, and again after a failure', async () => {
   const [cities, , countries, again] = await objects()
   expect(countries).toBe(again)
   expect([cities!.name, cities!.id]).toEqual(['Cities', 'world_0'])
-  expect(asked.length).toBe(2)
+  expect(requests.length).toBe(2)
 })
 
 it('the attributes of a sublayer have the same names as its fields, even if the service returns them in a different case', async () => {
@@ -464,17 +464,17 @@ it("returns null each time for a table that can't be read", async () => {
   const tables = [table('sound', services), table('broken', `${services}/switch/error:500`)]
   const { model } = await open({ ...base, operationalLayers: [], tables })
   const read = () => Promise.all(model.getTableInfoArray().map((info) => info.getLayerObject()))
-  const [sound, broken] = await read()
-  expect([sound!.id, broken]).toEqual(['sound', null])
-  expect(await read()).toEqual([sound, null])
+  const [working, broken] = await read()
+  expect([working!.id, broken]).toEqual(['sound', null])
+  expect(await read()).toEqual([working, null])
 })
 
 it('lists two hundred layers in less than 100 ms', async () => {
   performance.clearResourceTimings()
   performance.setResourceTimingBufferSize(5000)
   const { map } = await open('many-layers')
-  const asked = performance.getEntriesByType('resource').map(({ name }) => name)
-  expect(asked.filter((name) => /World\/FeatureServer\/2\?f=json$/.test(name)).length).toBe(1)
+  const requests = performance.getEntriesByType('resource').map(({ name }) => name)
+  expect(requests.filter((name) => /World\/FeatureServer\/2\?f=json$/.test(name)).length).toBe(1)
   // Take the fastest of ten runs, because other tests run at the same time.
   const times = Array.from({ length: 10 }, () => {
     const start = performance.now()

@@ -1,6 +1,6 @@
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
-import { appendPath, isSameAddress } from 'corvane/urlUtils'
+import { appendPath, isSameUrl } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -50,13 +50,13 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   _removedLayerInfoIdsFromFeatureCollection: string[] = []
   #data: WebMapData
   #handles: Handle[] = []
-  #isFollowing = false
+  #isWatching = false
   /** Set while the layers of a collection are added to the map, because its info doesn't exist yet. */
   #isAdding = false
   /** Map services whose tables have been requested. */
-  #asked = new Set<string>()
+  #requestedTables = new Set<string>()
   /** The restored state, which also applies to layers that are added later. */
-  #restored: LayerOptions | null = null
+  #restoredOptions: LayerOptions | null = null
 
   static getInstance(map: CorvaneMap, itemInfo: unknown): Promise<LayerInfos> {
     let model = models.get(map)
@@ -77,12 +77,12 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   ) {
     super()
     this.#data = (itemInfo as { itemData?: WebMapData } | undefined)?.itemData ?? {}
-    this.order()
+    this.updateOrder()
     this.addTables((this.#data.tables ?? []).map(tableRecord))
-    if (!map.destroyed) this.follow()
+    if (!map.destroyed) this.watchMap()
   }
 
-  private make(record: OperLayer): LayerInfo | null {
+  private createInfo(record: OperLayer): LayerInfo | null {
     try {
       const info = LayerInfoFactory.getInstance(this.map).create(record)
       info.init()
@@ -95,29 +95,27 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   /** Creates the infos of the web map's layers that have loaded by now. Some services respond late. */
   private addWebMapInfos(): void {
-    const known = new Set(this._layerInfos.map(({ id }) => id))
+    const existingIds = new Set(this._layerInfos.map(({ id }) => id))
     for (const operLayer of this._operLayers) {
-      if (known.has(operLayer.id ?? ' ') || !this.isOnMap(operLayer)) continue
+      if (existingIds.has(operLayer.id ?? ' ') || !this.isOnMap(operLayer)) continue
       const layerObject = operLayer.layerObject ?? this.map.getLayer(operLayer.id ?? '')
-      const info = this.make({ ...operLayer, layerObject })
+      const info = this.createInfo({ ...operLayer, layerObject })
       if (!info) continue
-      if (this.#restored) info.applyOptions(this.#restored)
+      if (this.#restoredOptions) info.applyOptions(this.#restoredOptions)
       this._layerInfos.push(info)
-      if (operLayer.featureCollection) this.singleOut(info)
+      if (operLayer.featureCollection) this.unwrapSingleLayer(info)
     }
   }
 
   private isOnMap({ id = '', layerObject, featureCollection }: OperLayer): boolean {
     const layers = featureCollection ? (featureCollection.layers ?? []) : [{ id, layerObject }]
-    const isThere = layers.map(
-      (layer) => !!this.map.getLayer(layer.layerObject?.id ?? layer.id ?? '')?.loaded,
-    )
+    const loaded = layers.map((layer) => !!this.map.getLayer(layer.layerObject?.id ?? layer.id ?? '')?.loaded)
     // If a collection loads late, its layers are added one by one. Wait for all of them.
-    return isThere.some(Boolean) && (!this.#isFollowing || isThere.every(Boolean))
+    return loaded.some(Boolean) && (!this.#isWatching || loaded.every(Boolean))
   }
 
   /** A collection with one layer is listed as that layer, with the collection's title. */
-  private singleOut(info: LayerInfo): void {
+  private unwrapSingleLayer(info: LayerInfo): void {
     const [only, ...more] = info.newSubLayers
     if (!only || more.length) return
     ;(only.layerObject as Layer).title = info.title
@@ -126,28 +124,28 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   /** Lists the top-level infos in the map's drawing order. */
-  private order(): void {
+  private updateOrder(): void {
     this.addWebMapInfos()
-    const former = this._finalLayerInfos
+    const oldInfos = this._finalLayerInfos
     this._finalLayerInfos = []
     for (const info of this._layerInfos) {
-      info._followMap()
+      info._onMapLayersChanged()
       info._addedFlag = false
     }
     for (const [ids, isGraphic] of [
       [this.map.graphicsLayerIds, true],
       [this.map.layerIds, false],
     ] as const) {
-      for (const id of [...ids].reverse()) if (!this.isBasemap(id)) this.offer(id, isGraphic, former)
+      for (const id of [...ids].reverse()) if (!this.isBasemap(id)) this.addLayerInfo(id, isGraphic, oldInfos)
     }
-    for (const info of former) {
+    for (const info of oldInfos) {
       if (!this._finalLayerInfos.includes(info) && !this._layerInfos.includes(info)) info.destroyLayerInfo()
     }
     this.markEnds()
   }
 
-  private offer(id: string, isGraphic: boolean, former: LayerInfo[]): void {
-    const info = this._layerInfos.find((entry) => wraps(entry, id))
+  private addLayerInfo(id: string, isGraphic: boolean, oldInfos: LayerInfo[]): void {
+    const info = this._layerInfos.find((entry) => containsLayer(entry, id))
     if (info) {
       if (info._addedFlag || info.isGraphicLayer() !== isGraphic) return
       info._addedFlag = true
@@ -156,16 +154,17 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     }
     const layer = this.map.getLayer(id)
     if (!layer?.loaded || layer.declaredClass === graphicsClass || id === 'labels') return
-    const known = former.find((entry) => entry.layerObject === layer)
-    const fresh = known ?? this.make({ layerObject: layer, title: titleOf(layer), id: id || ' ' })
-    if (!fresh) return
-    this._finalLayerInfos.push(fresh)
-    if (layer.kind === 'mapService') void this.askForTables(fresh as LayerInfoForMapService)
+    const existing = oldInfos.find((entry) => entry.layerObject === layer)
+    const layerInfo =
+      existing ?? this.createInfo({ layerObject: layer, title: titleOf(layer), id: id || ' ' })
+    if (!layerInfo) return
+    this._finalLayerInfos.push(layerInfo)
+    if (layer.kind === 'mapService') void this.requestTables(layerInfo as LayerInfoForMapService)
   }
 
-  private async askForTables(info: LayerInfoForMapService): Promise<void> {
-    if (this.#asked.has(info.id)) return
-    this.#asked.add(info.id)
+  private async requestTables(info: LayerInfoForMapService): Promise<void> {
+    if (this.#requestedTables.has(info.id)) return
+    this.#requestedTables.add(info.id)
     try {
       const { tables = [] } = await info._getLayerDefinition()
       const records = tables.map(({ id, name }) => ({
@@ -176,7 +175,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
       this.announceTables(this.addTables(records))
     } catch {
       // The service can't be read now. The next change of layers tries again.
-      this.#asked.delete(info.id)
+      this.#requestedTables.delete(info.id)
     }
   }
 
@@ -191,12 +190,16 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   private addTables(records: OperLayer[]): LayerInfo[] {
-    const known = new Set(this._finalTableInfos.map((info) => info.id))
+    const existingIds = new Set(this._finalTableInfos.map((info) => info.id))
     const added = records.flatMap((record) => {
-      if (known.has(record.id ?? '')) return []
+      if (existingIds.has(record.id ?? '')) return []
       const { url, featureCollectionData } = record
       const layerObject = { url, featureCollectionData, type: 'Table', empty: true as const }
-      const info = this.make({ ...record, layerObject: record.layerObject ?? layerObject, selfType: 'table' })
+      const info = this.createInfo({
+        ...record,
+        layerObject: record.layerObject ?? layerObject,
+        selfType: 'table',
+      })
       return info ? [info] : []
     })
     this._finalTableInfos.push(...added)
@@ -210,10 +213,10 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     if (!list.length) return
     list[0]!.isFirst = true
     list.at(-1)!.isLast = true
-    const border = list.findIndex((info) => !info.isGraphicLayer())
-    if (border < 0) return
-    list[border]!.isFirst = true
-    if (border > 0) list[border - 1]!.isLast = true
+    const firstOtherIndex = list.findIndex((info) => !info.isGraphicLayer())
+    if (firstOtherIndex < 0) return
+    list[firstOtherIndex]!.isFirst = true
+    if (firstOtherIndex > 0) list[firstOtherIndex - 1]!.isLast = true
   }
 
   private isBasemap(id: string): boolean {
@@ -222,14 +225,14 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   /** The layers of the current basemap: the web map's own, or the one that the user selected instead. */
   getBasemapLayers(): { id: string }[] {
-    const own = (this.#data.baseMap?.baseMapLayers ?? []).map(({ id }) => id)
+    const webMapIds = (this.#data.baseMap?.baseMapLayers ?? []).map(({ id }) => id)
     return this.map.layers
-      .filter(({ id, _basemapGalleryLayerType: part }) => own.includes(id) || part)
+      .filter(({ id, _basemapGalleryLayerType: galleryType }) => webMapIds.includes(id) || galleryType)
       .map(({ id }) => ({ id }))
   }
 
-  private follow(): void {
-    this.#isFollowing = true
+  private watchMap(): void {
+    this.#isWatching = true
     const onLayer = (changeType: 'added' | 'removed') => (event: { layer?: Layer; error?: Error }) =>
       this.onLayerChange(event.layer, changeType, event.error)
     this.#handles.push(
@@ -300,18 +303,18 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
    */
   findAll({ url, layerId, ...names }: LayerReference): LayerInfo[] {
     const all = this._finalLayerInfos.flatMap((info) => info.subtree)
-    const address = url && layerId !== undefined && layerId !== '' ? appendPath(url, layerId) : url
-    if (address) {
-      const there = all.filter((info) => isSameAddress(info.getUrl(), address))
-      if (there.length) return there
+    const layerUrl = url && layerId !== undefined && layerId !== '' ? appendPath(url, layerId) : url
+    if (layerUrl) {
+      const matches = all.filter((info) => isSameUrl(info.getUrl(), layerUrl))
+      if (matches.length) return matches
     }
-    for (const [key, given] of Object.entries(names) as ['id' | 'title', string?][]) {
-      if (!given) continue
-      const wanted = key === 'id' ? this.ownIdOf(given) : given
-      const exact = all.filter((info) => info[key] === wanted)
-      const found = exact.length ? exact : all.filter((info) => isSameText(info[key], wanted))
+    for (const [key, value] of Object.entries(names) as ['id' | 'title', string?][]) {
+      if (!value) continue
+      const target = key === 'id' ? this.listedIdOf(value) : value
+      const exact = all.filter((info) => info[key] === target)
+      const found = exact.length ? exact : all.filter((info) => isSameText(info[key], target))
       if (found.length) return found
-      if (key === 'id' && this._operLayers.some(({ id }) => id === given)) return []
+      if (key === 'id' && this._operLayers.some(({ id }) => id === value)) return []
     }
     return []
   }
@@ -320,8 +323,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
    * The layer on the map with the URL that a tool queries. If there are several, the one with the given title, if any.
    */
   findAt(url?: string, title?: string): LayerInfo | undefined {
-    const there = this.findAll({ url })
-    return there.length > 1 ? there.find((info) => info.title === title) : there[0]
+    const matches = this.findAll({ url })
+    return matches.length > 1 ? matches.find((info) => info.title === title) : matches[0]
   }
 
   /**
@@ -331,7 +334,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   findAllStored(references: LayerReference[]): (LayerInfo | null | undefined)[] {
     const all = [...this._finalLayerInfos.flatMap((info) => info.subtree), ...this._finalTableInfos]
     const stored = references.map(({ url, layerId, id, title }) => ({
-      id: id && this.ownIdOf(id),
+      id: id && this.listedIdOf(id),
       title,
       url: url && layerId !== undefined && layerId !== '' ? appendPath(url, layerId) : url,
     }))
@@ -344,14 +347,14 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   /** For a collection with only one layer, returns the ID of that layer, because it is listed instead. */
-  private ownIdOf(id: string): string {
+  private listedIdOf(id: string): string {
     const collection = this._layerInfos.find((info) => info.id === id)?.originOperLayer.featureCollection
     const [only, ...more] = collection?.layers ?? []
     return (!more.length && (only?.layerObject?.id ?? only?.id)) || id
   }
 
   getLayerInfoByTopLayerId(id: string): LayerInfo | null {
-    return this._finalLayerInfos.find((info) => wraps(info, id)) ?? null
+    return this._finalLayerInfos.find((info) => containsLayer(info, id)) ?? null
   }
 
   traversal(callback: (layerInfo: LayerInfo) => unknown): boolean {
@@ -368,8 +371,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const [previous, info] = this._finalLayerInfos.slice(index - 1, index + 1) as [LayerInfo, LayerInfo]
     if (previous.isGraphicLayer() !== info.isGraphicLayer()) return null
     // Move it above all layers of the previous entry, which may have several.
-    const [place] = previous.obtainLayerIndexesInMap()
-    if (place) info.moveRightOfIndex(place.index)
+    const [position] = previous.obtainLayerIndexesInMap()
+    if (position) info.moveRightOfIndex(position.index)
     this.swap(index - 1)
     return previous.id
   }
@@ -379,8 +382,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     if (index < 0 || index >= this._finalLayerInfos.length - 1) return null
     const [info, next] = this._finalLayerInfos.slice(index, index + 2) as [LayerInfo, LayerInfo]
     if (next.isGraphicLayer() !== info.isGraphicLayer()) return null
-    const place = next.obtainLayerIndexesInMap().at(-1)
-    if (place) info.moveLeftOfIndex(place.index)
+    const position = next.obtainLayerIndexesInMap().at(-1)
+    if (position) info.moveLeftOfIndex(position.index)
     this.swap(index)
     return next.id
   }
@@ -401,7 +404,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     this.#isAdding = true
     this.map.addLayers(layers)
     this.#isAdding = false
-    const info = this.make({ featureCollection: { layers: entries }, title: title ?? id, id })
+    const info = this.createInfo({ featureCollection: { layers: entries }, title: title ?? id, id })
     if (!info) return
     info._extraOfWebmapLayerInfo = true
     this._layerInfos.push(info)
@@ -413,26 +416,26 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   private uniqueId(title = 'layers'): string {
     const base = title.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'layers'
     const infos = [...this._finalLayerInfos, ...this._layerInfos, ...this._finalTableInfos]
-    const taken = new Set(infos.map((info) => info.id))
+    const usedIds = new Set(infos.map((info) => info.id))
     let id = base
-    for (let count = 1; taken.has(id); count++) id = `${base}_${count}`
+    for (let count = 1; usedIds.has(id); count++) id = `${base}_${count}`
     return id
   }
 
   update(): void {
-    this.order()
+    this.updateOrder()
   }
 
   /** Restores a saved visibility of layers. Without one, nothing changes. */
   restoreState({ layerOptions }: { layerOptions?: LayerOptions | null }): void {
     if (!layerOptions) return
-    this.#restored = layerOptions
+    this.#restoredOptions = layerOptions
     for (const info of this._finalLayerInfos) info.applyOptions(layerOptions)
   }
 }
 
 /** Whether a layer of the map belongs to an info or to one below it. */
-function wraps(info: LayerInfo, layerId: string): boolean {
+function containsLayer(info: LayerInfo, layerId: string): boolean {
   return info.traversal((member) => member.layerObject.id === layerId)
 }
 

@@ -2,7 +2,7 @@ import PopupTemplate from 'corvane/controls/PopupTemplate'
 import kindOf from 'corvane/layers/fieldKinds'
 import { escapeHTML } from 'toolkit/template'
 
-export interface DescribedLayer {
+export interface LayerDescription {
   name?: string
   displayField?: string | null
   fields?: { name: string; alias?: string; type?: string }[]
@@ -10,14 +10,14 @@ export interface DescribedLayer {
 
 /** Creates a pop-up with all readable fields, for layers that have none in the web map. Names are plain text. */
 export function popupTemplateOf(
-  { name = '', displayField, fields = [] }: DescribedLayer,
+  { name = '', displayField, fields = [] }: LayerDescription,
   title = name,
 ): PopupTemplate {
   const heading = escapeHTML(title)
-  const shown = fields.filter(({ type }) => kindOf(type) !== 'data')
+  const readableFields = fields.filter(({ type }) => kindOf(type) !== 'data')
   return new PopupTemplate({
     title: displayField ? `${heading}: {${displayField}}` : heading,
-    fieldInfos: shown.map(({ name: fieldName, alias, type }) => ({
+    fieldInfos: readableFields.map(({ name: fieldName, alias, type }) => ({
       fieldName,
       label: alias || fieldName,
       visible: kindOf(type) !== 'id',

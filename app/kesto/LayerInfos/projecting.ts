@@ -5,7 +5,7 @@ import type Geometry from 'corvane/geometry/Geometry'
 import { load, project } from 'corvane/geometry/projection'
 import { geographicToWebMercator, webMercatorToGeographic } from 'corvane/geometry/webMercatorUtils'
 import DescribedLayer from 'corvane/layers/features/DescribedLayer'
-import { extentShown } from 'corvane/layers/features/shownFeatures'
+import { getShownExtent } from 'corvane/layers/features/shownFeatures'
 import type CorvaneMap from 'corvane/map'
 import type GeometryService from 'corvane/tasks/GeometryService'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
@@ -13,7 +13,7 @@ import withTimeout from 'toolkit/withTimeout'
 import type LayerInfo from './LayerInfo'
 
 /** How long to wait for services to return the extents of a worldwide layer's features, in milliseconds. */
-const patience = 5000
+const timeout = 5000
 
 /**
  * Projects a geometry to the map's coordinate system, and returns it in an array. The geometry service is only needed
@@ -38,19 +38,19 @@ export async function projectToMap<T extends Geometry>(
 /** The extent of a layer on its map. If it spans the world, the features may fit a smaller one across the date line. */
 export async function extentOnMap(extent: Extent, { map, subtree }: LayerInfo): Promise<Extent[]> {
   const { spatialReference } = map
-  const [described] = await projectToMap(extent, map).catch(async (error) => {
+  const [fullExtent] = await projectToMap(extent, map).catch(async (error) => {
     // Services refuse an extent if its corners can't be projected, even if its sides can.
     await load(extent.spatialReference, spatialReference).catch(() => Promise.reject(error))
     return [project(extent, spatialReference)]
   })
-  if (!described || !isWide(described)) return described ? [described] : []
-  const signal = AbortSignal.timeout(patience)
+  if (!fullExtent || !isWide(fullExtent)) return fullExtent ? [fullExtent] : []
+  const signal = AbortSignal.timeout(timeout)
   const leaves = subtree.filter((info) => info.isLeaf())
   const extents = leaves.map(async (leaf) => {
     const layer = await leaf.getLayerObject()
     // Layers with images may show something everywhere.
-    return layer instanceof DescribedLayer ? extentShown(layer, spatialReference, signal) : described
+    return layer instanceof DescribedLayer ? getShownExtent(layer, spatialReference, signal) : fullExtent
   })
-  const shown = await withTimeout(patience, Promise.all(extents)).then(commonExtent, () => null)
-  return [shown ?? described]
+  const featureExtent = await withTimeout(timeout, Promise.all(extents)).then(commonExtent, () => null)
+  return [featureExtent ?? fullExtent]
 }

@@ -1,7 +1,7 @@
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type BaseWidget from '../BaseWidget'
-import editedLayers from '../editedLayers'
+import findEditedLayers from '../findEditedLayers'
 import type { LayerNames } from '../findStoredLayers'
 import { loadDefaults, loadWidgetManifest, tryLoadWidgetConfig } from '../widgetResources'
 import type { PopupEvent } from './PopupAction'
@@ -12,7 +12,7 @@ interface EditWidget extends BaseWidget {
 }
 
 interface EditConfig {
-  /** Without this list, nothing can be edited. If it is empty, every layer whose service allows it can be. */
+  /** The editable layers. Without this list, there are none. If it is empty, their services decide. */
   editor?: { layerInfos?: { featureLayer: LayerNames }[] }
 }
 
@@ -37,9 +37,9 @@ export default class EditAction extends WidgetAction {
     const config = (await tryLoadWidgetConfig(widget)) as EditConfig | undefined
     // Complete the configuration as the widget does.
     const { editor } = config?.editor ? config : ((await loadDefaults(widget, {})) as EditConfig)
-    const chosen = editor?.layerInfos
-    if (!chosen?.length) return !!chosen && !!layer.url
-    return editedLayers(chosen, this.map).includes(layer)
+    const editableLayers = editor?.layerInfos
+    if (!editableLayers?.length) return !!editableLayers && !!layer.url
+    return findEditedLayers(editableLayers, this.map).includes(layer)
   }
 
   protected act(widget: BaseWidget, feature: Graphic, showEvent?: PopupEvent): void {

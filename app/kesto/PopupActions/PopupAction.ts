@@ -54,27 +54,27 @@ export default class PopupAction extends Evented<{
     this.popupButtonNode = this.addButton(this.popup?.domNode.querySelector('.actionList'))
     const items = document.querySelectorAll('.corvaneMobilePopupInfoView .corvaneMobileInfoViewItem')
     this.popupMobileButtonNode = this.addButton(items[items.length - 1])
-    for (const popup of [this.popup, this.popupMobile]) if (popup) this.follow(popup)
+    for (const popup of [this.popup, this.popupMobile]) if (popup) this.watchPopup(popup)
   }
 
-  private addButton(place: Element | null | undefined): HTMLElement {
-    const link = document.createElement('button')
-    link.type = 'button'
-    link.className = `action ${this.buttonInfo.baseClass}`
+  private addButton(container: Element | null | undefined): HTMLElement {
+    const button = document.createElement('button')
+    button.type = 'button'
+    button.className = `action ${this.buttonInfo.baseClass}`
     const label = document.createElement('span')
     showMarkup(label, this.buttonInfo.label)
-    link.append(label)
-    place?.append(link)
-    this.buttonDomNodes.push(link)
+    button.append(label)
+    container?.append(button)
+    this.buttonDomNodes.push(button)
     this.#handles.push(
-      listen(link, 'click', () =>
+      listen(button, 'click', () =>
         this.buttonInfo.onClick?.(this._selectedFeature, this._popupShowEvt, this._popupSelectionChangeEvt),
       ),
     )
     return label
   }
 
-  private follow(popup: InfoWindowBase): void {
+  private watchPopup(popup: InfoWindowBase): void {
     const target = popup as unknown as PopupLike
     this.#handles.push(
       handles(
@@ -97,15 +97,15 @@ export default class PopupAction extends Evented<{
   }
 
   show(): void {
-    for (const link of this.buttonDomNodes) link.style.display = ''
+    for (const button of this.buttonDomNodes) button.style.display = ''
   }
 
   hide(): void {
-    for (const link of this.buttonDomNodes) link.style.display = 'none'
+    for (const button of this.buttonDomNodes) button.style.display = 'none'
   }
 
   destroy(): void {
     for (const handle of this.#handles.splice(0)) handle.remove()
-    for (const link of this.buttonDomNodes.splice(0)) link.remove()
+    for (const button of this.buttonDomNodes.splice(0)) button.remove()
   }
 }

@@ -41,11 +41,11 @@ export default abstract class WidgetAction {
       buttonInfo: {
         label,
         baseClass,
-        onClick: (feature, showEvent) => void this.choose(feature, showEvent),
+        onClick: (feature, showEvent) => void this.runAction(feature, showEvent),
       },
     })
     this.button.hide()
-    this.button.on('selectionChange', (feature) => void this.decide(feature))
+    this.button.on('selectionChange', (feature) => void this.updateButton(feature))
     this.#handle = topic.subscribe('appConfigChanged', (config: LiveAppConfig) => {
       this.appConfig = config
       this.findWidget()
@@ -57,14 +57,15 @@ export default abstract class WidgetAction {
   }
 
   /** Shows or hides the button for a feature. Responses that arrive after another one was selected are ignored. */
-  private async decide(feature: Graphic | undefined): Promise<void> {
-    const can = !!feature && !!this.widgetState?.visible && (await this.canActOn(feature).catch(() => false))
+  private async updateButton(feature: Graphic | undefined): Promise<void> {
+    const isSupported =
+      !!feature && !!this.widgetState?.visible && (await this.canActOn(feature).catch(() => false))
     if (feature !== this.button._selectedFeature) return
-    if (can) this.show()
+    if (isSupported) this.show()
     else this.hide()
   }
 
-  private async choose(feature?: Graphic, showEvent?: PopupEvent): Promise<void> {
+  private async runAction(feature?: Graphic, showEvent?: PopupEvent): Promise<void> {
     if (!feature || !this.widgetState?.visible) return
     try {
       const widget = await WidgetManager.getInstance().triggerWidgetOpen(this.widgetState.id)

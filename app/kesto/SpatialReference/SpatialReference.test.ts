@@ -27,15 +27,15 @@ test('units are converted by name, in upper or lower case', () => {
 test('both tables have the same facts about every coordinate system, with units that can be converted', () => {
   expect(cs.wkids.length).toBeGreaterThan(7000)
   for (const wkid of cs.wkids) {
-    const [stated, read] = modules.map((module) => ({
+    const [listed, parsed] = modules.map((module) => ({
       label: module.getSRLabel(wkid),
       unit: module.getCSUnit(wkid),
       isProjected: module.isProjectedCS(wkid),
       isGeographic: module.isGeographicCS(wkid),
       base: module.getGeoCSByProj(wkid),
     }))
-    expect(read).toEqual(stated)
-    const { unit, isProjected, isGeographic, base } = stated!
+    expect(parsed).toEqual(listed)
+    const { unit, isProjected, isGeographic, base } = listed!
     expect(isProjected ? unitUtils.isProjectUnit(unit!) : unitUtils.isGeographicUnit(unit!)).toBe(true)
     expect(isGeographic).toBe(!isProjected)
     expect(srUtils.isGeographicCS(base!)).toBe(isProjected)
@@ -73,10 +73,10 @@ test('IDs can be compared without loading a table', () => {
 })
 
 test('grid references are converted to locations', () => {
-  const place = usng.lookupMgrs('18s uj 23480 06470')
-  expect(place).toMatchObject({ text: '18S UJ 23480 06470' })
-  expect(place!.latitude).toBeCloseTo(38.8895, 3)
-  expect(place!.longitude).toBeCloseTo(-77.0352, 3)
+  const location = usng.lookupMgrs('18s uj 23480 06470')
+  expect(location).toMatchObject({ text: '18S UJ 23480 06470' })
+  expect(location!.latitude).toBeCloseTo(38.8895, 3)
+  expect(location!.longitude).toBeCloseTo(-77.0352, 3)
   for (const text of ['', '12 Main Street', '99ZZZ', 'Springfield', '18SUJ234'])
     expect(usng.lookupMgrs(text)).toBeNull()
 })

@@ -1,4 +1,4 @@
-import { systemTables } from './systemTables'
+import { createSRUtils } from './systemTables'
 import type { NamedSystems } from './wkids'
 
 interface Systems extends NamedSystems {
@@ -12,7 +12,7 @@ const geographicIndex = ({ wkids, spheroids }: Systems, index: number) =>
   wkids.indexOf(spheroids[index] ?? -1)
 
 /** Facts about coordinate systems, from a table that lists them. */
-const { tell: _, ...srUtils } = systemTables<Systems>(import('./cs.json'), {
+const { readFact: _, ...srUtils } = createSRUtils<Systems>(import('./cs.json'), {
   unit: ({ units }, index) => units[index]!,
   isProjected: ({ projSR }, index) => projSR[index]!,
   geographicIndex,

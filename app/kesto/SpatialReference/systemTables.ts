@@ -1,5 +1,5 @@
 import unitUtils from './unitUtils'
-import { type NamedSystems, systemsByName } from './wkids'
+import { createWkidUtils, type NamedSystems } from './wkids'
 
 interface Transformations {
   tfWkids: number[]
@@ -20,7 +20,7 @@ export interface Facts<Systems> {
  * Functions for coordinate systems and datum transformations by ID. Calling this starts loading both tables. Until
  * `loadResource` has resolved, only the web Mercator test and the units work, and everything else returns undefined.
  */
-export function systemTables<Systems extends NamedSystems>(
+export function createSRUtils<Systems extends NamedSystems>(
   systemsFile: Promise<{ default: Systems }>,
   facts: Facts<Systems>,
 ) {
@@ -31,14 +31,14 @@ export function systemTables<Systems extends NamedSystems>(
   let transformations: Transformations | undefined
 
   /** Reads a fact about a system, or returns undefined if the system isn't in the table. */
-  function tell<T>(wkid: number, fact: (systems: Systems, index: number) => T): T | undefined {
+  function readFact<T>(wkid: number, fact: (systems: Systems, index: number) => T): T | undefined {
     const index = systems?.wkids.indexOf(wkid) ?? -1
     return systems && index >= 0 ? fact(systems, index) : undefined
   }
 
-  const tables = {
+  const utils = {
     ...unitUtils,
-    ...systemsByName(() => systems),
+    ...createWkidUtils(() => systems),
 
     async loadResource(): Promise<void> {
       try {
@@ -57,7 +57,7 @@ export function systemTables<Systems extends NamedSystems>(
       return transformations && (transformations.labels[transformations.tfWkids.indexOf(wkid)] ?? '')
     },
 
-    getCSUnit: (wkid: number): string | undefined => tell(wkid, facts.unit),
+    getCSUnit: (wkid: number): string | undefined => readFact(wkid, facts.unit),
 
     getAllCSUnits(): string[] | undefined {
       const all = systems
@@ -65,32 +65,32 @@ export function systemTables<Systems extends NamedSystems>(
     },
 
     isProjectedCS(wkid: number): boolean | undefined {
-      return systems && (tell(wkid, facts.isProjected) ?? false)
+      return systems && (readFact(wkid, facts.isProjected) ?? false)
     },
 
     isGeographicCS(wkid: number): boolean | undefined {
-      return systems && tell(wkid, facts.isProjected) === false
+      return systems && readFact(wkid, facts.isProjected) === false
     },
 
     /** The geographic system that a projected one is based on. */
     getGeoCSByProj(wkid: number): number | undefined {
-      return tell(wkid, (all, index) =>
+      return readFact(wkid, (all, index) =>
         facts.isProjected(all, index) ? all.wkids[facts.geographicIndex(all, index)] : undefined,
       )
     },
 
     getSpheroidStr(wkid: number): string | null | undefined {
-      return systems && (tell(wkid, facts.base) ?? null)
+      return systems && (readFact(wkid, facts.base) ?? null)
     },
 
     isSameSpheroid(wkid: number, other: number): boolean | undefined {
       if (!systems) return
-      const base = tables.getSpheroidStr(wkid)
-      return !!base && base === tables.getSpheroidStr(other)
+      const base = utils.getSpheroidStr(wkid)
+      return !!base && base === utils.getSpheroidStr(other)
     },
 
     /** Reads a system's entry in one of the arrays. */
-    tell,
+    readFact,
   }
-  return tables
+  return utils
 }

@@ -1,4 +1,4 @@
-import { systemTables } from './systemTables'
+import { createSRUtils } from './systemTables'
 import type { NamedSystems } from './wkids'
 
 interface Systems extends NamedSystems {
@@ -7,7 +7,7 @@ interface Systems extends NamedSystems {
 }
 
 /** Facts about coordinate systems, read from their well-known texts. */
-const { tell, ...tables } = systemTables<Systems>(import('./wkidDetails.json'), {
+const { readFact, ...srUtils } = createSRUtils<Systems>(import('./wkidDetails.json'), {
   unit: ({ details }, index) => unitIn(details[index]!),
   isProjected: ({ details }, index) => isProjected(details[index]!),
   geographicIndex: ({ details }, index) => details.indexOf(geographicPart(details[index]!)),
@@ -15,8 +15,8 @@ const { tell, ...tables } = systemTables<Systems>(import('./wkidDetails.json'), 
 })
 
 export default {
-  ...tables,
-  getCSStr: (wkid: number): string | undefined => tell(wkid, ({ details }, index) => details[index]),
+  ...srUtils,
+  getCSStr: (wkid: number): string | undefined => readFact(wkid, ({ details }, index) => details[index]),
 }
 
 function isProjected(text: string): boolean {

@@ -1,5 +1,5 @@
 import table from './wkid.json'
-import { systemsByName } from './wkids'
+import { createWkidUtils } from './wkids'
 
 /** The names of coordinate systems by ID, available without loading anything. */
-export default systemsByName(() => table)
+export default createWkidUtils(() => table)

@@ -7,7 +7,7 @@ export interface NamedSystems {
 }
 
 /** Functions that need only a system's ID and name. They return undefined as long as there is no table. */
-export function systemsByName(table: () => NamedSystems | undefined) {
+export function createWkidUtils(table: () => NamedSystems | undefined) {
   return {
     indexOfWkid: (wkid: number): number | undefined => table()?.wkids.indexOf(wkid),
 

@@ -34,12 +34,12 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
   /**
    * Whether only the points in the view are read. A printed map may show a larger area, and would lack points there.
    */
-  get isReadByView(): boolean {
+  get isLoadedByView(): boolean {
     return true
   }
 
   /** The graphics that represent a cluster, from bottom to top. */
-  protected abstract marksOf(cluster: Cluster): Graphic[]
+  protected abstract createMarkers(cluster: Cluster): Graphic[]
 
   protected countOf(members: Graphic[]): number {
     return members.length
@@ -50,17 +50,18 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
     const { map, _features } = this
     this.clear()
     if (map.infoWindow.isShowing) map.infoWindow.hide()
-    let shown = 0
+    let pointCount = 0
     for (const cell of cellsOf(_features ?? [], map, this.clusterSize)) {
       const center = new Point(cell.x, cell.y, map.spatialReference).normalize()
-      shown += cell.members.length
-      for (const mark of this.marksOf({ ...cell, center, count: this.countOf(cell.members) })) this.add(mark)
+      pointCount += cell.members.length
+      for (const marker of this.createMarkers({ ...cell, center, count: this.countOf(cell.members) }))
+        this.add(marker)
     }
-    return shown
+    return pointCount
   }
 
   /** Creates a marker that contains the features it represents, for when the user clicks it. */
-  protected mark({ center, count, members }: Cluster, symbol: MapSymbol | null): Graphic {
+  protected createMarker({ center, count, members }: Cluster, symbol: MapSymbol | null): Graphic {
     return new Graphic(center, symbol, { Count: count, Data: members })
   }
 }

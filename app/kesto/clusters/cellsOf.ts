@@ -23,23 +23,23 @@ export default function cellsOf<Member extends Pick<Graphic, 'geometry'>>(
 ): Cell<Member>[] {
   const { xmin, ymax } = extent
   const [viewWidth, viewHeight] = [extent.getWidth(), extent.getHeight()]
-  const [columns, lines] = [Math.ceil(width / size), Math.ceil(height / size)]
+  const [columns, rows] = [Math.ceil(width / size), Math.ceil(height / size)]
   const [cellWidth, cellHeight] = [(viewWidth / width) * size, (viewHeight / height) * size]
   const world = wrapAround180 ? worldWidth(extent.spatialReference) : 0
   const cells = new Map<number, Cell<Member>>()
   for (const member of features) {
     const { x, y } = (member.geometry ?? nowhere) as Point
-    const down = ymax - y
+    const offsetY = ymax - y
     // Beyond the date line, the view continues at the other end of the world.
-    const right = world ? x - xmin - Math.floor((x - xmin) / world) * world : x - xmin
-    if (!(right >= 0 && right <= viewWidth && down >= 0 && down <= viewHeight)) continue
-    const column = Math.min(Math.floor(right / cellWidth), columns - 1)
-    const place = Math.min(Math.floor(down / cellHeight), lines - 1) * columns + column
-    let cell = cells.get(place)
-    if (!cell) cells.set(place, (cell = { x: 0, y: 0, members: [] }))
+    const offsetX = world ? x - xmin - Math.floor((x - xmin) / world) * world : x - xmin
+    if (!(offsetX >= 0 && offsetX <= viewWidth && offsetY >= 0 && offsetY <= viewHeight)) continue
+    const column = Math.min(Math.floor(offsetX / cellWidth), columns - 1)
+    const index = Math.min(Math.floor(offsetY / cellHeight), rows - 1) * columns + column
+    let cell = cells.get(index)
+    if (!cell) cells.set(index, (cell = { x: 0, y: 0, members: [] }))
     const { members } = cell
     members.push(member)
-    cell.x += (xmin + right - cell.x) / members.length
+    cell.x += (xmin + offsetX - cell.x) / members.length
     cell.y += (y - cell.y) / members.length
   }
   return [...cells].sort(([a], [b]) => a - b).map(([, cell]) => cell)

@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
-import { type Fade, slide } from 'toolkit/fade'
-import { frontOfPage } from 'toolkit/openModal'
+import { type RunningAnimation, slide } from 'toolkit/fade'
+import { getOverlayContainer } from 'toolkit/openModal'
 import './css/appStatePopup.css'
 
 const template = `
@@ -13,7 +13,7 @@ const template = `
 </section>`
 
 const slideTime = 1000
-const stayTime = 10_000
+const displayTime = 10_000
 
 /** Offers to restore the map as the user left it, and disappears after a while. */
 export default class AppStatePopup extends Control<{ applyAppState: object }> {
@@ -22,8 +22,8 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
   currentState: 0 | 1 = 0
   timeoutHandler?: ReturnType<typeof setTimeout>
   #isPhone = appInfo.isRunInMobile
-  #isInside = false
-  #movement?: Fade
+  #isHovered = false
+  #animation?: RunningAnimation
 
   constructor({ nls }: { nls: { title: string; restoreMap: string } }) {
     super({ template, texts: { close: kestoNls.panel.close, ...nls } })
@@ -33,15 +33,15 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
       this.hide()
     })
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
-    this.listen(this.domNode, 'pointerenter', () => this.hold(true))
-    this.listen(this.domNode, 'pointerleave', () => this.hold(false))
-    // Restart the time when a dialog closes: the user may have read that first.
-    const again = () => this.timeoutHandler && this.startTimer()
-    this.listen(document, 'close', again, { capture: true })
+    this.listen(this.domNode, 'pointerenter', () => this.setHovered(true))
+    this.listen(this.domNode, 'pointerleave', () => this.setHovered(false))
+    // Restart the timer when a dialog closes, because the user may have been busy with the dialog.
+    const restartTimer = () => this.timeoutHandler && this.startTimer()
+    this.listen(document, 'close', restartTimer, { capture: true })
     this.own({
       remove: () => {
         this.stopTimer()
-        this.#movement?.cancel()
+        this.#animation?.cancel()
       },
     })
   }
@@ -51,7 +51,7 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.slide(true, () => {
       this.currentState = 1
       // If the pointer came and went during the slide, the timer stopped. Start it again.
-      if (!this.#isInside && !this.timeoutHandler) this.startTimer()
+      if (!this.#isHovered && !this.timeoutHandler) this.startTimer()
     })
     this.startTimer()
   }
@@ -66,9 +66,9 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     })
   }
 
-  private hold(isInside: boolean): void {
-    this.#isInside = isInside
-    if (isInside) this.stopTimer()
+  private setHovered(isHovered: boolean): void {
+    this.#isHovered = isHovered
+    if (isHovered) this.stopTimer()
     else if (this.currentState === 1 && !this.timeoutHandler) this.startTimer()
   }
 
@@ -76,9 +76,9 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.stopTimer()
     this.timeoutHandler = setTimeout(() => {
       this.timeoutHandler = undefined
-      if (frontOfPage() === document.body) this.hide()
+      if (getOverlayContainer() === document.body) this.hide()
       else this.startTimer()
-    }, stayTime)
+    }, displayTime)
   }
 
   private stopTimer(): void {
@@ -88,10 +88,12 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
 
   private slide(isIn: boolean, then: () => void): void {
     this.domNode.classList.toggle('leaves', !isIn)
-    const [edge, away, here] = this.#isPhone ? (['top', -120, 0] as const) : (['bottom', -100, 10] as const)
-    this.#movement?.cancel()
-    const movement = slide(this.domNode, { [edge]: isIn ? here : away }, slideTime)
-    this.#movement = movement
-    void movement.finished.then((isWhole) => isWhole && !this.destroyed && then())
+    const [edge, hiddenOffset, shownOffset] = this.#isPhone
+      ? (['top', -120, 0] as const)
+      : (['bottom', -100, 10] as const)
+    this.#animation?.cancel()
+    const animation = slide(this.domNode, { [edge]: isIn ? shownOffset : hiddenOffset }, slideTime)
+    this.#animation = animation
+    void animation.finished.then((isComplete) => isComplete && !this.destroyed && then())
   }
 }

@@ -3,9 +3,9 @@ import { afterEach, expect, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Chart, { type ChartData, type ChartPoint } from './Chart'
 import chartColors from './chart/chartColors'
-import shownCategories from './chart/shownCategories'
+import createValueScale from './chart/createValueScale'
+import sampleCategories from './chart/sampleCategories'
 import sliceAt from './chart/sliceAt'
-import valueScale from './chart/valueScale'
 
 const data: ChartData = {
   kind: 'column',
@@ -20,12 +20,12 @@ const data: ChartData = {
 let chart: Chart | undefined
 afterEach(() => chart?.destroy())
 
-async function show(given: Partial<ChartData> = {}, width = 400, height = 300): Promise<HTMLElement> {
+async function show(overrides: Partial<ChartData> = {}, width = 400, height = 300): Promise<HTMLElement> {
   const layout = freshPage()
-  const room = document.createElement('div')
-  room.style.cssText = `width: ${width}px; height: ${height}px`
-  layout.append(room)
-  chart = new Chart({ ...data, ...given }).placeAt(room)
+  const container = document.createElement('div')
+  container.style.cssText = `width: ${width}px; height: ${height}px`
+  layout.append(container)
+  chart = new Chart({ ...data, ...overrides }).placeAt(container)
   await expect.poll(() => chart!.domNode.querySelectorAll('.drawing path').length).toBeGreaterThan(2)
   return chart.domNode
 }
@@ -42,14 +42,14 @@ test.each<[kind: ChartData['kind'], x: number, y: number, point: ChartPoint]>([
   'pointing at or clicking a %s chart finds the value there, however small it is',
   async (kind, x, y, point) => {
     const node = await show({ kind })
-    const pressed = vi.fn()
-    chart!.on('point-press', pressed)
+    const onPress = vi.fn()
+    chart!.on('point-press', onPress)
     const drawing = node.querySelector<HTMLElement>('.drawing')!
     const position = { x: x * drawing.offsetWidth, y: y * drawing.offsetHeight }
     await userEvent.hover(drawing, { position })
     expect(tip()).toContain(data.categories[point.category])
     await userEvent.click(drawing, { position })
-    expect(pressed).toHaveBeenCalledWith(point)
+    expect(onPress).toHaveBeenCalledWith(point)
     await userEvent.hover(document.body, { position: { x: 900, y: 600 } })
     expect(tip()).toBe('')
   },
@@ -68,21 +68,21 @@ it.each([2, 3, 4, 5, 6])('a chart of %i columns labels each one at any width', a
 
 it('the arrow keys move through the values, and screen readers get them as a table', async () => {
   const node = await show()
-  const [over, pressed] = [vi.fn(), vi.fn()]
-  chart!.on('point-over', over)
-  chart!.on('point-press', pressed)
+  const [onOver, onPress] = [vi.fn(), vi.fn()]
+  chart!.on('point-over', onOver)
+  chart!.on('point-press', onPress)
   node.querySelector<HTMLElement>('.plot')!.focus()
   await userEvent.keyboard('{ArrowRight}')
   // Names from services must appear as text, never as HTML.
   expect(tip()).toBe('<b>Ash</b>People: 10')
   await userEvent.keyboard('{ArrowRight}{ArrowDown}{End}{Enter}')
-  expect(over.mock.calls.flat()).toEqual([
+  expect(onOver.mock.calls.flat()).toEqual([
     { category: 0, series: 0 },
     { category: 1, series: 0 },
     { category: 1, series: 1 },
     { category: 2, series: 1 },
   ])
-  expect(pressed).toHaveBeenCalledExactlyOnceWith({ category: 2, series: 1 })
+  expect(onPress).toHaveBeenCalledExactlyOnceWith({ category: 2, series: 1 })
   expect(node.querySelector('[aria-live]')!.textContent).toBe('Cedar. Homes: 2')
   await userEvent.keyboard('{Escape}')
   expect(tip()).toBe('')
@@ -98,7 +98,7 @@ it('the arrow keys move through the values, and screen readers get them as a tab
 it('a chart with more categories than fit scrolls, and the keyboard scrolls it', async () => {
   const categories = Array.from({ length: 100_000 }, (_, index) => `Town ${index + 1}`)
   const values = categories.map((_, index) => index % 100)
-  const node = await show({ categories, series: [{ name: 'People', values }], categoryRoom: 16.5 })
+  const node = await show({ categories, series: [{ name: 'People', values }], categorySize: 16.5 })
   const plot = node.querySelector<HTMLElement>('.plot')!
   expect(plot.scrollWidth).toBeGreaterThan(1_600_000)
   expect(node.querySelectorAll('.drawing path').length).toBeLessThan(100)
@@ -115,22 +115,25 @@ test.each([
   [[1, 2], 10, true, { min: 0, max: 2, interval: 1 }],
   [[], 5, true, { min: 0, max: 1, interval: 1 }],
   [[null, 7], 5, false, { min: 2, max: 12, interval: 2 }],
-])('the axis for %j, with room for %i steps, has ticks at round numbers', (values, most, hasZero, scale) => {
-  expect(valueScale(values, most, hasZero)).toEqual(scale)
-})
+])(
+  'the axis for %j, with room for %i steps, has ticks at round numbers',
+  (values, maxSteps, hasZero, scale) => {
+    expect(createValueScale(values, maxSteps, hasZero)).toEqual(scale)
+  },
+)
 
 test('a peak stays visible if there are more categories than room', () => {
   const values = Array.from({ length: 1000 }, (_, index) => (index === 437 ? 9 : 1))
-  const shown = shownCategories([{ name: '', values }], 1000, 100)
-  expect(shown).toHaveLength(100)
-  expect(shown).toContain(437)
+  const sample = sampleCategories([{ name: '', values }], 1000, 100)
+  expect(sample).toHaveLength(100)
+  expect(sample).toContain(437)
 })
 
 test('neighboring slices of a pie differ in color, even the last and the first', () => {
   for (const colors of [undefined, ['#5d9cd3', '#eb7b3a', '#a5a5a5'], ['#43729b', '#c4d5ea']])
     for (const count of [2, 4, 7, 9, 13]) {
-      const all = chartColors(colors, count)
-      expect(all.filter((color, index) => color === all[(index + 1) % count])).toEqual([])
+      const palette = chartColors(colors, count)
+      expect(palette.filter((color, index) => color === palette[(index + 1) % count])).toEqual([])
     }
 })
 

@@ -1,18 +1,18 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { localizeNumber } from '../utils/texts'
-import axesOptions from './chart/axesOptions'
 import type { ChartData, ChartPoint } from './chart/ChartData'
 import ChartTip from './chart/ChartTip'
 import chartColors from './chart/chartColors'
-import type { Room } from './chart/drawing'
+import createAxesOptions from './chart/createAxesOptions'
+import createPieOptions, { layOutPie } from './chart/createPieOptions'
+import createValuesTable from './chart/createValuesTable'
+import type { DrawingArea } from './chart/drawing'
 import type { Engine } from './chart/engine'
 import nextPoint from './chart/nextPoint'
-import pieOptions, { piePlace } from './chart/pieOptions'
-import shownCategories from './chart/shownCategories'
+import sampleCategories from './chart/sampleCategories'
 import sliceAt from './chart/sliceAt'
 import slicesOf, { type Slices } from './chart/slices'
-import valuesTable from './chart/valuesTable'
 import './css/chart.css'
 
 export type { ChartData, ChartKind, ChartPoint, Series } from './chart/ChartData'
@@ -35,7 +35,7 @@ const template = `
 </div>`
 
 /** Pixels that a scrolling chart reserves for its value axis: labels take up more of the width than of the height. */
-const [besideBars, besideColumns] = [40, 100]
+const [barAxisHeight, columnAxisWidth] = [40, 100]
 
 /**
  * A column, bar, line, or pie chart that fills its container and uses the colors of the page. The user can point at
@@ -52,12 +52,12 @@ export default class Chart extends Control<Events> {
 
   private plot = this.attached('plot')
   private drawing = this.attached('drawing')
-  private spoken = this.attached('spoken')
+  private liveRegion = this.attached('spoken')
   private tip = this.own(new ChartTip())
   private engine?: Engine
   /** Indexes of the drawn categories, in drawing order. */
-  private shown: number[] = []
-  private slices: Slices = { shown: [], sizes: [] }
+  private drawnCategories: number[] = []
+  private slices: Slices = { drawnCategories: [], sizes: [] }
   private current: ChartPoint | null = null
 
   constructor(
@@ -68,14 +68,14 @@ export default class Chart extends Control<Events> {
     this.describe()
     this.watchSize(() => this.draw(), this.plot)
     this.own({ remove: () => this.engine?.dispose() })
-    this.listen(this.plot, 'scroll', () => this.scrolled(), { passive: true })
-    this.listenToPointer()
-    this.listen(this.plot, 'keydown', (event) => this.step(event))
-    this.listen(this.plot, 'blur', () => this.pointAt(null))
+    this.listen(this.plot, 'scroll', () => this.handleScroll(), { passive: true })
+    this.addPointerListeners()
+    this.listen(this.plot, 'keydown', (event) => this.handleKey(event))
+    this.listen(this.plot, 'blur', () => this.highlight(null))
     void this.load(
       () => import('./chart/engine'),
-      ({ default: start }) => {
-        this.engine = start(this.drawing)
+      ({ default: startEngine }) => {
+        this.engine = startEngine(this.drawing)
         this.draw()
       },
       this.plot,
@@ -88,7 +88,7 @@ export default class Chart extends Control<Events> {
   }
 
   setData(data: ChartData): void {
-    this.pointAt(null)
+    this.highlight(null)
     this.data = data
     this.describe()
     this.draw()
@@ -104,50 +104,52 @@ export default class Chart extends Control<Events> {
     const { engine, data, plot } = this
     const [width, height] = [plot.clientWidth, plot.clientHeight]
     if (!engine || !width || !height || !data.categories.length) return
-    this.pointAt(null)
+    this.highlight(null)
     this.drawing.style.cssText = `width: ${width}px; height: ${height}px`
     if (engine.getWidth() !== width || engine.getHeight() !== height) engine.resize({ width, height })
-    const room = this.room(width, height)
+    const area = this.getDrawingArea(width, height)
     if (data.kind === 'pie') {
       this.slices = slicesOf(data)
-      this.shown = this.slices.shown
-    } else this.shown = this.categoriesIn(room)
+      this.drawnCategories = this.slices.drawnCategories
+    } else this.drawnCategories = this.fitCategories(area)
     const options =
-      data.kind === 'pie' ? pieOptions(data, this.slices, room) : axesOptions(data, this.shown, room)
+      data.kind === 'pie'
+        ? createPieOptions(data, this.slices, area)
+        : createAxesOptions(data, this.drawnCategories, area)
     engine.setOption(options, { notMerge: true })
   }
 
-  private room(width: number, height: number): Room {
+  private getDrawingArea(width: number, height: number): DrawingArea {
     const { fontFamily } = getComputedStyle(this.plot)
     const context = document.createElement('canvas').getContext('2d')!
     context.font = `12px ${fontFamily}`
-    return { width, height, fontFamily, measure: (text) => context.measureText(text).width }
+    return { width, height, fontFamily, measureText: (text) => context.measureText(text).width }
   }
 
   /** The categories to draw: those in view if the chart scrolls, otherwise as many as can be told apart. */
-  private categoriesIn({ width, height }: Room): number[] {
-    const { categories, series, categoryRoom, kind } = this.data
+  private fitCategories({ width, height }: DrawingArea): number[] {
+    const { categories, series, categorySize, kind } = this.data
     const isBar = kind === 'bar'
     const length = isBar ? height : width
     const { style } = this.attached('lengthNode')
     style.cssText = ''
-    const beside = isBar ? besideBars : besideColumns
-    const fitting = Math.max(1, Math.floor((length - beside) / (categoryRoom ?? 1)))
-    if (!categoryRoom || fitting >= categories.length)
-      return shownCategories(series, categories.length, Math.max(1, Math.floor(length / 3)))
-    const more = (categories.length - fitting) * categoryRoom
-    style[isBar ? 'height' : 'width'] = `calc(100% + ${more}px)`
-    const first = Math.min(categories.length - fitting, this.firstSeen())
-    return Array.from({ length: fitting }, (_, index) => first + index)
+    const axisSize = isBar ? barAxisHeight : columnAxisWidth
+    const capacity = Math.max(1, Math.floor((length - axisSize) / (categorySize ?? 1)))
+    if (!categorySize || capacity >= categories.length)
+      return sampleCategories(series, categories.length, Math.max(1, Math.floor(length / 3)))
+    const extraLength = (categories.length - capacity) * categorySize
+    style[isBar ? 'height' : 'width'] = `calc(100% + ${extraLength}px)`
+    const first = Math.min(categories.length - capacity, this.firstVisible())
+    return Array.from({ length: capacity }, (_, index) => first + index)
   }
 
-  private firstSeen(): number {
-    const { kind, categoryRoom = 1 } = this.data
-    return Math.round((kind === 'bar' ? this.plot.scrollTop : this.plot.scrollLeft) / categoryRoom)
+  private firstVisible(): number {
+    const { kind, categorySize = 1 } = this.data
+    return Math.round((kind === 'bar' ? this.plot.scrollTop : this.plot.scrollLeft) / categorySize)
   }
 
-  private scrolled(): void {
-    if (this.data.categoryRoom && this.firstSeen() !== this.shown[0]) this.draw()
+  private handleScroll(): void {
+    if (this.data.categorySize && this.firstVisible() !== this.drawnCategories[0]) this.draw()
   }
 
   /** Updates the legend and the text version for screen readers. */
@@ -155,151 +157,157 @@ export default class Chart extends Control<Events> {
     const { label, series, kind, colors } = this.data
     this.plot.ariaLabel = label
     const hasLegend = kind !== 'pie' && series.length > 1
-    const shades = chartColors(colors, series.length)
+    const palette = chartColors(colors, series.length)
     this.attached('legend').replaceChildren(
       ...(hasLegend ? series : []).map(({ name }, index) => {
         const entry = make('li', '', { textContent: name })
-        entry.style.setProperty('--color', shades[index]!)
+        entry.style.setProperty('--color', palette[index]!)
         return entry
       }),
     )
-    this.attached('values').replaceChildren(valuesTable(this.data))
+    this.attached('values').replaceChildren(createValuesTable(this.data))
   }
 
   // Pointing
 
-  private listenToPointer(): void {
+  private addPointerListeners(): void {
     const { drawing } = this
-    this.listen(drawing, 'pointermove', (event) => this.pointAt(this.find(event), event))
+    this.listen(drawing, 'pointermove', (event) => this.highlight(this.findPoint(event), event))
     this.listen(drawing, 'pointerleave', ({ pointerType }) => {
       // After a tap, the tooltip stays until the user touches something else.
-      if (pointerType !== 'touch') this.pointAt(null)
+      if (pointerType !== 'touch') this.highlight(null)
     })
     this.listen(window, 'pointerdown', ({ target }) => {
-      if (this.current && !drawing.contains(target as Node)) this.pointAt(null)
+      if (this.current && !drawing.contains(target as Node)) this.highlight(null)
     })
     this.listen(drawing, 'click', (event) => {
-      const point = this.find(event)
-      this.pointAt(point, event)
+      const point = this.findPoint(event)
+      this.highlight(point, event)
       if (point) this.onPointPress(point)
     })
   }
 
   /** The value at a point in the window. A column counts over the full height, so that small values can be hit. */
-  private find({ clientX, clientY }: MouseEvent): ChartPoint | null {
-    const { engine, data, shown } = this
-    if (!engine || !shown.length) return null
+  private findPoint({ clientX, clientY }: MouseEvent): ChartPoint | null {
+    const { engine, data, drawnCategories } = this
+    if (!engine || !drawnCategories.length) return null
     const box = this.drawing.getBoundingClientRect()
     const [x, y] = [clientX - box.left, clientY - box.top]
     if (data.kind === 'pie') {
-      const pie = piePlace(data, this.room(box.width, box.height))
-      const category = shown[sliceAt(x - pie.x, y - pie.y, pie.radius, this.slices.sizes, data.startAngle)]
+      const pie = layOutPie(data, this.getDrawingArea(box.width, box.height))
+      const category =
+        drawnCategories[sliceAt(x - pie.x, y - pie.y, pie.radius, this.slices.sizes, data.startAngle)]
       return category === undefined ? null : { category, series: 0 }
     }
     if (!engine.containPixel({ gridIndex: 0 }, [x, y])) return null
     const isBar = data.kind === 'bar'
-    const at = engine.convertFromPixel({ gridIndex: 0 }, [x, y]) as number[]
-    const place = Math.min(shown.length - 1, Math.max(0, Math.round(at[isBar ? 1 : 0]!)))
-    const category = shown[place]!
-    return { category, series: this.seriesAt(place, category, isBar ? y : x, isBar ? x : y) }
+    const axisValues = engine.convertFromPixel({ gridIndex: 0 }, [x, y]) as number[]
+    const drawnIndex = Math.min(
+      drawnCategories.length - 1,
+      Math.max(0, Math.round(axisValues[isBar ? 1 : 0]!)),
+    )
+    const category = drawnCategories[drawnIndex]!
+    return { category, series: this.seriesAt(drawnIndex, category, isBar ? y : x, isBar ? x : y) }
   }
 
   /** The series at the pointer: the column or bar there, or the nearest line. */
-  private seriesAt(place: number, category: number, along: number, across: number): number {
+  private seriesAt(drawnIndex: number, category: number, categoryPixel: number, valuePixel: number): number {
     const { series, kind, barSizes } = this.data
     if (series.length < 2) return 0
     if (kind === 'line') {
       const distances = series.map(({ values }) =>
-        Math.abs(this.pixelOf(place, values[category] ?? 0)[1]! - across),
+        Math.abs(this.toPixels(drawnIndex, values[category] ?? 0)[1]! - valuePixel),
       )
       return distances.indexOf(Math.min(...distances))
     }
     const axis = kind === 'bar' ? 1 : 0
-    const middle = this.pixelOf(place, 0)[axis]!
-    const step =
-      this.shown.length > 1 ? Math.abs(this.pixelOf(place ? place - 1 : 1, 0)[axis]! - middle) : Infinity
-    const width = Math.min(step * 0.76, (barSizes?.[1] ?? 60) * series.length)
-    const index = Math.floor(((along - middle) / width + 0.5) * series.length)
+    const center = this.toPixels(drawnIndex, 0)[axis]!
+    const spacing =
+      this.drawnCategories.length > 1
+        ? Math.abs(this.toPixels(drawnIndex ? drawnIndex - 1 : 1, 0)[axis]! - center)
+        : Infinity
+    const width = Math.min(spacing * 0.76, (barSizes?.[1] ?? 60) * series.length)
+    const index = Math.floor(((categoryPixel - center) / width + 0.5) * series.length)
     return Math.min(series.length - 1, Math.max(0, index))
   }
 
-  private pixelOf(place: number, value: number): number[] {
-    const at = this.data.kind === 'bar' ? [value, place] : [place, value]
-    return this.engine!.convertToPixel({ gridIndex: 0 }, at) as number[]
+  private toPixels(drawnIndex: number, value: number): number[] {
+    const axisValues = this.data.kind === 'bar' ? [value, drawnIndex] : [drawnIndex, value]
+    return this.engine!.convertToPixel({ gridIndex: 0 }, axisValues) as number[]
   }
 
   /** Highlights a value and shows its tooltip at the pointer, or next to the value if there is no pointer. */
-  private pointAt(point: ChartPoint | null, pointer?: MouseEvent): void {
+  private highlight(point: ChartPoint | null, pointer?: MouseEvent): void {
     const { current } = this
     if (!point && !current) return
     const isSame = point?.category === current?.category && point?.series === current?.series
     this.current = point
-    if (!isSame) this.mark(current, false)
+    if (!isSame) this.setHighlighted(current, false)
     if (!point) {
       this.tip.hide()
       this.onPointOut()
       return
     }
-    const lines = this.linesOf(point)
-    this.tip.show(lines, pointer ?? this.placeOf(point), this.plot)
+    const lines = this.getTooltipLines(point)
+    this.tip.show(lines, pointer ?? this.positionOf(point), this.plot)
     if (isSame) return
-    this.mark(point, true)
-    if (!pointer) this.spoken.textContent = lines.join('. ')
+    this.setHighlighted(point, true)
+    if (!pointer) this.liveRegion.textContent = lines.join('. ')
     this.onPointOver(point)
   }
 
   /** A highlighted slice also moves out of its pie. */
-  private mark(point: ChartPoint | null, isMarked: boolean): void {
+  private setHighlighted(point: ChartPoint | null, isHighlighted: boolean): void {
     if (!point) return
-    const place = { seriesIndex: point.series, dataIndex: this.shown.indexOf(point.category) }
-    this.engine?.dispatchAction({ type: isMarked ? 'highlight' : 'downplay', ...place })
+    const target = { seriesIndex: point.series, dataIndex: this.drawnCategories.indexOf(point.category) }
+    this.engine?.dispatchAction({ type: isHighlighted ? 'highlight' : 'downplay', ...target })
     if (this.data.kind === 'pie')
-      this.engine?.dispatchAction({ type: isMarked ? 'select' : 'unselect', ...place })
+      this.engine?.dispatchAction({ type: isHighlighted ? 'select' : 'unselect', ...target })
   }
 
-  private linesOf(point: ChartPoint): string[] {
-    const { describe, categories, series } = this.data
-    if (describe) return describe(point)
+  private getTooltipLines(point: ChartPoint): string[] {
+    const { formatTooltip, categories, series } = this.data
+    if (formatTooltip) return formatTooltip(point)
     const { name, values } = series[point.series]!
     return [categories[point.category]!, `${name}: ${localizeNumber(values[point.category]) ?? ''}`]
   }
 
   /** The position of a value in the window. */
-  private placeOf({ category, series }: ChartPoint): { clientX: number; clientY: number } {
+  private positionOf({ category, series }: ChartPoint): { clientX: number; clientY: number } {
     const { left, top } = this.drawing.getBoundingClientRect()
-    const place = this.shown.indexOf(category)
+    const drawnIndex = this.drawnCategories.indexOf(category)
     let [x = 0, y = 0] = [0, 0]
     if (this.data.kind === 'pie') {
       const box = this.drawing.getBoundingClientRect()
-      ;({ x, y } = piePlace(this.data, this.room(box.width, box.height)))
-    } else [x = 0, y = 0] = this.pixelOf(place, this.data.series[series]!.values[category] ?? 0)
+      ;({ x, y } = layOutPie(this.data, this.getDrawingArea(box.width, box.height)))
+    } else [x = 0, y = 0] = this.toPixels(drawnIndex, this.data.series[series]!.values[category] ?? 0)
     return { clientX: left + x, clientY: top + y }
   }
 
-  private step(event: KeyboardEvent): void {
-    const { current, data, shown } = this
-    if (current && event.key === 'Escape') this.pointAt(null)
+  private handleKey(event: KeyboardEvent): void {
+    const { current, data, drawnCategories } = this
+    if (current && event.key === 'Escape') this.highlight(null)
     else if (current && (event.key === 'Enter' || event.key === ' ')) this.onPointPress(current)
     else {
-      const scrolls = data.categoryRoom && data.kind !== 'pie'
+      const canScroll = data.categorySize && data.kind !== 'pie'
       const next = nextPoint(
         event.key,
         current,
         data,
-        scrolls ? data.categories.map((_, index) => index) : shown,
+        canScroll ? data.categories.map((_, index) => index) : drawnCategories,
       )
       if (!next) return
-      if (!shown.includes(next.category)) this.scrollTo(next.category)
-      this.pointAt(next)
+      if (!drawnCategories.includes(next.category)) this.scrollTo(next.category)
+      this.highlight(next)
     }
     event.preventDefault()
   }
 
   private scrollTo(category: number): void {
-    const { categoryRoom = 0, kind } = this.data
-    const place = Math.max(0, category - Math.floor(this.shown.length / 2)) * categoryRoom
-    if (kind === 'bar') this.plot.scrollTop = place
-    else this.plot.scrollLeft = place
+    const { categorySize = 0, kind } = this.data
+    const offset = Math.max(0, category - Math.floor(this.drawnCategories.length / 2)) * categorySize
+    if (kind === 'bar') this.plot.scrollTop = offset
+    else this.plot.scrollLeft = offset
     this.draw()
   }
 }

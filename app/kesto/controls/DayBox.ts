@@ -1,4 +1,4 @@
-import dayText from 'toolkit/dayText'
+import toDateInputValue from 'toolkit/toDateInputValue'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 
 /** A date field. Its value is the start of the day in the user's time zone. */
@@ -14,7 +14,7 @@ export default class DayBox extends ValidationTextBox {
   }
 
   setValue(day: Date | undefined): void {
-    this.value = dayText(day)
+    this.value = toDateInputValue(day)
   }
 
   /** The browser returns an empty value for an incomplete date, so check `badInput`, too. */

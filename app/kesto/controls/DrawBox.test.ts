@@ -27,20 +27,20 @@ afterEach(() => map.destroy())
 const make = (options: DrawBoxOptions = {}) => new DrawBox({ map, ...options }).placeAt(layout)
 const item = ({ domNode }: DrawBox, name: string) =>
   domNode.querySelector<HTMLElement>(`[data-geotype="${name}"]`)!
-const active = ({ domNode }: DrawBox) =>
+const getActiveTools = ({ domNode }: DrawBox) =>
   [...domNode.querySelectorAll<HTMLElement>('.kesto-state-active')].map(({ dataset }) => dataset['geotype'])
 
 test('offers the tools for the given types of geometry, or exactly the listed tools', () => {
-  const offered = (options: DrawBoxOptions) =>
+  const toolNames = (options: DrawBoxOptions) =>
     [...make(options).domNode.querySelectorAll<HTMLElement>('.draw-item:not([hidden])')]
       .map(({ dataset }) => dataset['geotype'])
       .join(' ')
   const lines = 'LINE POLYLINE FREEHAND_POLYLINE'
   const areas = 'TRIANGLE EXTENT CIRCLE ELLIPSE POLYGON FREEHAND_POLYGON'
-  expect(offered({})).toBe(`POINT ${lines} ${areas}`)
-  expect(offered({ types: ['polygon'] })).toBe(areas)
-  expect(offered({ types: ['text'], geoTypes: [] })).toBe('TEXT')
-  expect(offered({ types: ['polygon'], geoTypes: ['EXTENT'] })).toBe('EXTENT')
+  expect(toolNames({})).toBe(`POINT ${lines} ${areas}`)
+  expect(toolNames({ types: ['polygon'] })).toBe(areas)
+  expect(toolNames({ types: ['text'], geoTypes: [] })).toBe('TEXT')
+  expect(toolNames({ types: ['polygon'], geoTypes: ['EXTENT'] })).toBe('EXTENT')
   expect(make({ showClear: 'true' as unknown as boolean }).btnClear.hidden).toBe(true)
 })
 
@@ -48,10 +48,10 @@ test('on a map with two draw boxes, the tool selected last gets the clicks, and 
   const [first, second] = [make(), make()]
   await userEvent.click(item(first, 'POLYGON'))
   await userEvent.click(item(second, 'POINT'))
-  expect([active(first), active(second)]).toEqual([[], ['POINT']])
+  expect([getActiveTools(first), getActiveTools(second)]).toEqual([[], ['POINT']])
   await mouse.click([100, 100])
   await expect.poll(() => second.drawLayer.graphics.length).toBe(1)
-  expect([first.drawLayer.graphics, active(first)]).toEqual([[], ['POLYGON']])
+  expect([first.drawLayer.graphics, getActiveTools(first)]).toEqual([[], ['POLYGON']])
   await mouse.click([100, 100], [200, 100], [200, 200], [200, 200])
   await expect.poll(() => first.drawLayer.graphics.length).toBe(1)
   expect([second.drawLayer.graphics.length, map.showInfoWindowOnClick]).toEqual([1, true])
@@ -60,20 +60,20 @@ test('on a map with two draw boxes, the tool selected last gets the clicks, and 
 test('draws with the selected tool, and none of its clicks opens a pop-up, not even the last', async () => {
   const box = make()
   const show = vi.spyOn(map.infoWindow, 'show')
-  const everywhere = new SimpleMarkerSymbol('square', 1000)
+  const hugeSymbol = new SimpleMarkerSymbol('square', 1000)
   const template = new InfoTemplate('Here', 'It is')
-  const hit = new Graphic(new Point(0, 0, 102100), everywhere, {}, template)
+  const hit = new Graphic(new Point(0, 0, 102100), hugeSymbol, {}, template)
   map.graphics.add(hit)
   const ends: unknown[] = []
   box.on('draw-end', (graphic, geotype, commontype) =>
-    ends.push([graphic.geometry!.type, geotype, commontype, map.showInfoWindowOnClick, active(box)]),
+    ends.push([graphic.geometry!.type, geotype, commontype, map.showInfoWindowOnClick, getActiveTools(box)]),
   )
-  const chosen = vi.fn()
-  after(box, 'onIconSelected', chosen)
+  const onSelect = vi.fn()
+  after(box, 'onIconSelected', onSelect)
 
   await userEvent.click(item(box, 'POINT'))
-  expect(chosen).toHaveBeenCalledWith(item(box, 'POINT'), 'POINT', 'point')
-  expect([active(box), map.showInfoWindowOnClick]).toEqual([['POINT'], false])
+  expect(onSelect).toHaveBeenCalledWith(item(box, 'POINT'), 'POINT', 'point')
+  expect([getActiveTools(box), map.showInfoWindowOnClick]).toEqual([['POINT'], false])
   await mouse.click([100, 100])
   await expect.poll(() => ends.length).toBe(1)
   await userEvent.click(item(box, 'POLYGON'))
@@ -99,7 +99,7 @@ test('draws with the selected tool, and none of its clicks opens a pop-up, not e
   await expect.poll(() => show.mock.calls.length).toBeGreaterThan(0)
 })
 
-test('can keep its tool active and only the last graphic, and a link clears the drawing', async () => {
+test('can stay active after drawing and keep only the last graphic, and a link clears the drawing', async () => {
   const textSymbol = new SimpleMarkerSymbol()
   const box = make({ keepOneGraphic: true, deactivateAfterDrawing: false, showClear: true, textSymbol })
   const onClear = vi.fn()
@@ -112,7 +112,11 @@ test('can keep its tool active and only the last graphic, and a link clears the 
     await expect.poll(() => onDrawEnd.mock.calls.length).toBe(count)
   }
   const [last] = box.drawLayer.graphics
-  expect([box.drawLayer.graphics.length, last!.symbol, active(box)]).toEqual([1, textSymbol, ['TEXT']])
+  expect([box.drawLayer.graphics.length, last!.symbol, getActiveTools(box)]).toEqual([
+    1,
+    textSymbol,
+    ['TEXT'],
+  ])
   expect(onDrawEnd).toHaveBeenLastCalledWith(last, 'TEXT', 'text')
   expect(onClear).not.toHaveBeenCalled()
   await userEvent.click(box.btnClear)
@@ -124,9 +128,9 @@ test('clicking the active tool or destroying the box stops drawing and restores 
   expect(map.getLayer('sketches')).toBe(box.drawLayer)
   item(box, 'LINE').focus()
   await userEvent.keyboard('{Enter}')
-  expect([active(box), map.isPan, map.showInfoWindowOnClick]).toEqual([['LINE'], false, false])
+  expect([getActiveTools(box), map.isPan, map.showInfoWindowOnClick]).toEqual([['LINE'], false, false])
   await userEvent.keyboard(' ')
-  expect([active(box), map.isPan, map.showInfoWindowOnClick]).toEqual([[], true, true])
+  expect([getActiveTools(box), map.isPan, map.showInfoWindowOnClick]).toEqual([[], true, true])
   box.activate('CIRCLE')
   box.destroy()
   expect([map.isPan, map.showInfoWindowOnClick, map.getLayer('sketches')]).toEqual([true, true, undefined])

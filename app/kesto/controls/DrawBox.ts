@@ -97,9 +97,9 @@ export default class DrawBox extends Control<Events> {
   onClear = this.hook('clear')
 
   /** The selected tool. Its button isn't pressed while another tool has the map's clicks. */
-  #tool: HTMLElement | null = null
+  #selectedItem: HTMLElement | null = null
   /** Whether `disableWebMapPopup` turned off the map's pop-ups. */
-  #keepsPopupsOff = false
+  #hasDisabledPopups = false
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
   constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
@@ -119,10 +119,10 @@ export default class DrawBox extends Control<Events> {
     this.drawLayer = new GraphicsLayer(drawLayerId ? { id: drawLayerId } : {})
 
     for (const item of this.#items) {
-      item.hidden = !this.geoTypes.includes(read(item).geotype)
+      item.hidden = !this.geoTypes.includes(readTypes(item).geotype)
       this.listen(item, 'click', () => {
-        if (item !== this.#tool) this.#activate(item)
-        else if (this.drawToolBar?.isAtWork) this.deactivate()
+        if (item !== this.#selectedItem) this.#activate(item)
+        else if (this.drawToolBar?.isReceivingClicks) this.deactivate()
         else this.drawToolBar?.resume()
       })
     }
@@ -140,8 +140,12 @@ export default class DrawBox extends Control<Events> {
     toolbar.setMarkerSymbol(this.pointSymbol)
     toolbar.setLineSymbol(this.polylineSymbol)
     toolbar.setFillSymbol(this.polygonSymbol)
-    this.own(toolbar.on('work', ({ isAtWork }) => this.#mark(isAtWork ? this.#tool : null)))
-    this.own(toolbar.on('draw-end', ({ geometry }) => this.#drawn(geometry)))
+    this.own(
+      toolbar.on('active-change', ({ isReceivingClicks }) =>
+        this.#updateButtons(isReceivingClicks ? this.#selectedItem : null),
+      ),
+    )
+    this.own(toolbar.on('draw-end', ({ geometry }) => this.#handleDrawEnd(geometry)))
   }
 
   setPointSymbol(symbol: MapSymbol): void {
@@ -168,14 +172,14 @@ export default class DrawBox extends Control<Events> {
    * keep the map's clicks.
    */
   activate(geotype: GeoType, time?: number): void {
-    const item = this.#items.find((each) => read(each).geotype === geotype)
+    const item = this.#items.find((each) => readTypes(each).geotype === geotype)
     if (item) this.#activate(item, time)
   }
 
   deactivate(): void {
-    this.#tool = null
+    this.#selectedItem = null
     this.drawToolBar?.deactivate()
-    if (this.#keepsPopupsOff) this.enableWebMapPopup()
+    if (this.#hasDisabledPopups) this.enableWebMapPopup()
   }
 
   clear(): void {
@@ -198,13 +202,13 @@ export default class DrawBox extends Control<Events> {
   }
 
   enableWebMapPopup(): void {
-    this.#keepsPopupsOff = false
+    this.#hasDisabledPopups = false
     this.map?.setInfoWindowOnClick(true)
   }
 
   /** Turns off the map's pop-ups until the tools are deactivated. */
   disableWebMapPopup(): void {
-    this.#keepsPopupsOff = true
+    this.#hasDisabledPopups = true
     this.map?.setInfoWindowOnClick(false)
   }
 
@@ -215,25 +219,25 @@ export default class DrawBox extends Control<Events> {
     super.destroy()
   }
 
-  #mark(active: HTMLElement | null): void {
+  #updateButtons(activeItem: HTMLElement | null): void {
     for (const item of this.#items) {
-      item.classList.toggle('kesto-state-active', item === active)
-      item.ariaPressed = String(item === active)
+      item.classList.toggle('kesto-state-active', item === activeItem)
+      item.ariaPressed = String(item === activeItem)
     }
   }
 
   #activate(item: HTMLElement, time?: number): void {
-    const { geotype, commontype } = read(item)
-    this.#tool = item
+    const { geotype, commontype } = readTypes(item)
+    this.#selectedItem = item
     this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype], {}, time)
     this.onIconSelected(item, geotype, commontype)
   }
 
-  #drawn(drawn: Geometry): void {
-    const item = this.#tool
+  #handleDrawEnd(shape: Geometry): void {
+    const item = this.#selectedItem
     if (!item) return
-    const { geotype, commontype } = read(item)
-    const geometry = drawn.type === 'extent' ? Polygon.fromExtent(drawn.getExtent()!) : drawn
+    const { geotype, commontype } = readTypes(item)
+    const geometry = shape.type === 'extent' ? Polygon.fromExtent(shape.getExtent()!) : shape
     const graphic = new Graphic(geometry, this.#symbolOf(geometry, commontype))
     this.addGraphic(graphic)
     if (this.deactivateAfterDrawing) this.deactivate()
@@ -251,7 +255,7 @@ function toolsOf(type: CommonType): GeoType[] {
   return tools[type]?.map(([geotype]) => geotype) ?? []
 }
 
-function read(item: HTMLElement): { geotype: GeoType; commontype: CommonType } {
+function readTypes(item: HTMLElement): { geotype: GeoType; commontype: CommonType } {
   return item.dataset as { geotype: GeoType; commontype: CommonType }
 }
 

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongColumn } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { verticalArrows } from 'toolkit/navigateWithArrows'
 import openPopover from 'toolkit/openPopover'
 import showMarkup from 'toolkit/showMarkup'
 import type { Position } from '../AppConfig'
@@ -35,7 +35,7 @@ const template = `
   <button type="button" class="kesto-icon-btn" aria-haspopup="menu" aria-expanded="false" data-attach-point="btnNode"></button>
 </div>`
 
-const choosable = '[role="menuitem"]'
+const menuItemSelector = '[role="menuitem"]'
 
 /** A small button that opens a menu. */
 export default class DropMenu extends Control<Events> {
@@ -45,7 +45,7 @@ export default class DropMenu extends Control<Events> {
   box: HTMLElement | null
   btnNode = this.attached('btnNode')
   dropMenuNode?: HTMLElement
-  #opened?: Handle
+  #popoverHandle?: Handle
 
   constructor(options: DropMenuOptions = {}, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-dropmenu' }, node)
@@ -55,9 +55,9 @@ export default class DropMenu extends Control<Events> {
     this.box = options.box ?? this.domNode.parentElement
     if (this.box) this.listenToBox(this.box)
     this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))
-    this.listen(this.domNode, 'keydown', (event) => this.press(event))
-    this.own(navigateWithArrows(this.domNode, choosable, alongColumn))
-    this.own({ remove: () => this.#opened?.remove() })
+    this.listen(this.domNode, 'keydown', (event) => this.handleKey(event))
+    this.own(navigateWithArrows(this.domNode, menuItemSelector, verticalArrows))
+    this.own({ remove: () => this.#popoverHandle?.remove() })
   }
 
   /** If the button had no parent when it was created, use the one it has now as the box. */
@@ -71,17 +71,17 @@ export default class DropMenu extends Control<Events> {
   openDropMenu(): void {
     this.state = 'opened'
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
-    this.#opened?.remove()
-    const leave = (pressed?: Node) => (pressed && this.staysFor(pressed)) || this.closeDropMenu()
-    this.#opened = openPopover(menu, leave, this.btnNode)
-    Object.assign(menu.style, getPositionStyle(inWindow(this._getDropMenuPosition(), this.domNode)))
+    this.#popoverHandle?.remove()
+    const requestClose = (target?: Node) => (target && this.staysOpenFor(target)) || this.closeDropMenu()
+    this.#popoverHandle = openPopover(menu, requestClose, this.btnNode)
+    Object.assign(menu.style, getPositionStyle(toWindowPosition(this._getDropMenuPosition(), this.domNode)))
     this.btnNode.ariaExpanded = 'true'
     this.emit('onOpenMenu', {})
   }
 
   closeDropMenu(): void {
     this.state = 'closed'
-    this.#opened?.remove()
+    this.#popoverHandle?.remove()
     this.btnNode.ariaExpanded = 'false'
     this.emit('onCloseMenu', {})
   }
@@ -114,8 +114,8 @@ export default class DropMenu extends Control<Events> {
    */
   _getDropMenuPosition(): Position {
     const { offsetWidth: width, offsetHeight: height } = this.dropMenuNode!
-    const [control, button] = [edges(this.domNode), edges(this.btnNode)]
-    const box = this.box ? edges(this.box) : windowEdges()
+    const [control, button] = [getEdges(this.domNode), getEdges(this.btnNode)]
+    const box = this.box ? getEdges(this.box) : getWindowEdges()
 
     const [above, below] = [control.top - box.top, box.bottom - button.bottom]
     const isAbove = height > below && above >= below
@@ -127,7 +127,7 @@ export default class DropMenu extends Control<Events> {
   }
 
   /** Whether the menu stays open when the user presses something elsewhere on the page. */
-  protected staysFor(_pressed: Node): boolean {
+  protected staysOpenFor(_target: Node): boolean {
     return false
   }
 
@@ -138,28 +138,30 @@ export default class DropMenu extends Control<Events> {
   }
 
   private makeItem(item: DropMenuItem): HTMLElement {
-    const isLine = item.key === 'separator'
-    const kind = isLine ? 'menu-item-line' : 'menu-item'
-    const node = make('div', `menu-item-identification ${kind}`, { role: isLine ? 'separator' : 'menuitem' })
+    const isSeparator = item.key === 'separator'
+    const className = isSeparator ? 'menu-item-line' : 'menu-item'
+    const node = make('div', `menu-item-identification ${className}`, {
+      role: isSeparator ? 'separator' : 'menuitem',
+    })
     node.setAttribute('itemId', item.key!)
-    if (isLine) return node
+    if (isSeparator) return node
     node.tabIndex = -1
     showMarkup(node, item.label)
     this.listen(node, 'click', (event) => this.selectItem(item, event))
     return node
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const { key } = event
     const target = event.target as HTMLElement
     if (key === 'Tab' && this.state === 'opened') this.closeDropMenu()
-    else if (target === this.btnNode && alongColumn()[key]) {
+    else if (target === this.btnNode && verticalArrows()[key]) {
       event.preventDefault()
       if (this.state === 'closed') target.click()
-      const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>(choosable) ?? []
+      const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>(menuItemSelector) ?? []
       const items = [...nodes].filter((node) => node.offsetHeight)
       items.at(key === 'ArrowUp' ? -1 : 0)?.focus()
-    } else if ((key === 'Enter' || key === ' ') && target.matches(choosable)) {
+    } else if ((key === 'Enter' || key === ' ') && target.matches(menuItemSelector)) {
       event.preventDefault()
       target.click()
     }
@@ -174,7 +176,7 @@ interface Edges {
 }
 
 /** The edges inside an element's border, in reading direction, so that the same arithmetic works from right to left. */
-function edges(element: Element): Edges {
+function getEdges(element: Element): Edges {
   const { clientLeft, clientTop, clientWidth, clientHeight } = element
   const box = element.getBoundingClientRect()
   const [left, top] = [box.left + clientLeft, box.top + clientTop]
@@ -182,20 +184,21 @@ function edges(element: Element): Edges {
   return isRTL ? { top, bottom, start: -right, end: -left } : { top, bottom, start: left, end: right }
 }
 
-function windowEdges(): Edges {
+function getWindowEdges(): Edges {
   const { clientWidth: width, clientHeight: bottom } = document.documentElement
   return isRTL ? { top: 0, bottom, start: -width, end: 0 } : { top: 0, bottom, start: 0, end: width }
 }
 
 /** Converts a position relative to the control to one in the window, where a popover is positioned. */
-function inWindow(place: Position, control: HTMLElement): Position {
-  const [own, all] = [edges(control), windowEdges()]
-  const moved = (value: Position['left'], by: number) => (typeof value === 'number' ? value + by : value)
+function toWindowPosition(position: Position, control: HTMLElement): Position {
+  const [controlEdges, pageEdges] = [getEdges(control), getWindowEdges()]
+  const shift = (value: Position['left'], distance: number) =>
+    typeof value === 'number' ? value + distance : value
   return {
-    ...place,
-    left: moved(place.left, own.start - all.start),
-    top: moved(place.top, own.top),
-    right: moved(place.right, all.end - own.end),
-    bottom: moved(place.bottom, all.bottom - own.bottom),
+    ...position,
+    left: shift(position.left, controlEdges.start - pageEdges.start),
+    top: shift(position.top, controlEdges.top),
+    right: shift(position.right, pageEdges.end - controlEdges.end),
+    bottom: shift(position.bottom, pageEdges.bottom - controlEdges.bottom),
   }
 }

@@ -4,14 +4,14 @@ import make from 'toolkit/make'
 import './css/editableTile.css'
 
 export interface EditableTileOptions {
-  picture: string
+  imageUrl: string
   title: string
   /** Prefix for the CSS classes of the tile and its parts: "map-item" gives "map-item-div", "map-item-title" ... */
   prefix: string
   /** Why the item can't be used as it is. Shown with a warning icon. */
   warning?: string
   /** Elements that represent the item if it has no image. */
-  drawing?: Node[]
+  previewNodes?: Node[]
   onEdit(): void
   onDelete(): void
 }
@@ -28,24 +28,24 @@ const template = `
 
 /** An item in a list on a settings page, with its image and buttons to edit and delete it. */
 export default class EditableTile extends Control {
-  constructor({ picture, warning, drawing = [], onEdit, onDelete, ...texts }: EditableTileOptions) {
+  constructor({ imageUrl, warning, previewNodes = [], onEdit, onDelete, ...texts }: EditableTileOptions) {
     const { edit, deleteRow: remove } = kestoNls.simpleTable
     super({ template, texts: { ...texts, edit, remove } })
     const pictureNode = this.attached('pictureNode')
-    pictureNode.style.backgroundImage = `url(${JSON.stringify(picture)})`
-    pictureNode.append(...drawing)
+    pictureNode.style.backgroundImage = `url(${JSON.stringify(imageUrl)})`
+    pictureNode.append(...previewNodes)
     if (warning) {
       pictureNode.style.border = '1px solid red'
       const className = `warning ${texts.prefix}-warning-icon kesto-icon kesto-icon-error`
       pictureNode.after(make('span', className, { title: warning, role: 'img', ariaLabel: warning }))
     }
-    for (const [name, act] of [
+    for (const [name, callback] of [
       ['editNode', onEdit],
       ['deleteNode', onDelete],
     ] as const)
       this.listen(this.attached(name), 'click', (event) => {
         event.stopPropagation()
-        if (!isSecondClick(event)) act()
+        if (!isSecondClick(event)) callback()
       })
   }
 }

@@ -29,7 +29,7 @@ export default class ExportChooser extends Menu {
     const formats = dataSource?.getSupportExportFormats() ?? []
     if (!formats.length) return
     this.initFormats(formats)
-    this.listen(this.exportFormats, 'click', (event) => this.choose(event))
+    this.listen(this.exportFormats, 'click', (event) => this.handleClick(event))
     this.listen(this.exportMask, 'click', () => this.hide())
   }
 
@@ -55,7 +55,7 @@ export default class ExportChooser extends Menu {
     this.close()
   }
 
-  private choose(event: MouseEvent): void {
+  private handleClick(event: MouseEvent): void {
     event.preventDefault()
     event.stopPropagation()
     const item = (event.target as Element).closest<HTMLElement>('.export-item')

@@ -39,9 +39,9 @@ test('shows the web map at the initial extent, and reports new extents', async (
   expect(isWaiting()).toBe(false)
   expect(chooser.getExtent()!.contains(new Extent(json).getCenter())).toBe(true)
 
-  const there = new Extent(-1e6, 4e6, -5e5, 4.3e6, 102100)
-  await chooser.setExtent(there)
-  expect(extents.at(-1)!.contains(there.getCenter())).toBe(true)
+  const newExtent = new Extent(-1e6, 4e6, -5e5, 4.3e6, 102100)
+  await chooser.setExtent(newExtent)
+  expect(extents.at(-1)!.contains(newExtent.getCenter())).toBe(true)
   await chooser.restoreToDefaultWebMapExtent()
   expect(chooser.getExtent()!.getWidth()).toBeGreaterThan(1e7)
   chooser.destroy()

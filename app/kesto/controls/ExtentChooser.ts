@@ -98,7 +98,7 @@ export default class ExtentChooser extends Control<Events> {
       const response = await createWebMap(portalUrl, this.itemId, mapNode, { bingMapsKey, mapOptions })
       this.own(response.map)
       if (this.destroyed) return
-      this.take(response.map, response)
+      this.useMap(response.map, response)
     } catch (error) {
       console.error(error)
       const text = kestoNls.mapManager.noMap
@@ -109,7 +109,7 @@ export default class ExtentChooser extends Control<Events> {
     }
   }
 
-  private take(map: CorvaneMap, response: object): void {
+  private useMap(map: CorvaneMap, response: object): void {
     this.map = map
     map.webMapResponse = response
     this.own(map.on('extent-change', ({ extent }) => this.onExtentChange(extent)))

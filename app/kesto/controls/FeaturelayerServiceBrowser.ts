@@ -1,5 +1,5 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
-import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+import BasicServiceBrowser, { type SelectedItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
 export interface FeaturelayerServiceBrowserOptions extends ServiceBrowserOptions {
   /** Any of "point", "polyline", and "polygon"; all three by default. */
@@ -19,7 +19,7 @@ export default class FeaturelayerServiceBrowser extends BasicServiceBrowser {
     this.domNode.classList.add('kesto-featurelayer-service-browser')
   }
 
-  override getSelectedItems(): ChosenItem[] {
+  override getSelectedItems(): SelectedItem[] {
     return super.getSelectedItems().map(({ name, url, definition }) => ({ name, url, definition }))
   }
 }

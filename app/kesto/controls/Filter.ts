@@ -3,7 +3,7 @@ import { after } from 'toolkit/aspect'
 import Control, { controlOf } from 'toolkit/Control'
 import showMarkup from 'toolkit/showMarkup'
 import type { FilteredLayer } from '../filter/FilterFields'
-import { type FilterObject, isSet } from '../filter/FilterObject'
+import { type FilterObject, isFilterSet } from '../filter/FilterObject'
 import fillMatchLine from '../filter/fillMatchLine'
 import { FilterUtilsMixin } from '../filterUtils'
 import shared from '../shared/utils'
@@ -40,7 +40,7 @@ const template = `
 </div>`
 
 /** Milliseconds between showing a filter and reporting that it is built. */
-const settling = 1500
+const reportDelay = 1500
 
 /**
  * Builds a layer's filter without SQL, from expressions and sets of expressions. Either all or any of them have to be
@@ -74,8 +74,8 @@ export default class Filter extends FilterUtilsMixin(Control) {
     if (options.noFilterTip) showMarkup(this.noFilterTipSection, options.noFilterTip)
     this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
     this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
-    this.listen(this.attached('anewNode'), 'click', () => this.beginAnew())
-    this.count()
+    this.listen(this.attached('anewNode'), 'click', () => this.startOver())
+    this.updateEntries()
   }
 
   /**
@@ -113,7 +113,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
 
   removeAllFilters(): void {
     for (const entry of this.entries) entry.destroy()
-    this.count()
+    this.updateEntries()
   }
 
   /**
@@ -151,42 +151,42 @@ export default class Filter extends FilterUtilsMixin(Control) {
   private build(
     url: string,
     layerInfo: FilteredLayer | null | undefined,
-    keep: () => () => boolean,
+    prepare: () => () => boolean,
   ): Promise<void> {
     if (this.#isBuilding) return Promise.reject('Filter is already building.')
     this.reset()
     this.#isBuilding = true
     this.url = url
     this.isHosted = shared.isHostedService(String(url))
-    const show = keep()
+    const show = prepare()
     this.#isShown = false
     this.contentSection.hidden = this.errorSection.hidden = true
     const built = new Promise<void>((resolve, reject) => {
-      let end = (isBuilt: boolean) => {
-        end = () => {}
-        if (isBuilt) setTimeout(resolve, settling)
+      let finish = (isBuilt: boolean) => {
+        finish = () => {}
+        if (isBuilt) setTimeout(resolve, reportDelay)
         else reject()
       }
-      if (!this._isString(url) || this.destroyed) return end(false)
-      const describe = async (signal: AbortSignal) => {
-        signal.addEventListener('abort', () => this.destroyed && end(false))
+      if (!this._isString(url) || this.destroyed) return finish(false)
+      const loadLayerInfo = async (signal: AbortSignal) => {
+        signal.addEventListener('abort', () => this.destroyed && finish(false))
         if (this._isObject(layerInfo)) return layerInfo
         return readDescription<FilteredLayer>(url, { signal }).catch((error) => {
           // An aborted request isn't a failure: the user is already trying again.
-          if (!signal.aborted) end(false)
+          if (!signal.aborted) finish(false)
           throw error
         })
       }
-      const open = (found: FilteredLayer) => {
+      const showLayer = (loadedInfo: FilteredLayer) => {
         try {
-          this.#isShown = this.openLayer(found) && show()
-          end(this.#isShown)
+          this.#isShown = this.openLayer(loadedInfo) && show()
+          finish(this.#isShown)
         } catch (error) {
-          end(false)
+          finish(false)
           throw error
         }
       }
-      void this.load(describe, open, this.domNode)
+      void this.load(loadLayerInfo, showLayer, this.domNode)
     }).finally(() => (this.#isBuilding = false))
     // The page already shows the error, so don't report an unhandled rejection.
     built.catch(() => {})
@@ -210,11 +210,11 @@ export default class Filter extends FilterUtilsMixin(Control) {
   private showClause(clause: unknown): boolean {
     if (!this._isString(clause)) return this.fail('invalidSQL')
     if (isEmpty(clause)) return true
-    const filter = this.read(clause)
+    const filter = this.parseClause(clause)
     return filter ? this.showFilter(filter) : this.fail('cantParseSQL')
   }
 
-  private read(clause: string): FilterObject | null | undefined {
+  private parseClause(clause: string): FilterObject | null | undefined {
     try {
       return this.getFilterObjByExpr(clause)
     } catch (error) {
@@ -227,7 +227,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     this.allAnySelect.value = logicalOperator
     for (const part of parts) {
       if (!part) continue
-      if (isSet(part)) this.add(_FilterSet, { partsObj: part })
+      if (isFilterSet(part)) this.add(_FilterSet, { partsObj: part })
       else if (part.fieldObj && part.operator && part.valueObj) this.add(_SingleFilter, { part })
     }
     return true
@@ -245,16 +245,16 @@ export default class Filter extends FilterUtilsMixin(Control) {
     entry.placeAt(this.allExpsBox)
     entry.startup()
     after(entry as Entry, '_destroySelf', () => {
-      this.count()
+      this.updateEntries()
       // The button that had the focus is gone.
       if (document.activeElement === document.body) this.btnAddExp.focus()
     })
-    this.count()
+    this.updateEntries()
     return entry
   }
 
   /** Updates what depends on the number of entries. "All" or "any" only appears for two or more. */
-  private count(): void {
+  private updateEntries(): void {
     const { entries } = this
     this.matchMsg.hidden = entries.length < 2
     this.noFilterTipSection.hidden = entries.length > 0
@@ -265,7 +265,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
   }
 
   /** Replaces a filter that can't be shown with an empty one. Only the user can decide to do that. */
-  private beginAnew(): void {
+  private startOver(): void {
     this.expr = '1=1'
     this.partsObj = null
     this.#isShown = true

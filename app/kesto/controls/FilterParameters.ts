@@ -16,7 +16,7 @@ export default class FilterParameters extends Control {
   /** A copy, to which the user's values are added. */
   partsObj: FilterObject | null = null
   #utils = new FilterUtils()
-  #questions = new Map<FilterPart, _SingleFilterParameter>()
+  #parameters = new Map<FilterPart, _SingleFilterParameter>()
 
   constructor(options: WidgetOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'kesto-filter-parameters' }, node)
@@ -32,30 +32,30 @@ export default class FilterParameters extends Control {
     for (const part of comparisonsOf(this.partsObj ?? { parts: [] })) {
       if (!part?.interactiveObj) continue
       const fieldInfo = fields.find(({ name }) => name === part.fieldObj.name)
-      const question = this.own(new _SingleFilterParameter({ part, fieldInfo, url })).placeAt(this)
-      question.startup()
-      this.#questions.set(part, question)
+      const parameter = this.own(new _SingleFilterParameter({ part, fieldInfo, url })).placeAt(this)
+      parameter.startup()
+      this.#parameters.set(part, parameter)
     }
   }
 
-  /** Returns null if a value is missing, and marks the question. */
+  /** Returns null if a value is missing or invalid, and moves the focus to its field. */
   getFilterExpr(): string | null {
     if (!this.partsObj) return null
-    for (const [part, question] of this.#questions) {
-      const answer = question.getValueObj()
-      if (!answer) {
-        question.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+    for (const [part, parameter] of this.#parameters) {
+      const valueObj = parameter.getValueObj()
+      if (!valueObj) {
+        parameter.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
         return null
       }
-      part.valueObj = answer
+      part.valueObj = valueObj
     }
     this.#utils.isHosted = shared.isHostedService(this.url ?? '')
     return this.#utils.getExprByFilterObj(this.partsObj)
   }
 
   clear(): void {
-    for (const question of this.#questions.values()) question.destroy()
-    this.#questions.clear()
+    for (const parameter of this.#parameters.values()) parameter.destroy()
+    this.#parameters.clear()
     this.url = this.layerInfo = this.partsObj = null
   }
 }

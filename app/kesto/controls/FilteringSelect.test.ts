@@ -7,10 +7,10 @@ const names = ['Altenburg', 'Bad Urach', 'Burgdorf', 'Zürich', 'Hamburg']
 const entries = names.map((label, value) => ({ value, label }))
 const field = page.getByRole('combobox')
 const options = page.getByRole('option')
-const offered = () => options.elements().map((option) => option.textContent)
+const listedLabels = () => options.elements().map((option) => option.textContent)
 
-function open(more: Partial<FilteringSelectOptions<number>> = {}) {
-  const select = new FilteringSelect<number>({ label: 'Town', entries, ...more }).placeAt(freshPage())
+function open(overrides: Partial<FilteringSelectOptions<number>> = {}) {
+  const select = new FilteringSelect<number>({ label: 'Town', entries, ...overrides }).placeAt(freshPage())
   const change = vi.fn()
   select.on('change', ({ value }) => change(value))
   return { select, change }
@@ -19,9 +19,9 @@ function open(more: Partial<FilteringSelectOptions<number>> = {}) {
 test("typing filters the list, with the best matches first, and accents don't matter", async () => {
   const { select, change } = open()
   await field.click()
-  expect(offered()).toEqual(names)
+  expect(listedLabels()).toEqual(names)
   await userEvent.keyboard('bur')
-  expect(offered()).toEqual(['Burgdorf', 'Altenburg', 'Hamburg'])
+  expect(listedLabels()).toEqual(['Burgdorf', 'Altenburg', 'Hamburg'])
   await expect.element(field).toHaveAttribute('aria-expanded', 'true')
   const active = () => document.getElementById(select.inputNode.getAttribute('aria-activedescendant')!)
   expect(active()!.textContent).toBe('Burgdorf')
@@ -37,13 +37,13 @@ test("typing filters the list, with the best matches first, and accents don't ma
 
 test('leaving the field selects the best match or restores the selection, and Escape only closes the list', async () => {
   const { select, change } = open({ value: 1 })
-  const dialogHears = vi.fn()
-  document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && dialogHears(), { once: true })
+  const onEscape = vi.fn()
+  document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && onEscape(), { once: true })
   await field.click()
   await userEvent.keyboard('nowhere')
   expect(page.getByText('No matches').elements()).toHaveLength(1)
   await userEvent.keyboard('{Escape}')
-  expect([select.inputNode.value, dialogHears.mock.calls]).toEqual(['Bad Urach', []])
+  expect([select.inputNode.value, onEscape.mock.calls]).toEqual(['Bad Urach', []])
   for (const text of ['x', ' ']) {
     await userEvent.fill(field, text)
     select.inputNode.blur()
@@ -87,14 +87,14 @@ test('a value with a line break can be selected from the list or by typing', asy
 
 test('if the entries fail to load, the user can try again, and text typed during loading is matched afterwards', async () => {
   const { select } = open({ entries: [], value: 3, keepsUnlisted: true })
-  const ask = vi.fn().mockRejectedValueOnce(new Error('Out of order.')).mockResolvedValue(entries)
+  const request = vi.fn().mockRejectedValueOnce(new Error('Out of order.')).mockResolvedValue(entries)
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
-  await select.loadEntries(ask)
+  await select.loadEntries(request)
   await expect.element(page.getByText('Out of order.')).toBeVisible()
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(field).toHaveValue('Zürich')
   await userEvent.fill(field, 'bur')
-  const loading = select.loadEntries(ask)
+  const loading = select.loadEntries(request)
   select.inputNode.blur()
   expect(select.isValid()).toBe(false)
   await loading
@@ -102,8 +102,8 @@ test('if the entries fail to load, the user can try again, and text typed during
 })
 
 test('a list of ten thousand entries renders only those in view, and opens at the selected one', async () => {
-  const many = Array.from({ length: 10_000 }, (_, value) => ({ value, label: `Parcel ${value}` }))
-  const { select } = open({ entries: many, value: 9000 })
+  const parcels = Array.from({ length: 10_000 }, (_, value) => ({ value, label: `Parcel ${value}` }))
+  const { select } = open({ entries: parcels, value: 9000 })
   await field.click()
   expect(options.elements().length).toBeLessThan(30)
   await expect.element(page.getByRole('option', { name: 'Parcel 9000' })).toBeVisible()

@@ -3,7 +3,7 @@ import ValidationTextBox from 'toolkit/ValidationTextBox'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import findEntries, { type Entry, fold } from './filteringSelect/findEntries'
 import OptionList from './filteringSelect/OptionList'
-import { inLine } from './grid/GridColumn'
+import { toSingleLine } from './grid/GridColumn'
 import './css/filteringSelect.css'
 
 export type { Entry }
@@ -18,9 +18,9 @@ export interface FilteringSelectOptions<Value> extends WidgetOptions {
   /** Accepts a value that isn't in the list until the user selects another one. Otherwise, it is shown as invalid. */
   keepsUnlisted?: boolean
   /** For text values: accepts any typed text, even if it isn't in the list. */
-  takesAny?: boolean
+  acceptsAnyText?: boolean
   /** Formats a value that isn't in the list. */
-  show?: (value: Value) => string
+  formatValue?: (value: Value) => string
   placeholder?: string
   /** The message if no entry matches the typed text. */
   empty?: string
@@ -32,10 +32,10 @@ const template = `
   <div class="notice" data-attach-point="noticeNode"></div>
 </div>`
 
-const page = 8
+const pageSize = 8
 
 /** Up to this many entries, a phone's keyboard stays closed, because it would only cover them. */
-const few = 12
+const shortListLength = 12
 
 /**
  * A field to select one of many entries. Typing filters the list. Leaving the field selects the marked entry, or
@@ -47,10 +47,10 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   #box: ValidationTextBox
   #list: OptionList
   #entries: readonly Entry<Value>[] = []
-  #folded: string[] = []
+  #foldedLabels: string[] = []
   /** Indexes of the entries that the open list shows. */
-  #found: number[] = []
-  #chosen: Entry<Value> | undefined
+  #matches: number[] = []
+  #selected: Entry<Value> | undefined
 
   constructor(options: FilteringSelectOptions<Value>, node?: HTMLElement | null) {
     super({ template }, node)
@@ -71,10 +71,10 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.inputNode.ariaExpanded = 'false'
     this.inputNode.setAttribute('aria-controls', this.#list.id)
     this.listen(this.inputNode, 'click', () => this.open())
-    this.listen(this.inputNode, 'input', () => this.narrow())
-    this.listen(this.inputNode, 'keydown', (event) => this.press(event))
-    this.listen(this.inputNode, 'blur', () => this.leave())
-    this.own(this.#list.on('choose', (index) => this.choose(this.#entries[this.#found[index]!])))
+    this.listen(this.inputNode, 'input', () => this.updateMatches())
+    this.listen(this.inputNode, 'keydown', (event) => this.handleKey(event))
+    this.listen(this.inputNode, 'blur', () => this.commitText())
+    this.own(this.#list.on('select', (index) => this.select(this.#entries[this.#matches[index]!])))
     this.entries = options.entries ?? []
     this.setValue(options.value)
     // Set this last, so that an initially empty field isn't marked as invalid.
@@ -88,28 +88,29 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   /** Keeps the selection. */
   set entries(entries: readonly Entry<Value>[]) {
     this.#entries = entries
-    this.#folded = entries.map(({ label }) => fold(inLine(label)))
-    this.inputNode.inputMode = entries.length > few || this.#options.takesAny ? 'text' : 'none'
+    this.#foldedLabels = entries.map(({ label }) => fold(toSingleLine(label)))
+    this.inputNode.inputMode =
+      entries.length > shortListLength || this.#options.acceptsAnyText ? 'text' : 'none'
     const isTyped = this.#box.value !== this.label
-    this.#chosen = entries.find(({ value }) => value === this.#chosen?.value) ?? this.#chosen
-    if (isTyped || this.#list.isOpen) this.narrow()
-    else if (this.#chosen) this.showChosen()
-    if (isTyped) this.leave()
+    this.#selected = entries.find(({ value }) => value === this.#selected?.value) ?? this.#selected
+    if (isTyped || this.#list.isOpen) this.updateMatches()
+    else if (this.#selected) this.showSelected()
+    if (isTyped) this.commitText()
   }
 
   /** Loads the entries, and shows that they are loading or why that failed. Never rejects. */
-  loadEntries(ask: (signal: AbortSignal) => Promise<Entry<Value>[]>): Promise<void> {
-    return this.load(ask, (entries) => (this.entries = entries), this.attached('noticeNode'))
+  loadEntries(request: (signal: AbortSignal) => Promise<Entry<Value>[]>): Promise<void> {
+    return this.load(request, (entries) => (this.entries = entries), this.attached('noticeNode'))
   }
 
   /** Undefined if nothing is selected. */
   getValue(): Value | undefined {
-    return this.#chosen?.value
+    return this.#selected?.value
   }
 
   setValue(value: Value | null | undefined): void {
-    this.#chosen = this.find(value)
-    this.showChosen()
+    this.#selected = this.findEntry(value)
+    this.showSelected()
   }
 
   get required(): boolean {
@@ -130,13 +131,13 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
 
   /** Returns whether the selection is valid, and marks the field if it isn't. */
   validate(): boolean {
-    this.explain()
+    this.updateMessage()
     return this.#box.validate()
   }
 
   /** Like `validate`, but the message stays visible until the selection is valid. */
   reportValidity(): boolean {
-    this.explain()
+    this.updateMessage()
     return this.#box.reportValidity()
   }
 
@@ -145,15 +146,15 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   /** The entry for a value, or a new one if the list doesn't have it. */
-  private find(value: Value | null | undefined): Entry<Value> | undefined {
+  private findEntry(value: Value | null | undefined): Entry<Value> | undefined {
     const listed = this.#entries.find((entry) => entry.value === value)
     if (listed || value === undefined || value === null || value === '') return listed
-    const { show = String } = this.#options
-    return { value, label: show(value) }
+    const { formatValue = String } = this.#options
+    return { value, label: formatValue(value) }
   }
 
   private get label(): string {
-    return inLine(this.#chosen?.label ?? '')
+    return toSingleLine(this.#selected?.label ?? '')
   }
 
   private isAccepted(): boolean {
@@ -161,17 +162,17 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   }
 
   private isListed(): boolean {
-    return !!this.#chosen && this.#entries.includes(this.#chosen)
+    return !!this.#selected && this.#entries.includes(this.#selected)
   }
 
-  private explain(): void {
+  private updateMessage(): void {
     const { choose, unlisted } = kestoNls.filteringSelect
-    const isGone = this.#chosen && !this.#options.keepsUnlisted && !this.isListed()
-    this.#box.invalidMessage = isGone ? unlisted.replace('${value}', () => this.#chosen!.label) : choose
+    const isGone = this.#selected && !this.#options.keepsUnlisted && !this.isListed()
+    this.#box.invalidMessage = isGone ? unlisted.replace('${value}', () => this.#selected!.label) : choose
   }
 
-  private showChosen(): void {
-    this.explain()
+  private showSelected(): void {
+    this.updateMessage()
     this.#box.value = this.inputNode.title = this.label
   }
 
@@ -179,80 +180,82 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   private open(): void {
     if (this.#list.isOpen) return
     this.inputNode.select()
-    this.offer('')
+    this.showMatches('')
   }
 
-  private narrow(): void {
-    this.offer(this.#box.value)
+  private updateMatches(): void {
+    this.showMatches(this.#box.value)
   }
 
-  private offer(typed: string): void {
+  private showMatches(typed: string): void {
     if (this.attached('noticeNode').ariaBusy) return
-    this.#found = findEntries(this.#folded, typed)
-    const chosen = this.#chosen ? this.#found.indexOf(this.#entries.indexOf(this.#chosen)) : -1
+    this.#matches = findEntries(this.#foldedLabels, typed)
+    const selectedIndex = this.#selected ? this.#matches.indexOf(this.#entries.indexOf(this.#selected)) : -1
     const { empty = kestoNls.filteringSelect.empty } = this.#options
     this.#list.open(this.inputNode)
-    const labels = this.#found.map((index) => this.#entries[index]!.label)
-    this.#list.show(labels, { chosen, active: typed.trim() ? 0 : chosen, empty })
+    const labels = this.#matches.map((index) => this.#entries[index]!.label)
+    this.#list.show(labels, { selectedIndex, activeIndex: typed.trim() ? 0 : selectedIndex, empty })
     this.inputNode.ariaExpanded = 'true'
-    this.tellActive()
+    this.updateActiveDescendant()
   }
 
   private close(): void {
     this.#list.close()
     this.inputNode.ariaExpanded = 'false'
-    this.tellActive()
+    this.updateActiveDescendant()
   }
 
-  private tellActive(): void {
+  private updateActiveDescendant(): void {
     const { activeId } = this.#list
     if (activeId) this.inputNode.setAttribute('aria-activedescendant', activeId)
     else this.inputNode.removeAttribute('aria-activedescendant')
   }
 
-  private choose(entry: Entry<Value> | undefined): void {
-    const isOther = entry !== this.#chosen
-    this.#chosen = entry
+  private select(entry: Entry<Value> | undefined): void {
+    const isChanged = entry !== this.#selected
+    this.#selected = entry
     this.close()
-    this.showChosen()
-    if (isOther) this.emit('change', { value: entry?.value })
+    this.showSelected()
+    if (isChanged) this.emit('change', { value: entry?.value })
   }
 
-  private leave(): void {
+  private commitText(): void {
     // Keep the text if the user only switched to another window, or if the entries are still loading.
     if (document.activeElement === this.inputNode || this.attached('noticeNode').ariaBusy) return
     const typed = this.#box.value
-    if (typed === '' && !this.required) this.choose(undefined)
+    if (typed === '' && !this.required) this.select(undefined)
     else if (typed !== this.label)
-      this.choose(this.#entries[this.#folded.indexOf(fold(typed.trim()))] ?? this.unlisted(typed))
+      this.select(
+        this.#entries[this.#foldedLabels.indexOf(fold(typed.trim()))] ?? this.resolveUnlisted(typed),
+      )
     else this.close()
   }
 
   /**
-   * The entry to select if the text matches none: the text itself with `takesAny`, or else the marked entry, like with
-   * the Tab key, or else the previous selection.
+   * The entry to select if the text matches none: the text itself with `acceptsAnyText`, or else the marked entry, like
+   * with the Tab key, or else the previous selection.
    */
-  private unlisted(typed: string): Entry<Value> | undefined {
-    if (this.#options.takesAny) return this.find(typed as Value)
-    const marked = this.#list.isOpen ? this.#found[this.#list.active] : undefined
-    return marked === undefined ? this.#chosen : this.#entries[marked]
+  private resolveUnlisted(typed: string): Entry<Value> | undefined {
+    if (this.#options.acceptsAnyText) return this.findEntry(typed as Value)
+    const activeIndex = this.#list.isOpen ? this.#matches[this.#list.activeIndex] : undefined
+    return activeIndex === undefined ? this.#selected : this.#entries[activeIndex]
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const { key } = event
-    const { isOpen, active } = this.#list
-    const step = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }[key]
+    const { isOpen, activeIndex } = this.#list
+    const step = { ArrowDown: 1, ArrowUp: -1, PageDown: pageSize, PageUp: -pageSize }[key]
     if (step) {
-      if (isOpen) this.#list.activate(Math.max(0, active + step))
+      if (isOpen) this.#list.activate(Math.max(0, activeIndex + step))
       else this.open()
-      this.tellActive()
+      this.updateActiveDescendant()
     } else if (isOpen && key === 'Escape') {
       this.close()
-      this.showChosen()
+      this.showSelected()
       // Don't let Escape close the surrounding dialog, too.
       event.stopPropagation()
-    } else if (isOpen && active >= 0 && (key === 'Enter' || key === 'Tab')) {
-      this.choose(this.#entries[this.#found[active]!])
+    } else if (isOpen && activeIndex >= 0 && (key === 'Enter' || key === 'Tab')) {
+      this.select(this.#entries[this.#matches[activeIndex]!])
       if (key === 'Tab') return
     } else return
     event.preventDefault()

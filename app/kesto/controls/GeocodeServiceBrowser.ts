@@ -1,5 +1,5 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
-import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+import BasicServiceBrowser, { type SelectedItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
 /** Lists geocoding services to choose from. */
 export default class GeocodeServiceBrowser extends BasicServiceBrowser {
@@ -10,7 +10,7 @@ export default class GeocodeServiceBrowser extends BasicServiceBrowser {
     this.domNode.classList.add('kesto-geocode-service-browser')
   }
 
-  override getSelectedItems(): ChosenItem[] {
+  override getSelectedItems(): SelectedItem[] {
     return super.getSelectedItems().map(({ name, url }) => ({ name, url }))
   }
 }

@@ -1,5 +1,5 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
-import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+import BasicServiceBrowser, { type SelectedItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
 /** Lists geoprocessing services, to select tasks. */
 export default class GpServiceBrowser extends BasicServiceBrowser {
@@ -10,7 +10,7 @@ export default class GpServiceBrowser extends BasicServiceBrowser {
     this.domNode.classList.add('kesto-gp-service-browser')
   }
 
-  override getSelectedItems(): ChosenItem[] {
+  override getSelectedItems(): SelectedItem[] {
     return super.getSelectedItems().map(({ name, url }) => ({ name, url }))
   }
 }

@@ -1,5 +1,5 @@
 import portalUrlUtils from '../portalUrlUtils'
-import type { ChosenItem } from './_BasicServiceBrowser'
+import type { SelectedItem } from './_BasicServiceBrowser'
 import GpServiceChooserContent from './_GpServiceChooserContent'
 import type { ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
 import SourcePicker from './_SourcePicker'
@@ -9,7 +9,7 @@ import GpChooserFromPortal from './GpChooserFromPortal'
 const focusDelay = 50
 
 /** Lets the user select geoprocessing tasks from a portal item or by the URL of a service. */
-export default class GpSource extends SourcePicker<ChosenItem> {
+export default class GpSource extends SourcePicker<SelectedItem> {
   declaredClass = 'kesto.controls.GpSource'
   readonly gpcPortal: GpChooserFromPortal
   readonly gpcUrl: GpServiceChooserContent

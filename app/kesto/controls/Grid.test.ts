@@ -8,14 +8,14 @@ import FeatureLayerQueryStore from './grid/FeatureLayerQueryStore'
 import MemoryStore from './grid/MemoryStore'
 
 const server = `${inject('services')}/server/rest/services`
-const column = (field: string, more?: object): GridColumn => ({
+const column = (field: string, overrides?: object): GridColumn => ({
   field,
   label: field,
   sortable: true,
-  ...more,
+  ...overrides,
 })
 const columns = [column('id'), column('name'), column('size', { align: 'end' })]
-const numbered = (count: number): Row[] =>
+const makeRows = (count: number): Row[] =>
   Array.from({ length: count }, (_, id) => ({ id, name: `Row ${id}`, size: (id * 7) % 10 }))
 
 let layout: HTMLElement
@@ -24,31 +24,33 @@ beforeEach(() => {
   layout = freshPage()
 })
 
-function open(store: GridStore, more = {}) {
+function open(store: GridStore, options = {}) {
   const style = 'width: 500px; height: 300px'
-  const grid = new Grid({ label: 'Rows', columns, store, style, ...more }).placeAt(layout)
-  const [select, begin] = [vi.fn(), vi.fn()]
-  grid.on('select', select)
-  grid.on('open', begin)
+  const grid = new Grid({ label: 'Rows', columns, store, style, ...options }).placeAt(layout)
+  const [onSelect, onOpen] = [vi.fn(), vi.fn()]
+  grid.on('select', onSelect)
+  grid.on('open', onOpen)
   const find = (selector: string) => [...grid.domNode.querySelectorAll<HTMLElement>(selector)]
   return {
     grid,
-    select,
-    begin,
+    onSelect,
+    onOpen,
     find,
     scroller: find('.scroller')[0]!,
     row: (index: number) => find(`.body [aria-rowindex="${index + 2}"]`)[0]!,
     titles: () => find('.title').map(({ textContent }) => textContent),
     /** The texts of a column in the rendered rows. */
     texts: (field: string) => {
-      const at = grid.columns.filter(({ hidden }) => !hidden).findIndex((shown) => shown.field === field)
-      return find('.body .row').map((row) => row.querySelectorAll('.cell')[at]?.textContent)
+      const index = grid.columns
+        .filter(({ hidden }) => !hidden)
+        .findIndex((visibleColumn) => visibleColumn.field === field)
+      return find('.body .row').map((row) => row.querySelectorAll('.cell')[index]?.textContent)
     },
   }
 }
 
 test('a click selects one row, Ctrl adds one, Shift selects a range, and Ctrl+A selects all', async () => {
-  const { grid, row, select, begin } = open(new MemoryStore(numbered(1000), 'id'))
+  const { grid, row, onSelect, onOpen } = open(new MemoryStore(makeRows(1000), 'id'))
   await expect.poll(() => row(3)?.textContent).toContain('Row 3')
   await userEvent.click(row(3))
   await userEvent.click(row(5), { modifiers: ['Control'] })
@@ -57,28 +59,28 @@ test('a click selects one row, Ctrl adds one, Shift selects a range, and Ctrl+A 
   expect(grid.selected).toEqual([5, 6, 7])
   await userEvent.click(row(2))
   await userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}')
-  expect(select).toHaveBeenLastCalledWith([2, 3, 4])
+  expect(onSelect).toHaveBeenLastCalledWith([2, 3, 4])
   await userEvent.keyboard('{End}')
   // A row that hasn't loaded yet is selected as soon as it has.
   await expect.poll(() => grid.selected).toEqual([999])
   expect(document.activeElement).toBe(row(999))
   await userEvent.keyboard('{Enter}{Control>}a{/Control}')
   await expect.poll(() => grid.selected).toHaveLength(1000)
-  expect(begin).toHaveBeenCalledWith(999)
+  expect(onOpen).toHaveBeenCalledWith(999)
   expect(row(998).ariaSelected).toBe('true')
   const russian = { key: 'ф', code: 'KeyA' }
   const arabicAfterFrench = { key: 'ض', code: 'KeyQ', keyCode: 65 }
-  for (const pressed of [russian, arabicAfterFrench]) {
+  for (const keyInit of [russian, arabicAfterFrench]) {
     grid.selected = []
-    row(999).dispatchEvent(new KeyboardEvent('keydown', { ...pressed, ctrlKey: true, bubbles: true }))
+    row(999).dispatchEvent(new KeyboardEvent('keydown', { ...keyInit, ctrlKey: true, bubbles: true }))
     await expect.poll(() => grid.selected).toHaveLength(1000)
   }
 })
 
 test('dragging over text selects the text but no row, and copied cells stay in columns', async () => {
-  const rows = numbered(9)
+  const rows = makeRows(9)
   rows[2]!['name'] = 'Row\t2'
-  const { row, select } = open(new MemoryStore(rows, 'id'))
+  const { row, onSelect } = open(new MemoryStore(rows, 'id'))
   await expect.poll(() => row(8)?.textContent).toContain('Row 8')
   const cell = row(1).querySelectorAll('.cell')[1]!
   await userEvent.dragAndDrop(cell, cell, {
@@ -86,7 +88,7 @@ test('dragging over text selects the text but no row, and copied cells stay in c
     targetPosition: { x: 45, y: 15 },
   })
   expect(getSelection()!.toString()).not.toBe('')
-  expect(select).not.toHaveBeenCalled()
+  expect(onSelect).not.toHaveBeenCalled()
   getSelection()!.setBaseAndExtent(row(1), 0, row(2), 4)
   const clipboardData = new DataTransfer()
   row(1).dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData }))
@@ -94,8 +96,8 @@ test('dragging over text selects the text but no row, and copied cells stay in c
   expect(clipboardData.getData('text/html')).toContain('<td>7</td><tr><td>2</td>')
 })
 
-test('columns can be sorted, moved, resized, and hidden by mouse and keyboard, also from right to left', async () => {
-  const { grid, find, titles, texts } = open(new MemoryStore(numbered(40), 'id'))
+test('users can sort, move, resize, and hide columns by mouse and keyboard, also on right-to-left pages', async () => {
+  const { grid, find, titles, texts } = open(new MemoryStore(makeRows(40), 'id'))
   await expect.poll(() => texts('size')[1]).toBe('7')
   await userEvent.click(find('.title')[2]!)
   await expect.poll(() => texts('size').slice(0, 5)).toEqual(['0', '0', '0', '0', '1'])
@@ -109,8 +111,8 @@ test('columns can be sorted, moved, resized, and hidden by mouse and keyboard, a
   await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}')
   expect(grid.columns[1]!.width).toBe(width! + 16)
   const last = find('.title')[2]!
-  const pastItsMiddle = { x: last.offsetWidth * 0.7, y: 10 }
-  await userEvent.dragAndDrop(find('.title')[0]!, last, { targetPosition: pastItsMiddle })
+  const pastItsCenter = { x: last.offsetWidth * 0.7, y: 10 }
+  await userEvent.dragAndDrop(find('.title')[0]!, last, { targetPosition: pastItsCenter })
   expect(titles()).toEqual(['size', 'name', 'id'])
   expect(grid.order).toEqual({ attribute: 'size', descending: true })
 
@@ -142,15 +144,15 @@ test('only formatters can return HTML, which is sanitized', async () => {
 
 test('if some rows fail to load, the user can scroll on or try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const rows = new MemoryStore(numbered(5000), 'id')
+  const rows = new MemoryStore(makeRows(5000), 'id')
   let isDown = false
   const store: GridStore = {
     getIdentity: (row) => row['id'] as number,
     get: (id) => rows.get(id),
     query: (query, range) => {
-      const answer = rows.query(query, range)
-      const late = isDown && range.start! > 1000 ? Promise.reject(new Error('No power.')) : answer
-      return Object.assign(late, { total: 5000 })
+      const response = rows.query(query, range)
+      const result = isDown && range.start! > 1000 ? Promise.reject(new Error('No power.')) : response
+      return Object.assign(result, { total: 5000 })
     },
   }
   const { scroller, row, find } = open(store)
@@ -170,17 +172,17 @@ test('if some rows fail to load, the user can scroll on or try again', async () 
 })
 
 test('Shift+End selects all rows up to the last, even while those are still loading', async () => {
-  const rows = new MemoryStore(numbered(5000), 'id')
-  const late = async <T>(answer: T | PromiseLike<T>, time: number): Promise<T> => {
+  const rows = new MemoryStore(makeRows(5000), 'id')
+  const delay = async <T>(value: T | PromiseLike<T>, time: number): Promise<T> => {
     await new Promise((resolve) => setTimeout(resolve, time))
-    return answer
+    return value
   }
   const store: GridStore = {
     getIdentity: (row) => row['id'] as number,
     get: (id) => rows.get(id),
-    query: (query, range) => Object.assign(late(rows.query(query, range), 20), { total: 5000 }),
+    query: (query, range) => Object.assign(delay(rows.query(query, range), 20), { total: 5000 }),
     queryIds: (query, { start }) =>
-      late(
+      delay(
         rows
           .rowsOf(query)
           .map((row) => row['id'] as number)
@@ -198,7 +200,7 @@ test('Shift+End selects all rows up to the last, even while those are still load
 })
 
 test('old rows stay until new ones have loaded, and changes to the store appear', async () => {
-  const store = new MemoryStore(numbered(3), 'id')
+  const store = new MemoryStore(makeRows(3), 'id')
   const { grid, texts, find } = open(store)
   await expect.poll(() => texts('name')).toEqual(['Row 0', 'Row 1', 'Row 2'])
   store.put({ id: 1, name: 'Changed' })
@@ -224,16 +226,16 @@ test('the last of two million rows can be reached', async () => {
   await userEvent.click(row(0))
   await userEvent.keyboard('{End}')
   await expect.poll(() => row(count - 1)?.textContent).toBe(String(count - 1))
-  const [last, room] = [row(count - 1), scroller].map((node) => node.getBoundingClientRect())
-  expect(Math.abs(last!.bottom - room!.bottom)).toBeLessThan(20)
+  const [last, viewport] = [row(count - 1), scroller].map((node) => node.getBoundingClientRect())
+  expect(Math.abs(last!.bottom - viewport!.bottom)).toBeLessThan(20)
   await expect.poll(() => grid.selected).toEqual([count - 1])
 })
 
 /** Opens the same data from layers whose servers have different capabilities. */
-async function openRegister(id: number, more = {}) {
+async function openRegister(id: number, options = {}) {
   const layer = await whenLoaded(new FeatureLayer(`${server}/Heritage/FeatureServer/${id}`))
   const totalCount = await layer.queryCount({ where: '1=1' })
-  return new FeatureLayerQueryStore({ layer, where: '1=1', totalCount, ...more })
+  return new FeatureLayerQueryStore({ layer, where: '1=1', totalCount, ...options })
 }
 
 test('a layer is read page by page in a fixed order, even if the service returns fewer rows than requested', async () => {
@@ -246,8 +248,8 @@ test('a layer is read page by page in a fixed order, even if the service returns
       await store.query({}, { start: 200, sort }),
     ]
     expect(pages.map(({ length }) => length)).toEqual([100, 100])
-    const read = pages.flat().map((row) => store.getIdentity(row))
-    expect(read.slice(50, 150)).toEqual(ids)
+    const loadedIds = pages.flat().map((row) => store.getIdentity(row))
+    expect(loadedIds.slice(50, 150)).toEqual(ids)
     expect(store.get(ids[0]!)).toMatchObject({ OBJECTID: ids[0] })
   }
 })
@@ -261,6 +263,6 @@ test('rows requested by ID keep the order of the IDs, and missing ones are left 
   const some = store.query(() => [9, 3])
   expect(await some.map((row) => row['OBJECTID'])).toEqual([9, 3])
   expect(await some.total).toBe(2)
-  const behind = store.query(undefined, { start: 75 })
-  expect(await behind).toEqual([])
+  const pastEnd = store.query(undefined, { start: 75 })
+  expect(await pastEnd).toEqual([])
 })

@@ -6,7 +6,7 @@ import type { GridStore, Row, RowId } from './grid/GridStore'
 import './css/grid.css'
 
 export type { GridColumn } from './grid/GridColumn'
-export type { GridStore, Row, RowAnswer, RowId, RowOrder, RowRange } from './grid/GridStore'
+export type { GridStore, Row, RowId, RowOrder, RowRange, RowResponse } from './grid/GridStore'
 
 export interface GridOptions extends WidgetOptions {
   /** What the rows are, for screen readers. */
@@ -18,13 +18,13 @@ export interface GridOptions extends WidgetOptions {
 }
 
 /** How a click or key changes the selection. By default, it selects only that row. */
-interface Choice {
+interface SelectionMode {
   adds?: boolean
   isRange?: boolean
 }
 
 /** Pixels that the pointer may move during a click. A longer drag selects text. */
-const slack = 4
+const clickTolerance = 4
 
 /**
  * The table for any number of records, from a service, a file, or the page. A click selects a row. Ctrl, the space bar,
@@ -36,19 +36,19 @@ export default class Grid extends GridRows {
   /** The index of the row where a Shift selection begins. */
   #anchor = 0
   /** Selects a row that hasn't loaded yet, as soon as it has. */
-  #waiting: (() => void) | undefined
-  #pressed = { x: 0, y: 0 }
+  #pendingSelection: (() => void) | undefined
+  #pressPoint = { x: 0, y: 0 }
 
   constructor({ label, columns, store, empty = '', ...options }: GridOptions, node?: HTMLElement | null) {
     super(label, empty, node)
     applyWidgetOptions(this, options)
     const { body } = this
-    this.listen(body, 'pointerdown', ({ clientX: x, clientY: y }) => (this.#pressed = { x, y }))
+    this.listen(body, 'pointerdown', ({ clientX: x, clientY: y }) => (this.#pressPoint = { x, y }))
     // Shift selects rows here, and a double click opens one. Neither should select text.
     this.listen(body, 'mousedown', (event) => (event.shiftKey || event.detail > 1) && event.preventDefault())
-    this.listen(body, 'click', (event) => this.click(event))
+    this.listen(body, 'click', (event) => this.handleClick(event))
     this.listen(body, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
-    this.listen(body, 'keydown', (event) => this.press(event))
+    this.listen(body, 'keydown', (event) => this.handleKey(event))
     this.listen(body, 'copy', copyCells)
     if (columns) this.columns = columns
     if (store) this.store = store
@@ -61,7 +61,7 @@ export default class Grid extends GridRows {
   /** Selects rows without firing an event. */
   set selected(ids: Iterable<RowId>) {
     this.#selected = new Set(ids)
-    for (const row of this.rows.values()) this.mark(row)
+    for (const row of this.rows.values()) this.updateAriaSelected(row)
   }
 
   protected isSelected(record: Row): boolean {
@@ -69,12 +69,12 @@ export default class Grid extends GridRows {
   }
 
   override refresh(): void {
-    this.#waiting = undefined
+    this.#pendingSelection = undefined
     super.refresh()
   }
 
-  protected override onRead(): void {
-    this.#waiting?.()
+  protected override onRowsLoaded(): void {
+    this.#pendingSelection?.()
   }
 
   protected override goToTop(): void {
@@ -87,15 +87,15 @@ export default class Grid extends GridRows {
     return row ? Number(row.ariaRowIndex) - 2 : -1
   }
 
-  private click(event: MouseEvent): void {
-    const { x, y } = this.#pressed
-    const isDrag = event.detail > 0 && Math.hypot(event.clientX - x, event.clientY - y) > slack
+  private handleClick(event: MouseEvent): void {
+    const { x, y } = this.#pressPoint
+    const isDrag = event.detail > 0 && Math.hypot(event.clientX - x, event.clientY - y) > clickTolerance
     const target = event.target as Element
     const index = this.indexOf(target)
     if (index < 0 || isDrag || event.detail > 1 || target.closest('a')) return
     const adds = event.ctrlKey || event.metaKey || target.classList.contains('check')
-    this.moveStop(index)
-    this.choose(index, { adds, isRange: event.shiftKey })
+    this.setTabStop(index)
+    this.selectRow(index, { adds, isRange: event.shiftKey })
   }
 
   private open(index: number): void {
@@ -103,56 +103,56 @@ export default class Grid extends GridRows {
     if (record) this.emit('open', this.store!.getIdentity(record))
   }
 
-  private choose(index: number, { adds, isRange }: Choice): void {
-    this.#waiting = undefined
-    this.forgetIds()
+  private selectRow(index: number, { adds, isRange }: SelectionMode): void {
+    this.#pendingSelection = undefined
+    this.cancelLoadingIds()
     if (isRange) {
-      this.chooseRange(Math.min(this.#anchor, index), Math.max(this.#anchor, index), adds)
+      this.selectRange(Math.min(this.#anchor, index), Math.max(this.#anchor, index), adds)
       return
     }
     const record = this.recordAt(index)
-    if (record === undefined) this.#waiting = () => this.choose(index, { adds })
+    if (record === undefined) this.#pendingSelection = () => this.selectRow(index, { adds })
     if (!record) return
     this.#anchor = index
     const id = this.store!.getIdentity(record)
     const ids = new Set(adds ? this.#selected : [])
     if (!(adds && ids.delete(id))) ids.add(id)
-    this.select(ids)
+    this.setSelection(ids)
   }
 
-  private chooseRange(from: number, to: number, adds = false): void {
-    this.readIds(from, to, (ids) => this.select(adds ? [...this.#selected, ...ids] : ids))
+  private selectRange(from: number, to: number, adds = false): void {
+    this.loadIds(from, to, (ids) => this.setSelection(adds ? [...this.#selected, ...ids] : ids))
   }
 
-  private select(ids: Iterable<RowId>): void {
+  private setSelection(ids: Iterable<RowId>): void {
     this.selected = ids
     this.emit('select', this.selected)
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const { key, target, shiftKey: isRange } = event
-    const at = this.indexOf(target)
+    const focusedIndex = this.indexOf(target)
     // Controls inside a row handle their own keys.
-    if (at < 0 || target !== this.rows.get(at) || event.altKey) return
-    const last = this.space.count - 1
-    const screen = Math.max(1, Math.floor(this.space.view / this.space.rowHeight) - 1)
+    if (focusedIndex < 0 || target !== this.rows.get(focusedIndex) || event.altKey) return
+    const last = this.layout.count - 1
+    const pageSize = Math.max(1, Math.floor(this.layout.viewHeight / this.layout.rowHeight) - 1)
     const steps: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: at - 1,
-      PageDown: at + screen,
-      PageUp: at - screen,
+      ArrowDown: focusedIndex + 1,
+      ArrowUp: focusedIndex - 1,
+      PageDown: focusedIndex + pageSize,
+      PageUp: focusedIndex - pageSize,
       Home: 0,
       End: last,
     }
-    const to = steps[key]
+    const nextIndex = steps[key]
     const isCommand = event.ctrlKey || event.metaKey
-    if (to !== undefined) {
-      const index = Math.max(0, Math.min(last, to))
+    if (nextIndex !== undefined) {
+      const index = Math.max(0, Math.min(last, nextIndex))
       this.goTo(index)
-      if (isRange || !isCommand) this.choose(index, { isRange })
-    } else if (key === 'Enter') this.open(at)
-    else if (key === ' ') this.choose(at, { adds: true, isRange })
-    else if (isCommand && letterOf(event) === 'a') this.chooseRange(0, last)
+      if (isRange || !isCommand) this.selectRow(index, { isRange })
+    } else if (key === 'Enter') this.open(focusedIndex)
+    else if (key === ' ') this.selectRow(focusedIndex, { adds: true, isRange })
+    else if (isCommand && letterOf(event) === 'a') this.selectRange(0, last)
     else return
     event.preventDefault()
   }
@@ -167,10 +167,10 @@ function copyCells(event: ClipboardEvent): void {
   // A selection of one value often begins or ends in the next cell.
   if (cells.filter(({ textContent }) => textContent).length < 2) return
   while (!cells.at(-1)!.textContent) cells.pop()
-  const follows = (cell: Element) => cell.previousElementSibling?.classList.contains('cell')
+  const hasPrevious = (cell: Element) => cell.previousElementSibling?.classList.contains('cell')
   const textOf = (cell: Element) => cell.textContent!.replaceAll('\t', ' ')
-  const text = cells.map((cell) => (follows(cell) ? '\t' : '\n') + textOf(cell)).join('')
-  const markup = cells.map((cell) => `${follows(cell) ? '' : '<tr>'}<td>${cell.innerHTML}</td>`).join('')
+  const text = cells.map((cell) => (hasPrevious(cell) ? '\t' : '\n') + textOf(cell)).join('')
+  const markup = cells.map((cell) => `${hasPrevious(cell) ? '' : '<tr>'}<td>${cell.innerHTML}</td>`).join('')
   event.clipboardData?.setData('text/plain', text.slice(1))
   event.clipboardData?.setData('text/html', `<table>${markup}</table>`)
   event.preventDefault()

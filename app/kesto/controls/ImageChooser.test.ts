@@ -3,14 +3,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import CropImage from './_CropImage'
 import ImageChooser, { type ImageChooserOptions } from './ImageChooser'
-import { coverSize, windowIn } from './imageChooser/cropping'
+import { coverSize, fitCropWindow } from './imageChooser/cropping'
 
 let layout: HTMLElement
 beforeEach(() => (layout = freshPage()))
 afterEach(() => setDirection('ltr'))
 
 /** An image whose left half is red and whose right half is blue. */
-async function picture(width: number, height: number, type = 'image/png'): Promise<File> {
+async function makeImage(width: number, height: number, type = 'image/png'): Promise<File> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   const context = canvas.getContext('2d')!
   for (const [i, color] of ['#f00', '#00f'].entries()) {
@@ -23,73 +23,73 @@ async function picture(width: number, height: number, type = 'image/png'): Promi
 
 function show(options: ImageChooserOptions) {
   const chooser = new ImageChooser({ defaultSelfSrc: 'images/shortcut.png', ...options }).placeAt(layout)
-  const choose = (file: File) => {
+  const selectFile = (file: File) => {
     const files = new DataTransfer()
     files.items.add(file)
     chooser.fileNode.files = files.files
     chooser.fileNode.dispatchEvent(new Event('change'))
   }
-  return { chooser, choose }
+  return { chooser, selectFile }
 }
 
-async function colorsOf(address: string) {
-  const image = Object.assign(new Image(), { src: address })
+async function colorsOf(url: string) {
+  const image = Object.assign(new Image(), { src: url })
   await image.decode()
   const { naturalWidth: width, naturalHeight: height } = image
   const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
   context.drawImage(image, 0, 0)
-  const at = (x: number) => [...context.getImageData(x, height / 2, 1, 1).data]
-  return { size: [width, height], left: at(1), right: at(width - 2) }
+  const colorAt = (x: number) => [...context.getImageData(x, height / 2, 1, 1).data]
+  return { size: [width, height], left: colorAt(1), right: colorAt(width - 2) }
 }
 
-it('the crop window fits into its room, and the image covers the window', () => {
-  expect(windowIn({ w: 400, h: 300 }, 100 / 60)).toEqual({ w: 394.53125, h: 236.71875 })
-  expect(windowIn({ w: 600, h: 300 }, 100 / 60)).toEqual({ w: 500, h: 300 })
-  for (const picture of [
+it('the crop window fits into the available space, and the image covers the window', () => {
+  expect(fitCropWindow({ w: 400, h: 300 }, 100 / 60)).toEqual({ w: 394.53125, h: 236.71875 })
+  expect(fitCropWindow({ w: 600, h: 300 }, 100 / 60)).toEqual({ w: 500, h: 300 })
+  for (const image of [
     { w: 1000, h: 10 },
     { w: 10, h: 1000 },
     { w: 333, h: 331 },
     { w: 120, h: 121 },
   ]) {
-    const cover = coverSize(picture, { w: 394.53125, h: 236.71875 })
+    const cover = coverSize(image, { w: 394.53125, h: 236.71875 })
     expect(cover.w).toBeGreaterThan(394.5)
     expect(cover.h).toBeGreaterThan(236.7)
-    expect(cover.w / cover.h).toBeCloseTo(picture.w / picture.h)
+    expect(cover.w / cover.h).toBeCloseTo(image.w / image.h)
   }
 })
 
 it('crops the selected part out of the original image', async () => {
-  const { chooser, choose } = show({ cropImage: true, showSelfImg: true })
+  const { chooser, selectFile } = show({ cropImage: true, showSelfImg: true })
   const change = vi.fn()
   chooser.on('image-change', change)
   expect(chooser.imageData).toBe('images/shortcut.png')
-  choose(await picture(4000, 2000))
+  selectFile(await makeImage(4000, 2000))
   const ok = page.getByRole('button', { name: 'OK' })
   await expect.element(ok).toBeVisible()
   for (let i = 0; i < 5; i++) await page.getByRole('button', { name: 'Zoom in' }).click()
   await ok.click()
-  const middle = await colorsOf(chooser.imageData)
-  expect(middle).toEqual({ size: [100, 60], left: [255, 0, 0, 255], right: [0, 0, 255, 255] })
+  const cropped = await colorsOf(chooser.imageData)
+  expect(cropped).toEqual({ size: [100, 60], left: [255, 0, 0, 255], right: [0, 0, 255, 255] })
   expect(change).toHaveBeenCalledExactlyOnceWith(chooser.imageData)
   await expect.element(ok).not.toBeInTheDocument()
 
-  choose(await picture(4000, 2000))
-  const window = page.getByRole('group', { name: 'Crop area' })
-  await expect.element(window).toBeVisible()
+  selectFile(await makeImage(4000, 2000))
+  const cropWindow = page.getByRole('group', { name: 'Crop area' })
+  await expect.element(cropWindow).toBeVisible()
   for (let i = 0; i < 5; i++) await page.getByRole('button', { name: 'Zoom in' }).click()
-  const { left, top } = window.element().getBoundingClientRect()
-  const press = (type: string, x: number) =>
-    window
+  const { left, top } = cropWindow.element().getBoundingClientRect()
+  const dispatchPointer = (type: string, x: number) =>
+    cropWindow
       .element()
       .dispatchEvent(
         new PointerEvent(type, { pointerId: 1, isPrimary: true, clientX: left + x, clientY: top + 9 }),
       )
   // Synthetic pointers can't be captured.
-  vi.spyOn(window.element(), 'setPointerCapture').mockImplementation(() => {})
-  press('pointerdown', 9)
-  press('pointermove', 4009)
-  press('lostpointercapture', 4009)
-  press('pointermove', 9)
+  vi.spyOn(cropWindow.element(), 'setPointerCapture').mockImplementation(() => {})
+  dispatchPointer('pointerdown', 9)
+  dispatchPointer('pointermove', 4009)
+  dispatchPointer('lostpointercapture', 4009)
+  dispatchPointer('pointermove', 9)
   await ok.click()
   expect(await colorsOf(chooser.imageData)).toMatchObject({ left: [255, 0, 0, 255], right: [255, 0, 0, 255] })
 })
@@ -98,11 +98,11 @@ it.each(['ltr', 'rtl'] as const)(
   'the image covers the crop window at every zoom level, %s',
   async (direction) => {
     setDirection(direction)
-    const room = document.createElement('div')
-    room.style.cssText = 'width: 440px; height: 400px'
-    layout.append(room)
-    const imageSrc = URL.createObjectURL(await picture(1200, 900))
-    const view = new CropImage({ imageSrc, realWidth: 100, realHeight: 60 }).placeAt(room)
+    const container = document.createElement('div')
+    container.style.cssText = 'width: 440px; height: 400px'
+    layout.append(container)
+    const imageSrc = URL.createObjectURL(await makeImage(1200, 900))
+    const view = new CropImage({ imageSrc, realWidth: 100, realHeight: 60 }).placeAt(container)
     await new Promise((resolve) => view.once('ready', resolve))
     const { idealWidth: w, idealHeight: h } = view
     const start = view.getImageSize()
@@ -129,7 +129,7 @@ it.each(['ltr', 'rtl'] as const)(
 )
 
 it.each<[string, () => Promise<File>, boolean, string]>([
-  ['too small', () => picture(99, 59), true, 'at least 100 × 60 pixels'],
+  ['too small', () => makeImage(99, 59), true, 'at least 100 × 60 pixels'],
   ['not an image', async () => new File(['?'], 'a.png', { type: 'image/png' }), true, "can't be read"],
   ['not an image', async () => new File(['?'], 'a.png', { type: 'image/png' }), false, "can't be read"],
   [
@@ -139,9 +139,9 @@ it.each<[string, () => Promise<File>, boolean, string]>([
     'GIF, JPEG, PNG',
   ],
 ])('refuses a file that is %s', async (_, make, cropImage, message) => {
-  const { chooser, choose } = show({ cropImage })
+  const { chooser, selectFile } = show({ cropImage })
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
-  choose(await make())
+  selectFile(await make())
   const box = page.getByRole('alertdialog')
   await expect.element(box).toHaveTextContent(message)
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()

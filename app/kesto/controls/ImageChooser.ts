@@ -1,9 +1,9 @@
 import { substitute } from 'corvane/lang'
 import Control from 'toolkit/Control'
-import readAsAddress from 'toolkit/readAsAddress'
+import readAsDataUrl from 'toolkit/readAsDataUrl'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CropImage from './_CropImage'
-import { cutPicture } from './imageChooser/cropping'
+import { cropToDataUrl } from './imageChooser/cropping'
 import Message from './Message'
 import Popup from './Popup'
 import './css/imageChooser.css'
@@ -48,7 +48,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
   buttonNode = this.attached<HTMLButtonElement>('buttonNode')
   selfImg = this.attached<HTMLImageElement>('selfImg')
   fileNode = this.attached<HTMLInputElement>('fileNode')
-  #chosen: string | null = null
+  #selectedImage: string | null = null
   #dialog?: Popup
 
   constructor(options: ImageChooserOptions = {}, node?: HTMLElement | string | null) {
@@ -66,19 +66,19 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     this.selfImg.hidden = !this.showSelfImg
     if (this.cropImage)
       Object.assign(this.selfImg.style, { width: `${this.goldenWidth}px`, height: `${this.goldenHeight}px` })
-    this.show()
+    this.showImage()
     this.own({ remove: () => this.#dialog?.close() })
     this.listen(this.buttonNode, 'click', () => this.fileNode.click())
     this.listen(this.fileNode, 'change', () => {
       const file = this.fileNode.files?.[0]
       // Clear the input, so that the same file can be selected again.
-      if (file) void this.take(file).finally(() => (this.fileNode.value = ''))
+      if (file) void this.loadFile(file).finally(() => (this.fileNode.value = ''))
     })
   }
 
   /** The selected image, or else the default one. */
   get imageData(): string {
-    return this.#chosen ?? this.defaultSelfSrc
+    return this.#selectedImage ?? this.defaultSelfSrc
   }
 
   get disabled(): boolean {
@@ -89,17 +89,17 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     this.buttonNode.disabled = isDisabled
   }
 
-  setDefaultSelfSrc(address: string): void {
-    this.defaultSelfSrc = address
-    this.show()
+  setDefaultSelfSrc(url: string): void {
+    this.defaultSelfSrc = url
+    this.showImage()
   }
 
-  private show(): void {
+  private showImage(): void {
     if (this.imageData) this.selfImg.src = this.imageData
     else this.selfImg.removeAttribute('src')
   }
 
-  private async take(file: File): Promise<void> {
+  private async loadFile(file: File): Promise<void> {
     const { notReadable = '', wrongFormat = '' } = kestoNls.imageChooser
     if (!this.format.includes(file.type)) {
       const formats = this.format.map((type) => type.replace('image/', '').toUpperCase()).join(', ')
@@ -107,13 +107,13 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       return
     }
     try {
-      const address = await readAsAddress(file)
+      const dataUrl = await readAsDataUrl(file)
       if (this.destroyed) return
-      if (this.cropImage) this.crop(address, file.type)
+      if (this.cropImage) this.crop(dataUrl, file.type)
       else {
         // Decoding shows whether the file is an image, whatever its type says.
-        await Object.assign(new Image(), { src: address }).decode()
-        this.choose(address)
+        await Object.assign(new Image(), { src: dataUrl }).decode()
+        this.setImage(dataUrl)
       }
     } catch (error) {
       console.error('The image could not be read.', error)
@@ -125,11 +125,11 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     const nls = kestoNls.imageChooser
     const { goldenWidth: realWidth, goldenHeight: realHeight } = this
     const view = new CropImage({ imageSrc, realWidth, realHeight, nls })
-    const cut = () => {
+    const applyCrop = () => {
       const size = { w: realWidth, h: realHeight }
       // Of the accepted types, only JPEG has no transparency to lose.
-      const kind = type === ImageChooser.JPEG ? type : ImageChooser.PNG
-      this.choose(cutPicture(view.baseImage, view.getImageSize(), view.getCropSize(), size, kind))
+      const outputType = type === ImageChooser.JPEG ? type : ImageChooser.PNG
+      this.setImage(cropToDataUrl(view.baseImage, view.getImageSize(), view.getCropSize(), size, outputType))
       popup.close()
     }
     const popup = new Popup({
@@ -138,7 +138,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       width: 520,
       height: 460,
       buttons: [
-        { label: nls.ok ?? 'OK', onClick: cut, disable: true },
+        { label: nls.ok ?? 'OK', onClick: applyCrop, disable: true },
         { label: nls.cancel ?? '', classNames: ['kesto-btn-vacation'] },
       ],
     })
@@ -147,10 +147,10 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
     this.#dialog = popup
   }
 
-  private choose(address: string): void {
+  private setImage(dataUrl: string): void {
     if (this.destroyed) return
-    this.#chosen = address
-    this.show()
-    this.onImageChange(address)
+    this.#selectedImage = dataUrl
+    this.showImage()
+    this.onImageChange(dataUrl)
   }
 }

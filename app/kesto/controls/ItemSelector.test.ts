@@ -8,7 +8,7 @@ import signIn from '../signIn.fixture'
 import freshPage from '../testPage'
 import tokenUtils from '../tokenUtils'
 import ItemSelector, { type ItemSelectorOptions } from './ItemSelector'
-import itemQueries from './itemSelector/itemQueries'
+import createItemQueries from './itemSelector/createItemQueries'
 
 const portalUrl = `${inject('services')}/portal`
 const itemTypes = ['Feature Service', 'Map Service']
@@ -25,32 +25,32 @@ afterEach(() => {
 function open(options: ItemSelectorOptions = {}, width = 770) {
   const selector = new ItemSelector({ portalUrl, itemTypes, showOnlineItems: false, ...options })
   selector.placeAt(freshPage({ width, height: 600 }))
-  const told: string[] = []
-  selector.on('item-selected', ({ title }) => told.push(title))
-  selector.on('none-item-selected', () => told.push('none'))
-  const shown = () =>
+  const events: string[] = []
+  selector.on('item-selected', ({ title }) => events.push(title))
+  selector.on('none-item-selected', () => events.push('none'))
+  const visibleItems = () =>
     [...selector.domNode.querySelectorAll<HTMLElement>('.item')].filter((node) => node.offsetParent)
-  const names = () => shown().map((node) => node.title)
-  const tab = (name: string) => userEvent.click(page.getByRole('tab', { name }))
-  const isSaid = (text: string | RegExp) =>
+  const names = () => visibleItems().map((node) => node.title)
+  const openTab = (name: string) => userEvent.click(page.getByRole('tab', { name }))
+  const isMessageVisible = (text: string | RegExp) =>
     [...selector.domNode.querySelectorAll('p, [role="status"]')].some(
       (node) => node.checkVisibility() && node.textContent!.match(text),
     )
-  return { selector, told, shown, names, tab, isSaid }
+  return { selector, events, visibleItems, names, openTab, isMessageVisible }
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
 test("users who aren't signed in can select public items, sixteen on each page", async () => {
-  const { names, tab, selector, told, isSaid } = open()
-  expect(isSaid('Sign in to the portal')).toBe(true)
-  await tab('Public')
+  const { names, openTab, selector, events, isMessageVisible } = open()
+  expect(isMessageVisible('Sign in to the portal')).toBe(true)
+  await openTab('Public')
   await expect.poll(names).toHaveLength(16)
   const first = names()
-  await expect.poll(() => isSaid(/^1 to 16 of \d+$/)).toBe(true)
+  await expect.poll(() => isMessageVisible(/^1 to 16 of \d+$/)).toBe(true)
 
   await userEvent.click(button(/^Atlas/))
-  expect(told).toEqual(['Atlas'])
+  expect(events).toEqual(['Atlas'])
   expect(selector.getSelectedItem()).toMatchObject({
     title: 'Atlas',
     url: expect.stringMatching(/Atlas\/MapServer$/),
@@ -59,26 +59,26 @@ test("users who aren't signed in can select public items, sixteen on each page",
   await expect.poll(names).not.toEqual(first)
   expect(names().some((name) => first.includes(name) && name === 'Atlas')).toBe(false)
   // An item on another page is no longer selected.
-  expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
+  expect([events.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
   await userEvent.click(button('Previous page'))
   // Items are sorted by views, so the order can change in the meantime.
   await expect.poll(names).toContain('Atlas')
 })
 
 test('a search finds only items of the accepted types, and an empty search shows all again', async () => {
-  const { names, tab, shown, isSaid } = open()
-  await tab('Public')
+  const { names, openTab, visibleItems, isMessageVisible } = open()
+  await openTab('Public')
   await expect.poll(names).toHaveLength(16)
   const search = page.getByRole('textbox', { name: 'Search' })
   // Unless the text is searched as a unit, the second word would also find web maps.
   await userEvent.fill(search, 'planning OR city')
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toContain('City Projects')
-  const types = shown().map((node) => (node as HTMLElement & { item: PortalItem }).item.type)
+  const types = visibleItems().map((node) => (node as HTMLElement & { item: PortalItem }).item.type)
   expect(new Set(types)).toEqual(new Set(itemTypes))
   await userEvent.fill(search, 'nothing is called like this')
   await userEvent.keyboard('{Enter}')
-  await expect.poll(() => isSaid('No results found.')).toBe(true)
+  await expect.poll(() => isMessageVisible('No results found.')).toBe(true)
   await userEvent.fill(search, '  ')
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toHaveLength(16)
@@ -86,83 +86,83 @@ test('a search finds only items of the accepted types, and an empty search shows
 
 test('on a phone, an item can be selected and deselected by keyboard', async () => {
   await page.viewport(390, 844)
-  const { tab, shown, told, selector } = open({}, 390)
-  await tab('Public')
-  await expect.poll(shown).toHaveLength(16)
+  const { openTab, visibleItems, events, selector } = open({}, 390)
+  await openTab('Public')
+  await expect.poll(visibleItems).toHaveLength(16)
   expect(selector.domNode.scrollWidth).toBeLessThanOrEqual(390)
-  const third = shown()[2]!
+  const third = visibleItems()[2]!
   // From the tab to the portal, the search field, its button, and the list.
   await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{ArrowDown}{ArrowDown}{Enter}')
   expect(third.contains(document.activeElement)).toBe(true)
-  expect(told).toEqual([third.title])
+  expect(events).toEqual([third.title])
   await userEvent.keyboard('{Tab}')
   expect((document.activeElement as HTMLAnchorElement).href).toContain('/portal/home/item.html?id=')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift} ')
-  expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
+  expect([events.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
 })
 
 test('signed-in users get tabs for their own items, with one selection across all tabs', async () => {
   await signIn('publisher')
   // Leaves out maps that other tests share at the same time: they have no keywords.
-  const { names, tab, told, selector } = open({ itemTypes: ['Web Map'], typeKeywords: ['Online Map'] })
+  const { names, openTab, events, selector } = open({ itemTypes: ['Web Map'], typeKeywords: ['Online Map'] })
   await expect.poll(names).toContain('City Map')
   await userEvent.click(button(/^City Map/))
-  await tab('My organization')
+  await openTab('My organization')
   await expect.poll(names).toHaveLength(16)
   // The map can be on either page, because items with more views move to the front.
-  const seen = names()
+  const firstPage = names()
   await userEvent.click(button('Next page'))
-  await expect.poll(() => [...seen, ...names()]).toContain('Water Network')
-  await tab('My groups')
+  await expect.poll(() => [...firstPage, ...names()]).toContain('Water Network')
+  await openTab('My groups')
   await expect.poll(names).not.toContain('City Map')
   await userEvent.selectOptions(page.getByRole('combobox'), 'City Planning')
   await expect.poll(names).toEqual(['Planning and Traffic'])
   await userEvent.click(button(/^Planning and Traffic/))
-  expect(told).toEqual(['City Map', 'Planning and Traffic'])
+  expect(events).toEqual(['City Map', 'Planning and Traffic'])
   expect(selector.domNode.querySelectorAll('.kesto-state-active.item, [aria-pressed="true"]')).toHaveLength(2)
-  await tab('My content')
+  await openTab('My content')
   expect(selector.getSelectedItem()!.title).toBe('Planning and Traffic')
 })
 
 test("signing in on a tab loads the user's items at once, and users without groups see a message", async () => {
-  const { names, tab, isSaid } = open()
+  const { names, openTab, isMessageVisible } = open()
   vi.spyOn(PortalUser.prototype, 'getGroups').mockReturnValue([])
-  await tab('My organization')
+  await openTab('My organization')
   await userEvent.click(button('Sign in'))
   const { username, password } = inject('accounts').viewer
   await userEvent.fill(page.getByLabelText('User name'), username)
   await userEvent.fill(page.getByLabelText('Password'), password)
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toHaveLength(16)
-  await tab('My content')
-  await expect.poll(() => isSaid('No results found.')).toBe(true)
-  await tab('My groups')
+  await openTab('My content')
+  await expect.poll(() => isMessageVisible('No results found.')).toBe(true)
+  await openTab('My groups')
   await expect.element(page.getByRole('combobox')).toHaveTextContent("You aren't in any groups.")
   expect(page.getByRole('textbox').elements()).toEqual([])
 })
 
 test('the online portal is queried only when the user selects it, and with the current search text', async () => {
   onlinePortal.url = portalUrl.replace(/^https?:/, '').replace('localhost', '127.0.0.1')
-  const asked = () =>
+  const onlineRequests = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes(onlinePortal.url))
-  const { names, tab } = open({ showOnlineItems: true })
-  await tab('Public')
+  const { names, openTab } = open({ showOnlineItems: true })
+  await openTab('Public')
   await expect.poll(names).toHaveLength(16)
-  expect(asked()).toEqual([])
+  expect(onlineRequests()).toEqual([])
   await userEvent.fill(page.getByRole('textbox', { name: 'Search' }), 'atlas')
   await userEvent.keyboard('{Enter}')
   await expect.poll(names).toEqual(['Atlas'])
   await userEvent.click(page.getByLabelText('Orlune Online'))
-  await expect.poll(asked).not.toEqual([])
+  await expect.poll(onlineRequests).not.toEqual([])
   await expect.poll(names).toEqual(['Atlas'])
 })
 
 test('if a portal fails, its tab shows the error and offers to try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const failing = `${inject('services')}/switch/status:503/portal`
-  const { tab, names, isSaid } = open({ portalUrl: failing })
-  await tab('Public')
-  await expect.poll(() => isSaid('503')).toBe(true)
+  const { openTab, names, isMessageVisible } = open({ portalUrl: failing })
+  await openTab('Public')
+  await expect.poll(() => isMessageVisible('503')).toBe(true)
   portalUtils.getPortal(failing)!.portalUrl = portalUrl
   await userEvent.click(button('Try again'))
   await expect.poll(names).toHaveLength(16)
@@ -171,16 +171,16 @@ test('if a portal fails, its tab shows the error and offers to try again', async
 test.each([
   ['fr-ca', 'fr'],
   ['', 'en'],
-])('in the locale "%s" the items of other languages are left out', (language, own) => {
+])('in the locale "%s" the items of other languages are left out', (language, expected) => {
   locale.current = language
-  const { publicPortal, publicOnline, anyOnline } = itemQueries({
+  const { publicPortal, publicOnline, anyOnline } = createItemQueries({
     itemTypes: ['Web Map'],
     typeKeywords: [],
     orgId: 'city',
     onlyFeatured: true,
   })
   expect(publicPortal.match(/-owner:corvane_/g)).toHaveLength(26)
-  expect(publicPortal).not.toContain(`corvane_${own} `)
+  expect(publicPortal).not.toContain(`corvane_${expected} `)
   expect(publicPortal).toMatch(/^ orgid:city .* AND access:public /)
   expect(publicOnline).toMatch(/^ \(group:"[\da-f]{32}" {2}OR group:"[\da-f]{32}"\) /)
   expect(anyOnline).not.toContain('group:')

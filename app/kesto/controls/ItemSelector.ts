@@ -1,4 +1,4 @@
-import { SignInCancelled } from 'corvane/identity/SignInCancelled'
+import { SignInCanceled } from 'corvane/identity/SignInCanceled'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import onlinePortal from '../onlinePortal'
@@ -9,9 +9,15 @@ import portalUtils from '../portalUtils'
 import tokenUtils from '../tokenUtils'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
-import ItemTable, { type ItemContentHook, type ItemNode, isMarked, markedItems, markItem } from './_ItemTable'
+import ItemTable, {
+  findSelectedItems,
+  type ItemContentHook,
+  type ItemNode,
+  isItemSelected,
+  setItemSelected,
+} from './_ItemTable'
 import './css/itemSelector.css'
-import itemQueries from './itemSelector/itemQueries'
+import createItemQueries from './itemSelector/createItemQueries'
 import Message from './Message'
 import Search from './Search'
 import TabContainer3 from './TabContainer3'
@@ -36,10 +42,10 @@ interface Events {
 }
 
 /** A tab that requires signing in. */
-interface OwnTab {
+interface UserTab {
   view: HTMLElement
   main: HTMLElement
-  invitation: HTMLElement
+  signInPrompt: HTMLElement
 }
 
 const pageSize = 16
@@ -49,7 +55,7 @@ export default class ItemSelector extends Control<Events> {
   declaredClass = 'kesto.controls.ItemSelector'
   portalUrl: string
   portal: Portal | null
-  #queries: ReturnType<typeof itemQueries>
+  #queries: ReturnType<typeof createItemQueries>
   #tables = {
     content: this.makeTable(),
     organization: this.makeTable(),
@@ -59,31 +65,31 @@ export default class ItemSelector extends Control<Events> {
   }
   #groupList = make('select', 'kesto-input', { ariaLabel: kestoNls.itemSelector.myGroup })
   #groupSearch = this.makeSearch((text) => this.#tables.group.filter(text))
-  #ownTabs = {
-    content: this.makeOwnTab(
+  #userTabs = {
+    content: this.makeUserTab(
       this.makeSearch((text) => this.#tables.content.filter(text)).domNode,
       this.#tables.content.domNode,
     ),
-    organization: this.makeOwnTab(
+    organization: this.makeUserTab(
       this.makeSearch((text) => this.#tables.organization.filter(text)).domNode,
       this.#tables.organization.domNode,
     ),
-    group: this.makeOwnTab(this.#groupList, this.#groupSearch.domNode, this.#tables.group.domNode),
+    group: this.makeUserTab(this.#groupList, this.#groupSearch.domNode, this.#tables.group.domNode),
   }
   #radios = { portal: makeRadio(), online: makeRadio() }
-  #publicText = ''
+  #publicSearchText = ''
   /** Sends the first query to the online portal, once the user selects it. */
-  #askOnline?: () => void
+  #searchOnline?: () => void
   #user?: Promise<PortalUser>
-  #hasSearchedOwn = false
-  #hasActive = false
+  #hasLoadedUserItems = false
+  #hasSelection = false
 
   constructor(options: ItemSelectorOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'kesto-item-selector' }, node)
     applyWidgetOptions(this, options)
     this.portalUrl = portalUrlUtils.getStandardPortalUrl(options.portalUrl ?? '')
     this.portal = portalUtils.getPortal(this.portalUrl)
-    this.#queries = itemQueries({
+    this.#queries = createItemQueries({
       itemTypes: options.itemTypes ?? [],
       typeKeywords: options.typeKeywords ?? [],
       orgId: this.portal?.user?.orgId,
@@ -98,17 +104,17 @@ export default class ItemSelector extends Control<Events> {
     this.makeTabs(this.makePublicView(isOnline, offersOnline))
     this.searchPublic(offersOnline)
     this.listen(this.#groupList, 'change', () => this.searchGroup(this.#groupList.value))
-    this.showOwn()
+    this.updateUserTabs()
   }
 
   /** A copy of the selected item. */
   getSelectedItem(): PortalItem | null {
-    const [node] = markedItems(this.domNode)
+    const [node] = findSelectedItems(this.domNode)
     return node ? { ...node.item } : null
   }
 
   private makeTabs(publicView: HTMLElement): void {
-    const { content, organization, group } = this.#ownTabs
+    const { content, organization, group } = this.#userTabs
     const tabs = this.own(
       new TabContainer3({
         tabs: [
@@ -122,15 +128,15 @@ export default class ItemSelector extends Control<Events> {
     tabs.placeAt(this)
     tabs.startup()
     // The user may have signed in or out in the meantime.
-    tabs.on('tabChanged', () => this.showOwn())
+    tabs.on('tabChanged', () => this.updateUserTabs())
   }
 
   private makeTable(): ItemTable {
     const table = this.own(new ItemTable())
-    table.on('item-dom-clicked', (node) => this.choose(node))
+    table.on('item-dom-clicked', (node) => this.selectOnly(node))
     table.on('update', () => {
       // The list may no longer contain the selected item.
-      if (this.#hasActive && !markedItems(this.domNode).length) this.tellChoice()
+      if (this.#hasSelection && !findSelectedItems(this.domNode).length) this.reportSelection()
       this.emit('update')
     })
     return table
@@ -140,16 +146,16 @@ export default class ItemSelector extends Control<Events> {
     return this.own(new Search({ placeholder: kestoNls.itemSelector.search, onSearch }))
   }
 
-  private makeOwnTab(...parts: HTMLElement[]): OwnTab {
+  private makeUserTab(...parts: HTMLElement[]): UserTab {
     const [view, main] = [make('div'), make('div', 'items-of')]
     const { signIn, signInNow } = kestoNls.itemSelector
-    const invitation = make('div', 'sign-in')
+    const signInPrompt = make('div', 'sign-in')
     const button = make('button', 'kesto-btn', { type: 'button', textContent: signInNow })
-    invitation.append(make('p', '', { textContent: signIn }), button)
+    signInPrompt.append(make('p', '', { textContent: signIn }), button)
     this.listen(button, 'click', () => void this.signIn(main))
     main.append(...parts)
-    view.append(main, invitation)
-    return { view, main, invitation }
+    view.append(main, signInPrompt)
+    return { view, main, signInPrompt }
   }
 
   private makePublicView(isOnline: boolean, offersOnline: boolean): HTMLElement {
@@ -165,12 +171,12 @@ export default class ItemSelector extends Control<Events> {
       const label = make('label', '', { hidden: !isOffered })
       label.append(radio, text)
       sources.append(label)
-      this.listen(radio, 'change', () => this.showSource())
+      this.listen(radio, 'change', () => this.showPublicItems())
     }
     this.#radios.portal.checked = true
     const search = this.makeSearch((text) => {
-      this.#publicText = text
-      this.showSource(true)
+      this.#publicSearchText = text
+      this.showPublicItems(true)
     })
     const [view, main] = [make('div'), make('div', 'items-of')]
     main.append(sources, search.domNode, portal.domNode, online.domNode)
@@ -186,51 +192,52 @@ export default class ItemSelector extends Control<Events> {
     if (offersOnline) {
       online.portalUrl = `${location.protocol}${onlinePortal.url}`
       online.filteredQuery = queryOf(this.#queries.anyOnline)
-      this.#askOnline = () => online.searchAllItems({ ...queryOf(this.#queries.publicOnline), ...order })
+      this.#searchOnline = () => online.searchAllItems({ ...queryOf(this.#queries.publicOnline), ...order })
     }
-    this.showSource()
+    this.showPublicItems()
   }
 
   /** Shows the public items of the selected portal that match the search text. */
-  private showSource(searchesAnew = false): void {
+  private showPublicItems(isNewSearch = false): void {
     const { portal, online } = this.#tables
-    const [shown, other] = this.#radios.online.checked ? [online, portal] : [portal, online]
-    if (shown === online) {
-      this.#askOnline?.()
-      this.#askOnline = undefined
+    const [selectedTable, otherTable] = this.#radios.online.checked ? [online, portal] : [portal, online]
+    if (selectedTable === online) {
+      this.#searchOnline?.()
+      this.#searchOnline = undefined
     }
-    shown.show()
-    other.hide()
-    if (searchesAnew || shown.filteredText !== this.#publicText) shown.filter(this.#publicText)
+    selectedTable.show()
+    otherTable.hide()
+    if (isNewSearch || selectedTable.filteredText !== this.#publicSearchText)
+      selectedTable.filter(this.#publicSearchText)
   }
 
   private async signIn(tab: HTMLElement): Promise<void> {
     try {
       await this.portal?.signIn()
     } catch (error) {
-      if (error instanceof SignInCancelled) return
+      if (error instanceof SignInCanceled) return
       console.error(error)
       new Message({ text: (error as Error).message })
       return
     }
     if (this.destroyed) return
-    this.showOwn()
+    this.updateUserTabs()
     // The button that had the focus is hidden now.
     tab.querySelector<HTMLElement>('select, input')?.focus()
   }
 
   /** Shows the user's own tabs or asks to sign in. The tabs are filled once, as soon as the user is signed in. */
-  private showOwn(): void {
+  private updateUserTabs(): void {
     const isSignedIn = tokenUtils.userHaveSignInPortal(this.portalUrl)
-    const { content, organization, group } = this.#ownTabs
-    for (const { main, invitation } of [content, organization, group]) {
+    const { content, organization, group } = this.#userTabs
+    for (const { main, signInPrompt } of [content, organization, group]) {
       main.hidden = !isSignedIn
-      invitation.hidden = isSignedIn
+      signInPrompt.hidden = isSignedIn
     }
-    if (!isSignedIn || this.#hasSearchedOwn) return
-    this.#hasSearchedOwn = true
-    const withUser = (place: HTMLElement, show: (user: PortalUser) => void) =>
-      void this.load(() => this.getUser(), show, place)
+    if (!isSignedIn || this.#hasLoadedUserItems) return
+    this.#hasLoadedUserItems = true
+    const withUser = (container: HTMLElement, show: (user: PortalUser) => void) =>
+      void this.load(() => this.getUser(), show, container)
     withUser(organization.main, ({ orgId = '' }) =>
       searchIn(this.#tables.organization, this.#queries.ofOrganization(orgId)),
     )
@@ -265,15 +272,16 @@ export default class ItemSelector extends Control<Events> {
   }
 
   /** Only one item can be selected across all tables. */
-  private choose(clicked: ItemNode): void {
-    const isActive = isMarked(clicked)
-    for (const node of markedItems(this.domNode)) if (node !== clicked || !isActive) markItem(node, false)
-    this.tellChoice()
+  private selectOnly(clicked: ItemNode): void {
+    const isActive = isItemSelected(clicked)
+    for (const node of findSelectedItems(this.domNode))
+      if (node !== clicked || !isActive) setItemSelected(node, false)
+    this.reportSelection()
   }
 
-  private tellChoice(): void {
+  private reportSelection(): void {
     const item = this.getSelectedItem()
-    this.#hasActive = !!item
+    this.#hasSelection = !!item
     if (item) this.emit('item-selected', item)
     else this.emit('none-item-selected')
   }

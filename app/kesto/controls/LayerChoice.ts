@@ -1,11 +1,11 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
-import findLayersOnMap, { namesBeside, namesOf } from '../findLayersOnMap'
+import findLayersOnMap, { getStoredNames, namesOf } from '../findLayersOnMap'
 import type { LayerNames } from '../findStoredLayers'
+import findUnavailableLayers from '../findUnavailableLayers'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
 import { missingLayerOption } from '../showMissingLayers'
-import unavailableLayers from '../unavailableLayers'
 
 export interface LayerChoiceOptions {
   map: CorvaneMap
@@ -30,9 +30,9 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   names: LayerNames | undefined
   #value: string | undefined
   #infos: LayerInfo[] = []
-  #first?: string
+  #defaultId?: string
   /** The option for a layer that isn't on the map now. */
-  #absent?: HTMLOptionElement
+  #missingOption?: HTMLOptionElement
 
   constructor(
     private options: LayerChoiceOptions,
@@ -41,12 +41,12 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     super({ template }, node)
     if (options.label) this.selectNode.ariaLabel = options.label
     this.listen(this.selectNode, 'change', () => {
-      this.take(this.selectNode.value)
+      this.storeSelection(this.selectNode.value)
       this.emit('change', { value: this.#value })
     })
     void this.load(
       () => this.findLayers(),
-      (infos) => this.list(infos),
+      (infos) => this.fillOptions(infos),
     )
   }
 
@@ -61,25 +61,25 @@ export default class LayerChoice extends Control<{ change: { value: string | und
   setValue(value: string | undefined): void {
     this.#value = value
     const { options } = this.selectNode
-    this.#absent?.remove()
+    this.#missingOption?.remove()
     if (!options.length) return
     const { map } = this.options
-    const names = namesBeside(value ?? '', this.names)
+    const names = getStoredNames(value ?? '', this.names)
     const [found] = findLayersOnMap([names], this.#infos, namesOf, map)
     if (value && !found) {
-      const title = names.title || unavailableLayers(map).find(({ id }) => id === value)?.title || value
-      this.#absent = found === null ? new Option(title, value) : missingLayerOption(title, value)
-      options.add(this.#absent)
-      this.#absent.selected = true
+      const title = names.title || findUnavailableLayers(map).find(({ id }) => id === value)?.title || value
+      this.#missingOption = found === null ? new Option(title, value) : missingLayerOption(title, value)
+      options.add(this.#missingOption)
+      this.#missingOption.selected = true
       return
     }
-    const id = found?.id ?? this.#first
-    const chosen = [...options].find((option) => option.value === id) ?? options[0]!
-    chosen.selected = true
-    this.take(chosen.value)
+    const id = found?.id ?? this.#defaultId
+    const selectedOption = [...options].find((option) => option.value === id) ?? options[0]!
+    selectedOption.selected = true
+    this.storeSelection(selectedOption.value)
   }
 
-  private take(value: string): void {
+  private storeSelection(value: string): void {
     this.#value = value
     const info = this.#infos.find(({ id }) => id === value)
     if (info || !value) this.names = info && namesOf(info)
@@ -91,12 +91,12 @@ export default class LayerChoice extends Control<{ change: { value: string | und
     return layersOf(await LayerInfos.getInstance(map, map.itemInfo))
   }
 
-  private list(infos: LayerInfo[]): void {
+  private fillOptions(infos: LayerInfo[]): void {
     const { none } = this.options
-    const lines = infos.map(({ title, id }) => new Option(title, id))
+    const layerOptions = infos.map(({ title, id }) => new Option(title, id))
     this.#infos = infos
-    this.#first = none === undefined ? infos.find((info) => info.isShowInMap())?.id : ''
-    this.selectNode.replaceChildren(...(none === undefined ? [] : [new Option(none, '')]), ...lines)
+    this.#defaultId = none === undefined ? infos.find((info) => info.isShowInMap())?.id : ''
+    this.selectNode.replaceChildren(...(none === undefined ? [] : [new Option(none, '')]), ...layerOptions)
     this.setValue(this.#value)
   }
 }

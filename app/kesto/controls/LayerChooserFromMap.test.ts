@@ -25,7 +25,7 @@ async function openMap(
   return map.webMapResponse as never
 }
 
-function place<T extends LayerChooserFromMap | LayerChooserFromMapWithDropbox>(control: T): T {
+function mount<T extends LayerChooserFromMap | LayerChooserFromMapWithDropbox>(control: T): T {
   const layout = document.getElementById('kesto-layout-manager')!
   layout.style.width = `${innerWidth}px`
   control.placeAt(layout, 'only')
@@ -36,18 +36,18 @@ function place<T extends LayerChooserFromMap | LayerChooserFromMapWithDropbox>(c
 const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
 
 /** Opens all branches, and lists all items, indented by depth. */
-async function outline(chooser: LayerChooserFromMap): Promise<string[]> {
+async function getOutline(chooser: LayerChooserFromMap): Promise<string[]> {
   await vi.waitUntil(() => chooser.domNode.querySelector('[role="treeitem"]'))
   await expect.poll(() => chooser.domNode.querySelector<HTMLElement>('.notice')!.hidden).toBe(true)
-  for (let at = 0; at < chooser.tree!.getAllTreeNodeWidgets().length; at++)
-    chooser.tree!.getAllTreeNodeWidgets()[at]!.open()
+  for (let i = 0; i < chooser.tree!.getAllTreeNodeWidgets().length; i++)
+    chooser.tree!.getAllTreeNodeWidgets()[i]!.open()
   return chooser.tree!.getAllTreeNodeWidgets().map(({ depth, item }) => '-'.repeat(depth) + item.name)
 }
 
 test('layer choosers offer matching layers, and only branches that contain one', async () => {
   const createMapResponse = await openMap('planning')
-  const polygons = place(new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] }))
-  expect(await outline(polygons)).toEqual([
+  const polygons = mount(new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] }))
+  expect(await getOutline(polygons)).toEqual([
     'Land and Buildings',
     '-Buildings',
     '--Houses',
@@ -55,10 +55,10 @@ test('layer choosers offer matching layers, and only branches that contain one',
     '--Parcels',
     '--Zoning',
   ])
-  const points = place(
+  const points = mount(
     new FeaturelayerChooserFromMap({ createMapResponse, types: ['point'], showTable: true }),
   )
-  expect(await outline(points)).toEqual([
+  expect(await getOutline(points)).toEqual([
     'Traffic in 2025',
     '-Collisions',
     'Land and Buildings',
@@ -69,7 +69,7 @@ test('layer choosers offer matching layers, and only branches that contain one',
   const { andCombineFilters, createFeaturelayerFilter, createQueryableLayerFilter } = LayerChooserFromMap
   const filter = andCombineFilters([createFeaturelayerFilter(['polyline']), createQueryableLayerFilter()])
   const lines = new LayerChooserFromMap({ createMapResponse, showLayerTypes: ['FeatureLayer'], filter })
-  expect((await outline(place(lines))).filter((name) => name.startsWith('-'))).toEqual([
+  expect((await getOutline(mount(lines))).filter((name) => name.startsWith('-'))).toEqual([
     '-Roadwork',
     '-Streets and trees',
     '--Streets',
@@ -81,13 +81,13 @@ test.each([1280, 390])(
   async (width) => {
     await page.viewport(width, 800)
     const createMapResponse = await openMap('planning')
-    const chooser = place(new QueryableLayerChooserFromMap({ createMapResponse }))
-    const chosen: string[][] = []
-    chooser.on('tree-click', () => chosen.push(chooser.getSelectedItems().map(({ name }) => name)))
+    const chooser = mount(new QueryableLayerChooserFromMap({ createMapResponse }))
+    const selections: string[][] = []
+    chooser.on('tree-click', () => selections.push(chooser.getSelectedItems().map(({ name }) => name)))
     await userEvent.click(row('Traffic in 2025'))
     await userEvent.click(row('Roadwork'))
     await userEvent.keyboard('{ArrowUp}{Enter}')
-    expect(chosen).toEqual([['Roadwork'], ['Collisions']])
+    expect(selections).toEqual([['Roadwork'], ['Collisions']])
     const [item] = chooser.getSelectedItems()
     expect(item).toMatchObject({ name: 'Collisions', url: `${services}/Transportation/Traffic/MapServer/0` })
     // The layer has loaded, so that callers can query it at once.
@@ -98,18 +98,18 @@ test.each([1280, 390])(
 test('layers whose features are in the page are offered only on request', async () => {
   const createMapResponse = await openMap('every-kind')
   const names = async (options: object) =>
-    outline(place(new FeaturelayerChooserFromMap({ createMapResponse, ...options })))
+    getOutline(mount(new FeaturelayerChooserFromMap({ createMapResponse, ...options })))
   const others = await names({})
   const all = await names({ showLayerFromFeatureSet: true })
   expect(all.filter((name) => !others.includes(name))).toEqual(['Sketch', '-Lines', '-Areas'])
 })
 
 test('type filters also match sublayers, and image filters can require support for queries', async () => {
-  const { map: shown, itemInfo } = await openMap('every-kind')
-  const infos = (await LayerInfos.getInstance(shown, itemInfo)).getLayerInfoArray()
+  const { map: openedMap, itemInfo } = await openMap('every-kind')
+  const infos = (await LayerInfos.getInstance(openedMap, itemInfo)).getLayerInfoArray()
   const accepted = async (filter: (info: LayerInfo) => Promise<boolean>) => {
-    const answers = await Promise.all(infos.map(filter))
-    return infos.filter((_, index) => answers[index]).map(({ title }) => title)
+    const results = await Promise.all(infos.map(filter))
+    return infos.filter((_, index) => results[index]).map(({ title }) => title)
   }
   const { createFilterByLayerType, createImageServiceLayerFilter } = LayerChooserFromMap
   expect(await accepted(createFilterByLayerType([]))).toHaveLength(infos.length)
@@ -131,17 +131,17 @@ test('slow and failed layers are reported, and the others can be selected in the
       fail = reject
     }),
   )
-  const chooser = place(new FeaturelayerChooserFromMap({ createMapResponse }))
+  const chooser = mount(new FeaturelayerChooserFromMap({ createMapResponse }))
   await expect.element(page.getByText('Loading more layers...')).toBeVisible()
   await expect.element(row('Land and Buildings')).toBeVisible()
   fail(new Error('Gone.'))
   await expect.element(page.getByText("Some layers can't be loaded.")).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'Try again' }))
-  expect((await outline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Roadwork'])
+  expect((await getOutline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Roadwork'])
 })
 
 test('a map without selectable layers shows a message', async () => {
-  const chooser = place(new LayerChooserFromMap({ createMapResponse: await openMap('light-base-map') }))
+  const chooser = mount(new LayerChooserFromMap({ createMapResponse: await openMap('light-base-map') }))
   await expect.element(page.getByText('The map has no layer')).toBeVisible()
   expect(chooser.getSelectedItems()).toEqual([])
 })
@@ -149,7 +149,7 @@ test('a map without selectable layers shows a message', async () => {
 test('a drop-down box shows the selected layers, and closes when the selection changes or on Escape', async () => {
   const createMapResponse = await openMap('planning')
   const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, multiple: true })
-  const box = place(new LayerChooserFromMapWithDropbox({ layerChooser }))
+  const box = mount(new LayerChooserFromMapWithDropbox({ layerChooser }))
   const changes: number[] = []
   box.on('selection-change', (layers) => changes.push(layers.length))
   const button = page.getByRole('button', { name: 'Select a layer' })

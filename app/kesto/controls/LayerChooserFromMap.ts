@@ -55,7 +55,7 @@ const template = `
 </div>`
 
 /** Milliseconds to wait for all layers. Slower ones are added once they have loaded. */
-const patience = 2000
+const timeout = 2000
 
 /** Lets the user select layers and tables of the map. Branches without selectable layers are left out. */
 export default class LayerChooserFromMap extends Control<Events> {
@@ -104,10 +104,10 @@ export default class LayerChooserFromMap extends Control<Events> {
       console.warn(`The layer "${layerInfo.title}" can't be listed.`, error)
       failures++
     }
-    const ask = async () => {
-      const wanted = { filter: this.filter, types: this.showLayerTypes, onFailure }
-      const layers = (await this.readModel()).map((info) => findLayer(info, wanted))
-      await settleWithin(patience, layers)
+    const request = async () => {
+      const criteria = { filter: this.filter, types: this.showLayerTypes, onFailure }
+      const layers = (await this.getLayerInfos()).map((info) => findLayer(info, criteria))
+      await settleWithin(timeout, layers)
       return layers
     }
     const show = (layers: Promise<FoundLayer | null>[]) => {
@@ -115,19 +115,19 @@ export default class LayerChooserFromMap extends Control<Events> {
       const isCurrent = () => this.tree === tree && !this.destroyed
       for (const layer of layers)
         void layer.then((found) => found && isCurrent() && this.addLayer(tree.model, found))
-      this.tell('late')
+      this.showNotice('late')
       void Promise.all(layers).then((found) => {
-        if (isCurrent()) this.tell(failures ? 'failed' : found.some(Boolean) ? null : 'none')
+        if (isCurrent()) this.showNotice(failures ? 'failed' : found.some(Boolean) ? null : 'none')
       })
     }
-    void this.load(ask, show, this.attached('layersNode'))
+    void this.load(request, show, this.attached('layersNode'))
   }
 
-  private async readModel(): Promise<LayerInfo[]> {
+  private async getLayerInfos(): Promise<LayerInfo[]> {
     if (!this.createMapResponse) return []
     const { map, itemInfo } = this.createMapResponse
-    const model = await LayerInfos.getInstance(map, itemInfo)
-    return [...model.getLayerInfoArray(), ...model.getTableInfoArray()]
+    const layerInfos = await LayerInfos.getInstance(map, itemInfo)
+    return [...layerInfos.getLayerInfoArray(), ...layerInfos.getTableInfoArray()]
   }
 
   private makeTree(): Tree<LayerItem> {
@@ -149,15 +149,15 @@ export default class LayerChooserFromMap extends Control<Events> {
   }
 
   private addLayer(model: TreeModel<LayerItem>, found: FoundLayer, parent?: string): void {
-    const { layerInfo, layerType, below } = found
+    const { layerInfo, layerType, sublayers } = found
     // Layers and tables of the map can have the same ID, so use the position instead.
     const id = `${parent ?? ''}/${model.getChildren(parent ? model.get(parent)! : model.root).length}`
-    model.add({ id, parent, layerInfo, layerType, name: layerInfo.title, isLeaf: !below })
-    for (const layer of below ?? []) this.addLayer(model, layer, id)
+    model.add({ id, parent, layerInfo, layerType, name: layerInfo.title, isLeaf: !sublayers })
+    for (const layer of sublayers ?? []) this.addLayer(model, layer, id)
   }
 
   /** Shows a notice if layers are still loading, if some failed, or if there are none. */
-  private tell(state: 'late' | 'failed' | 'none' | null): void {
+  private showNotice(state: 'late' | 'failed' | 'none' | null): void {
     const notice = this.attached('noticeNode')
     const text = state ? kestoNls.layerChooserFromMap[state] : ''
     showFailure(notice, state === 'failed' ? text : '', () => this.listLayers())

@@ -44,7 +44,7 @@ export default class LayerChooserFromMapWithDropbox extends Control<{ 'selection
     this.layerChooser = this.own(layerChooser)
     layerChooser.domNode.style.zIndex = '1'
     layerChooser.placeAt(this.layerChooseNode)
-    this.own(layerChooser.on('tree-click', () => this.takeChoice()))
+    this.own(layerChooser.on('tree-click', () => this.handleSelection()))
   }
 
   override startup(): void {
@@ -70,13 +70,14 @@ export default class LayerChooserFromMapWithDropbox extends Control<{ 'selection
     else this.hideChooseNode()
   }
 
-  private takeChoice(): void {
+  private handleSelection(): void {
     const infos = this.layerChooser!.getSelectedItems().map(({ layerInfo }) => layerInfo)
     this.showNames(infos.map(({ title = '' }) => title))
     const layers = infos.map(({ layerObject }) => layerObject)
-    const former = this.selectedLayers
+    const previous = this.selectedLayers
     const isSame =
-      former?.length === layers.length && layers.every(({ id }) => former.some((layer) => layer.id === id))
+      previous?.length === layers.length &&
+      layers.every(({ id }) => previous.some((layer) => layer.id === id))
     if (isSame) return
     this.selectedLayers = layers
     if (!layers.length) return

@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
-import coverSiblings from 'toolkit/coverSiblings'
 import type Handle from 'toolkit/Handle'
+import makeSiblingsInert from 'toolkit/makeSiblingsInert'
 import './css/loading.css'
 
 const template = `
@@ -22,7 +22,7 @@ export default class LoadingShelter extends Control {
   declaredClass = 'kesto.controls.LoadingShelter'
   hidden: boolean
   private textNode = this.attached('textNode')
-  #cover?: Handle
+  #inertSiblings?: Handle
 
   constructor(
     { hidden = false, showLoading = true, loadingText }: Options = {},
@@ -33,7 +33,7 @@ export default class LoadingShelter extends Control {
     if (hidden) this.domNode.style.display = 'none'
     if (!showLoading) this.attached('loadingImg').hidden = true
     if (typeof loadingText === 'string') this.textNode.textContent = loadingText
-    this.own({ remove: () => this.#cover?.remove() })
+    this.own({ remove: () => this.#inertSiblings?.remove() })
   }
 
   show(text?: string): void {
@@ -41,13 +41,13 @@ export default class LoadingShelter extends Control {
     if (typeof text === 'string') this.textNode.textContent = text
     this.domNode.style.display = ''
     this.hidden = false
-    this.#cover = coverSiblings(this.domNode)
+    this.#inertSiblings = makeSiblingsInert(this.domNode)
   }
 
   hide(): void {
     if (this.hidden || this.destroyed) return
     this.domNode.style.display = 'none'
     this.hidden = true
-    this.#cover?.remove()
+    this.#inertSiblings?.remove()
   }
 }

@@ -1,19 +1,19 @@
-import type { ChosenItem } from './_BasicServiceBrowser'
+import type { SelectedItem } from './_BasicServiceBrowser'
 import SourcePicker from './_SourcePicker'
-import RouteLayersByAddress from './routeLayers/RouteLayersByAddress'
-import RouteLayersOfPortal from './routeLayers/RouteLayersOfPortal'
+import RouteLayersByUrl from './routeLayers/RouteLayersByUrl'
+import RouteLayersFromPortal from './routeLayers/RouteLayersFromPortal'
 
 /** Lets the user select a route layer. The caller has to close it on "ok" and "cancel". */
-export default class NetworkServiceChooser extends SourcePicker<ChosenItem> {
+export default class NetworkServiceChooser extends SourcePicker<SelectedItem> {
   constructor({ portalUrl }: { portalUrl: string }, node?: HTMLElement | string | null) {
     const { orlunelabel, serviceURLabel, routeURL, chooseItem, chooseLayer, way } =
       kestoNls.networkServiceChooser
-    const ofPortal = new RouteLayersOfPortal({ portalUrl })
-    const byAddress = new RouteLayersByAddress()
+    const portalChooser = new RouteLayersFromPortal({ portalUrl })
+    const urlChooser = new RouteLayersByUrl()
     super(
       {
-        portal: { label: orlunelabel, tip: chooseItem, nextTip: chooseLayer, chooser: ofPortal },
-        url: { label: serviceURLabel, tip: routeURL, chooser: byAddress },
+        portal: { label: orlunelabel, tip: chooseItem, nextTip: chooseLayer, chooser: portalChooser },
+        url: { label: serviceURLabel, tip: routeURL, chooser: urlChooser },
       },
       { label: way },
       node,

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import { frontOfPage } from 'toolkit/openModal'
+import { getOverlayContainer } from 'toolkit/openModal'
 import type { Markup } from 'toolkit/template'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -20,10 +20,10 @@ beforeEach(() => {
 test.each([
   ['as high as the page allows', {}, { left: 0, top: 20, height: 660 }],
   ['with a fixed height', { height: 380, width: 600 }, { left: 200, top: 160, height: 380 }],
-])('a dialog %s is centered', (_, options, place) => {
+])('a dialog %s is centered', (_, options, expected) => {
   const { domNode } = new Popup(options)
   const { offsetLeft: left, offsetTop: top, offsetHeight: height } = domNode
-  expect({ left, top, height }).toEqual(place)
+  expect({ left, top, height }).toEqual(expected)
 })
 
 test('on a phone, all buttons of a dialog that is too wide or too high stay visible', async () => {
@@ -44,7 +44,7 @@ test('on a phone, all buttons of a dialog that is too wide or too high stay visi
 
 test('a dialog with `getSize` follows the size of the page', () => {
   const { domNode } = new Popup({
-    sizeOn: ({ clientWidth, clientHeight }) => ({ width: clientWidth - 40, maxHeight: clientHeight - 40 }),
+    getSize: ({ clientWidth, clientHeight }) => ({ width: clientWidth - 40, maxHeight: clientHeight - 40 }),
   })
   const size = () => [domNode.offsetWidth, domNode.offsetHeight]
   expect(size()).toEqual([960, 660])
@@ -79,9 +79,9 @@ test('a message stays above dialogs that open later, and closing each one moves 
   const message = new Message({ text: 'x' })
   const later = new Popup({ title: 'Later', buttons: [{ label: 'Cancel' }] })
   const [ok] = message.enabledButtons
-  expect([frontOfPage(), document.activeElement]).toEqual([message.overlayNode, ok])
+  expect([getOverlayContainer(), document.activeElement]).toEqual([message.overlayNode, ok])
   await userEvent.click(ok!)
-  expect([message.destroyed, frontOfPage()]).toEqual([true, later.overlayNode])
+  expect([message.destroyed, getOverlayContainer()]).toEqual([true, later.overlayNode])
   expect(later.domNode.contains(document.activeElement)).toBe(true)
   await userEvent.keyboard('{Escape}')
   expect([later.destroyed, document.activeElement]).toEqual([true, opener])
@@ -112,20 +112,20 @@ test('buttons appear in the given order, and can be enabled and disabled', () =>
   const inPage = [...popup.buttonContainer.children].map((node) => node.textContent)
   expect(inPage).toEqual(['Cancel', 'Cancel', 'OK', 'OK'])
   const left = (node: Element) => node.getBoundingClientRect().left
-  const shown = () =>
+  const visibleLabels = () =>
     [...popup.buttonContainer.children]
       .filter((node) => (node as HTMLElement).offsetParent)
       .sort((a, b) => left(a) - left(b))
       .map((node) => `${node.textContent}${node.matches(':disabled') ? ' off' : ''}`)
-  expect(shown()).toEqual(['OK', 'Cancel off'])
+  expect(visibleLabels()).toEqual(['OK', 'Cancel off'])
   popup.disabledButtons[1]!.click()
   expect(onClick).not.toHaveBeenCalled()
   popup.enableButton()
   popup.disableButton(0)
-  expect(shown()).toEqual(['OK off', 'Cancel'])
+  expect(visibleLabels()).toEqual(['OK off', 'Cancel'])
   popup.addButton({ label: 'Help' })
   popup.disableButton(0)
-  expect(shown()).toEqual(['Help off', 'OK off', 'Cancel'])
+  expect(visibleLabels()).toEqual(['Help off', 'OK off', 'Cancel'])
 })
 
 test("HTML from a configuration is shown, but its scripts don't run", () => {
@@ -160,38 +160,38 @@ test('Tab stays in the dialog and Escape closes it', async () => {
   const outside = document.createElement('button')
   layout.append(outside)
   const popup = new Popup({ title: 'Title', buttons: [{ label: 'OK' }, { label: 'Cancel' }] })
-  const seen: (string | null)[] = []
+  const focusedTexts: (string | null)[] = []
   for (let i = 0; i < 4; i++) {
     await userEvent.tab()
-    seen.push(document.activeElement!.textContent)
+    focusedTexts.push(document.activeElement!.textContent)
   }
-  expect(seen).toEqual(['', 'OK', 'Cancel', ''])
+  expect(focusedTexts).toEqual(['', 'OK', 'Cancel', ''])
   await userEvent.keyboard('{Escape}')
   expect(popup.destroyed).toBe(true)
 })
 
 test('a tooltip dialog stays open while the user reads a message above it', async () => {
   const opener = layout.appendChild(make('button'))
-  const small = new TooltipDialog({ content: make('button') })
-  small.open(opener)
+  const tooltipDialog = new TooltipDialog({ content: make('button') })
+  tooltipDialog.open(opener)
   const message = new Message({ text: 'x' })
   await userEvent.click(message.enabledButtons[0]!)
-  expect([message.destroyed, small.isOpen]).toEqual([true, true])
+  expect([message.destroyed, tooltipDialog.isOpen]).toEqual([true, true])
   await userEvent.click(document.body)
-  expect(small.isOpen).toBe(false)
+  expect(tooltipDialog.isOpen).toBe(false)
 })
 
 test('Tab stays in a tooltip dialog that was opened from a dialog', async () => {
   const opener = make('button')
   const popup = new Popup({ content: opener, buttons: [{ label: 'OK' }] })
   const content = make('button')
-  const small = new TooltipDialog({ content })
-  small.open(opener)
+  const tooltipDialog = new TooltipDialog({ content })
+  tooltipDialog.open(opener)
   for (const _ of [1, 2]) {
     await userEvent.keyboard('{Tab}')
     expect(document.activeElement).toBe(content)
   }
-  small.destroy()
+  tooltipDialog.destroy()
   popup.close()
 })
 

@@ -1,11 +1,11 @@
 import Control from 'toolkit/Control'
 import { fadeIn, fadeOut } from 'toolkit/fade'
-import keepFocusInside from 'toolkit/keepFocusInside'
 import Mover from 'toolkit/Mover'
 import make from 'toolkit/make'
 import openModal, { type Rank } from 'toolkit/openModal'
 import showMarkup from 'toolkit/showMarkup'
 import { escapeHTML, type Markup } from 'toolkit/template'
+import trapFocus from 'toolkit/trapFocus'
 import './css/popup.css'
 
 export interface PopupButton {
@@ -17,10 +17,10 @@ export interface PopupButton {
   key?: number
 }
 
-/** OK and Cancel buttons for a dialog. OK calls `take`, which has to close the dialog. Cancel only closes it. */
-export function okAndCancel({ ok, cancel }: { ok: string; cancel: string }, take: () => void): PopupButton[] {
+/** OK and Cancel buttons for a dialog. OK calls `onOk`, which has to close the dialog. Cancel only closes it. */
+export function okAndCancel({ ok, cancel }: { ok: string; cancel: string }, onOk: () => void): PopupButton[] {
   return [
-    { label: ok, onClick: take },
+    { label: ok, onClick: onOk },
     { label: cancel, classNames: ['kesto-btn-vacation'] },
   ]
 }
@@ -43,10 +43,10 @@ export interface PopupOptions {
   /** Return `false` to keep the dialog open. */
   onClose?: (() => unknown) | null
   width?: number
-  /** A fixed height. Without it, the dialog is as high as the page allows or, with `autoHeight`, as its content. */
+  /** A fixed height. Without it, the dialog is as tall as the page allows or, with `autoHeight`, as its content. */
   height?: number
   /** Calculates the size from that of the page, again whenever the page is resized. */
-  sizeOn?: (page: HTMLElement) => { width: number; maxHeight: number }
+  getSize?: (page: HTMLElement) => { width: number; maxHeight: number }
   autoHeight?: boolean
   maxHeight?: number
   maxWidth?: number
@@ -78,8 +78,8 @@ export default class Popup extends Control {
   buttonContainer = make('div', 'button-container')
   /** Covers the page, which is inactive while the dialog is open. The visible dialog is `domNode`, inside it. */
   overlayNode = make('dialog', 'kesto-overlay', { role: 'none' })
-  #isBounded: boolean
-  #sizeOn: PopupOptions['sizeOn']
+  #usesPageHeight: boolean
+  #getSize: PopupOptions['getSize']
 
   constructor(options: PopupOptions = {}) {
     super({ template: '<div class="kesto-popup" role="dialog" aria-modal="true" tabindex="-1"></div>' })
@@ -93,13 +93,13 @@ export default class Popup extends Control {
     this.maxHeight = options.maxHeight ?? 800
     this.maxWidth = options.maxWidth ?? 1024
     this.width = options.width ?? this.maxWidth
-    this.#sizeOn = options.sizeOn
+    this.#getSize = options.getSize
     this._preProcessing()
-    this.#isBounded = !this.autoHeight && typeof this.height !== 'number'
+    this.#usesPageHeight = !this.autoHeight && typeof this.height !== 'number'
 
     this.titleNode = this._createTitleNode()
     this.domNode.append(this.contentContainerNode, this.buttonContainer)
-    this.fill()
+    this.fillContent()
     for (const button of [...this.buttons].reverse()) this.addButton(button)
     this.buttonContainer.hidden = !this.buttons.length
 
@@ -113,7 +113,7 @@ export default class Popup extends Control {
     const timer = setTimeout(() => this.center(), 50)
     this.listen(window, 'resize', () => this.layOut())
     fadeIn(this.domNode, fadeTime)
-    this.own(keepFocusInside(this.domNode, (stops) => this.inReadingOrder(stops)))
+    this.own(trapFocus(this.domNode, (stops) => this.sortStops(stops)))
     this.own({ remove: () => clearTimeout(timer) })
     this.domNode.focus({ preventScroll: true })
   }
@@ -138,19 +138,19 @@ export default class Popup extends Control {
     showMarkup(label, this.titleLabel || '&nbsp;')
     label.id = `kesto-popup-title-${++count}`
     this.domNode.setAttribute('aria-labelledby', label.id)
-    const close = make('button', closeClasses, {
+    const closeButton = make('button', closeClasses, {
       type: 'button',
       ariaLabel: kestoNls.panel.close,
     })
     // Close on click. After a tap, closing on "pointerdown" would let the click hit what is below.
-    this.listen(close, 'click', () => this.close())
-    this.listen(close, 'pointerdown', (event) => event.stopPropagation())
-    title.append(label, close)
+    this.listen(closeButton, 'click', () => this.close())
+    this.listen(closeButton, 'pointerdown', (event) => event.stopPropagation())
+    title.append(label, closeButton)
     this.domNode.append(title)
     return title
   }
 
-  private fill(): void {
+  private fillContent(): void {
     const { content, contentContainerNode: node } = this
     if (typeof content === 'string') showMarkup(node, content)
     else if (content instanceof HTMLElement) node.append(content)
@@ -163,14 +163,17 @@ export default class Popup extends Control {
   /** Adds a button before the others. The bar is laid out from its end, so in the DOM the button comes last. */
   addButton(button: PopupButton): void {
     const classes = (button.classNames ?? []).join(' ')
-    const makeForm = (state: string) => {
-      const node = make('button', `kesto-btn ${state} kesto-float-trailing kesto-trailing-margin1 ${classes}`)
+    const makeButton = (stateClass: string) => {
+      const node = make(
+        'button',
+        `kesto-btn ${stateClass} kesto-float-trailing kesto-trailing-margin1 ${classes}`,
+      )
       node.type = 'button'
       showMarkup(node, button.label)
       return node
     }
-    const enabled = makeForm('')
-    const disabled = makeForm('kesto-state-disabled')
+    const enabled = makeButton('')
+    const disabled = makeButton('kesto-state-disabled')
     disabled.disabled = true
     this.listen(enabled, 'click', (event) => {
       if (button.onClick) button.onClick(event)
@@ -185,34 +188,34 @@ export default class Popup extends Control {
   }
 
   /** Tab moves through the buttons in reading order, which is the reverse of their DOM order. */
-  private inReadingOrder(stops: HTMLElement[]): HTMLElement[] {
+  private sortStops(stops: HTMLElement[]): HTMLElement[] {
     const isButton = (stop: HTMLElement) => stop.parentElement === this.buttonContainer
     return [...stops.filter((stop) => !isButton(stop)), ...stops.filter(isButton).reverse()]
   }
 
   enableButton(index?: number): void {
-    this.showForms(true, index)
+    this.updateButtons(true, index)
   }
 
   disableButton(index?: number): void {
-    this.showForms(false, index)
+    this.updateButtons(false, index)
   }
 
-  private showForms(isEnabled: boolean, index?: number): void {
-    for (const [place, enabled] of this.enabledButtons.entries()) {
-      if (typeof index === 'number' && index !== place) continue
+  private updateButtons(isEnabled: boolean, index?: number): void {
+    for (const [i, enabled] of this.enabledButtons.entries()) {
+      if (typeof index === 'number' && index !== i) continue
       enabled.style.display = isEnabled ? 'inline-block' : 'none'
-      this.disabledButtons[place]!.style.display = isEnabled ? 'none' : 'inline-block'
+      this.disabledButtons[i]!.style.display = isEnabled ? 'none' : 'inline-block'
     }
   }
 
   private layOut(): void {
-    const room = this.room()
-    Object.assign(this, this.#sizeOn?.(this.container))
-    if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
-    this.domNode.style.width = `${this.shownWidth()}px`
-    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.shownHeight()}px`
-    this.domNode.style.maxHeight = `${this.container.clientHeight - room.top}px`
+    const available = this.getAvailableSpace()
+    Object.assign(this, this.#getSize?.(this.container))
+    if (this.#usesPageHeight) this.height = Math.min(available.height, this.maxHeight)
+    this.domNode.style.width = `${this.visibleWidth()}px`
+    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.visibleHeight()}px`
+    this.domNode.style.maxHeight = `${this.container.clientHeight - available.top}px`
     const kind = this.autoHeight ? 'static' : 'absolute'
     this.contentContainerNode.classList.add(`content-${kind}`)
     this.buttonContainer.classList.toggle('button-container-absolute', !this.autoHeight)
@@ -220,7 +223,7 @@ export default class Popup extends Control {
   }
 
   /** The part of the container that the header and footer leave free. */
-  private room(): { top: number; height: number; width: number } {
+  private getAvailableSpace(): { top: number; height: number; width: number } {
     const header = document.getElementById('header')?.offsetHeight ?? 0
     const footer = this.container.querySelector<HTMLElement>('.footer')?.offsetHeight ?? 0
     const { clientHeight, clientWidth } = this.container
@@ -228,21 +231,23 @@ export default class Popup extends Control {
   }
 
   private center(): void {
-    const { top, height: available, width } = this.room()
-    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.shownHeight()
+    const { top, height: available, width } = this.getAvailableSpace()
+    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.visibleHeight()
     const container = this.container.getBoundingClientRect()
     this.domNode.style.top = `${container.top + Math.max(top, (available - height) / 2 + top + 20)}px`
-    this.domNode.style.left = `${container.left + (width - this.shownWidth()) / 2}px`
+    this.domNode.style.left = `${container.left + (width - this.visibleWidth()) / 2}px`
   }
 
   /** No wider than the page, so that the close button stays visible. */
-  private shownWidth(): number {
+  private visibleWidth(): number {
     return Math.min(this.width, this.container.clientWidth || this.width)
   }
 
   /** A dialog that loses width on a phone gets the full height instead. */
-  private shownHeight(): number {
-    return this.shownWidth() < this.width ? Math.max(this.height!, this.room().height) : this.height!
+  private visibleHeight(): number {
+    return this.visibleWidth() < this.width
+      ? Math.max(this.height!, this.getAvailableSpace().height)
+      : this.height!
   }
 
   private makeMoveable(): void {
@@ -251,12 +256,12 @@ export default class Popup extends Control {
       // Keep at least 100 pixels of the dialog on the page.
       within: () => {
         const box = this.container.getBoundingClientRect()
-        const beyond = this.shownWidth() - 100
-        return { l: box.left - beyond, t: box.top, w: box.width + 2 * beyond, h: box.height }
+        const overhang = this.visibleWidth() - 100
+        return { l: box.left - overhang, t: box.top, w: box.width + 2 * overhang, h: box.height }
       },
     })
-    mover.on('move', (_at, event) => this.onMoving(event))
-    mover.on('move-stop', (_at, event) => this.onMoveStop(event))
+    mover.on('move', (_position, event) => this.onMoving(event))
+    mover.on('move-stop', (_position, event) => this.onMoveStop(event))
     this.own(mover)
   }
 
@@ -270,7 +275,7 @@ export default class Popup extends Control {
 
   /** Removes the dialog at once, and fades out a copy of it. */
   close(): void {
-    if (this.destroyed || !this.mayClose()) return
+    if (this.destroyed || !this.confirmClose()) return
     const copy = this.domNode.cloneNode(true) as HTMLElement
     // IDs and names of radio button groups must not exist twice.
     for (const element of [copy, ...copy.querySelectorAll('[id], [name]')]) {
@@ -285,7 +290,7 @@ export default class Popup extends Control {
     void fadeOut(copy, fadeTime).finished.then(() => copy.remove())
   }
 
-  private mayClose(): boolean {
+  private confirmClose(): boolean {
     try {
       return this.onClose?.() !== false
     } catch (error) {
@@ -301,10 +306,11 @@ export default class Popup extends Control {
     if (!first) return
     const { marginLeft, marginRight } = getComputedStyle(first)
     const { paddingLeft, paddingRight } = getComputedStyle(this.buttonContainer)
-    const sum = (...lengths: string[]) => lengths.reduce((all, length) => all + Number.parseFloat(length), 0)
+    const sum = (...lengths: string[]) =>
+      lengths.reduce((total, length) => total + Number.parseFloat(length), 0)
     const { length } = this.enabledButtons
-    const room = this.buttonContainer.clientWidth - sum(paddingLeft, paddingRight)
-    const width = room / length - sum(marginLeft, marginRight)
+    const available = this.buttonContainer.clientWidth - sum(paddingLeft, paddingRight)
+    const width = available / length - sum(marginLeft, marginRight)
     if (width <= 0) return
     for (const button of [...this.enabledButtons, ...this.disabledButtons])
       Object.assign(button.style, { minWidth: '0', maxWidth: `${width}px` })

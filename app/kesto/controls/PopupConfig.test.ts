@@ -9,7 +9,7 @@ beforeEach(() => {
 })
 
 const text = 'corvaneFieldTypeString'
-const menuOf = (config: PopupConfig) => {
+const openMenu = (config: PopupConfig) => {
   config.menu!.btnNode.click()
   return [...config.domNode.querySelectorAll<HTMLElement>('.menu-item')]
 }
@@ -25,7 +25,7 @@ test('fields can be listed, reordered, and inserted into the title', () => {
   const b = { name: 'B', alias: '<i>B</i>', type: text }
   const last = { name: 'separator', alias: 'separator', type: text }
   expect(config.getConfig()).toEqual({ title: 'No.', fields: [b, last] })
-  const items = menuOf(config)
+  const items = openMenu(config)
   expect(items.map((item) => item.textContent)).toEqual(['A {A}', 'B {B}', 'separator {separator}'])
   items[1]!.click()
   expect(config.getConfig().title).toBe('No. ${B}')
@@ -49,6 +49,6 @@ test("shows the fields of the last requested layer, or none if it can't be read"
   await config.setUrl(`${server}/Nothing/MapServer/0`)
   expect(error).toHaveBeenLastCalledWith('request layer info failed', expect.anything())
   expect(config.getConfig().fields).toEqual([])
-  expect(menuOf(config).map((item) => item.textContent)).toEqual(['No fields'])
+  expect(openMenu(config).map((item) => item.textContent)).toEqual(['No fields'])
   error.mockRestore()
 })

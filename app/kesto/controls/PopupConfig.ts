@@ -93,8 +93,8 @@ export default class PopupConfig extends Control {
     fields: (RowData & Record<'name' | 'alias' | 'type', string>)[]
   } {
     const fields = this.fieldsTable.getRows().flatMap((row) => {
-      const { visibility, name, alias, ...more } = this.fieldsTable.getRowData(row) as Record<string, string>
-      return visibility ? [{ ...more, name: name!, alias: alias!, type: typeOf(row) }] : []
+      const { visibility, name, alias, ...rest } = this.fieldsTable.getRowData(row) as Record<string, string>
+      return visibility ? [{ ...rest, name: name!, alias: alias!, type: typeOf(row) }] : []
     })
     return { title: this.titleTextBox.value.trim(), fields }
   }
@@ -120,8 +120,8 @@ export default class PopupConfig extends Control {
     if (!Array.isArray(fields)) return
     this.fields = fields.filter(({ type }) => type !== 'corvaneFieldTypeGeometry')
     this.fillMenu()
-    for (const { name, alias, type, visible, ...more } of this.fields) {
-      const row = { ...more, visibility: visible !== false, name, alias: alias || name }
+    for (const { name, alias, type, visible, ...rest } of this.fields) {
+      const row = { ...rest, visibility: visible !== false, name, alias: alias || name }
       const { tr } = this.fieldsTable.addRow(row)
       if (tr) Object.assign(tr, { fieldType: type })
     }
@@ -135,13 +135,13 @@ export default class PopupConfig extends Control {
 
   private fillMenu(): void {
     const texts = kestoNls.popupConfig
-    const place = this.attached('menuNode')
+    const container = this.attached('menuNode')
     const names = new Map<DropMenuItem, string>()
     for (const { name } of this.fields)
       names.set({ key: `field_${name}`, label: escapeHTML(`${name} {${name}}`) }, name)
     const items = names.size ? [...names.keys()] : [{ key: 'none', label: escapeHTML(texts?.['noField']) }]
     this.menu?.destroy()
-    this.menu = new DropMenu({ items, box: this.domNode, label: texts?.['addField'] }).placeAt(place)
+    this.menu = new DropMenu({ items, box: this.domNode, label: texts?.['addField'] }).placeAt(container)
     this.menu.startup()
     this.menu.on('onMenuClick', (item) => {
       const name = names.get(item)

@@ -1,5 +1,5 @@
 import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
-import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+import BasicServiceBrowser, { type SelectedItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
 
 /** Lists services, to select what can be queried: layers, tables, and image services. */
 export default class QueryableServiceBrowser extends BasicServiceBrowser {
@@ -10,7 +10,7 @@ export default class QueryableServiceBrowser extends BasicServiceBrowser {
     this.domNode.classList.add('kesto-queryable-service-browser')
   }
 
-  override getSelectedItems(): ChosenItem[] {
+  override getSelectedItems(): SelectedItem[] {
     return super.getSelectedItems().map(({ name, url, definition }) => ({ name, url, definition }))
   }
 }

@@ -17,7 +17,7 @@ const template = '<div role="radio" tabindex="0"><div class="kesto-radio-inner">
 const steps: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
 
 /** All radio buttons that haven't been destroyed. */
-const all = new Set<RadioBtn>()
+const allButtons = new Set<RadioBtn>()
 
 /** A round radio button. */
 export default class RadioBtn extends Control {
@@ -36,10 +36,10 @@ export default class RadioBtn extends Control {
     this.class = options.class ?? ''
     if (options.label) this.domNode.ariaLabel = options.label
     this.listen(this.domNode, 'click', () => this.checked || this.check())
-    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.listen(this.domNode, 'keydown', (event) => this.handleKey(event))
     this.showState()
-    all.add(this)
-    this.own({ remove: () => all.delete(this) })
+    allButtons.add(this)
+    this.own({ remove: () => allButtons.delete(this) })
   }
 
   check(updatesOthers = true): void {
@@ -65,10 +65,10 @@ export default class RadioBtn extends Control {
   /** All buttons of the group, including this one and those that aren't on a page yet. */
   private members(): RadioBtn[] {
     if (this.group === null) return [this]
-    return [...all].filter((other) => other.group === this.group && other.class === this.class)
+    return [...allButtons].filter((other) => other.group === this.group && other.class === this.class)
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const step = steps[event.key]
     if (event.key !== ' ' && !step) return
     event.preventDefault()

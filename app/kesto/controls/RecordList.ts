@@ -9,7 +9,7 @@ export interface RecordListOptions<Entry> extends WidgetOptions {
   /** What the list contains, for screen readers. */
   label: string
   /** Returns the content of an entry's row. */
-  show: (entry: Entry) => string | Node | Node[]
+  renderEntry: (entry: Entry) => string | Node | Node[]
   entries?: Entry[]
   /** Whether more than one entry can be selected. */
   multiple?: boolean
@@ -37,10 +37,10 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
   #rows: HTMLElement[] = []
   #selected = new Set<number>()
   /** The index of the only row that Tab stops at. */
-  #stop = 0
+  #tabStop = 0
   /** The index of the row where a Shift selection begins. */
   #anchor = 0
-  #typing = new TypeAhead()
+  #typeAhead = new TypeAhead()
 
   constructor(options: RecordListOptions<Entry>, node?: HTMLElement | null) {
     super({ template: '<div role="listbox"></div>', baseClass: 'kesto-record-list' }, node)
@@ -48,9 +48,9 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     this.#options = options
     this.domNode.ariaLabel = options.label
     this.domNode.ariaMultiSelectable = String(!!options.multiple)
-    this.listen(this.domNode, 'click', (event) => this.click(event))
+    this.listen(this.domNode, 'click', (event) => this.handleClick(event))
     this.listen(this.domNode, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
-    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.listen(this.domNode, 'keydown', (event) => this.handleKey(event))
     this.entries = options.entries ?? []
   }
 
@@ -73,7 +73,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     this.domNode.replaceChildren(
       ...(sections.length ? sections : [make('p', 'empty', { textContent: empty })]),
     )
-    this.#stop = this.#anchor = 0
+    this.#tabStop = this.#anchor = 0
     this.selected = selected
   }
 
@@ -83,9 +83,11 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
 
   /** Selects entries without firing an event. Ignores entries that aren't in the list. */
   set selected(entries: readonly Entry[]) {
-    const wanted = new Set(entries)
-    this.mark(this.#entries.flatMap((entry, index) => (wanted.has(entry) ? [index] : [])))
-    this.moveStop(Math.min(...this.#selected, this.#selected.size ? Number.POSITIVE_INFINITY : this.#stop))
+    const selectedEntries = new Set(entries)
+    this.setSelected(this.#entries.flatMap((entry, index) => (selectedEntries.has(entry) ? [index] : [])))
+    this.setTabStop(
+      Math.min(...this.#selected, this.#selected.size ? Number.POSITIVE_INFINITY : this.#tabStop),
+    )
   }
 
   reveal(entry: Entry): void {
@@ -94,25 +96,25 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
 
   private makeRow(entry: Entry): HTMLElement {
     const row = make('div', 'row', { role: 'option', tabIndex: -1, ariaSelected: 'false' })
-    const content = this.#options.show(entry)
+    const content = this.#options.renderEntry(entry)
     row.append(...(Array.isArray(content) ? content : [content]))
     return row
   }
 
-  private mark(indexes: number[]): void {
-    const former = this.#selected
+  private setSelected(indexes: number[]): void {
+    const previous = this.#selected
     this.#selected = new Set(indexes)
-    for (const index of new Set([...former, ...indexes])) {
+    for (const index of new Set([...previous, ...indexes])) {
       const row = this.#rows[index]
       if (row) row.ariaSelected = String(this.#selected.has(index))
     }
   }
 
-  private moveStop(to: number): void {
-    const former = this.#rows[this.#stop]
-    if (former) former.tabIndex = -1
-    this.#stop = to
-    const row = this.#rows[to]
+  private setTabStop(index: number): void {
+    const previous = this.#rows[this.#tabStop]
+    if (previous) previous.tabIndex = -1
+    this.#tabStop = index
+    const row = this.#rows[index]
     if (row) row.tabIndex = 0
   }
 
@@ -125,42 +127,48 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     if (index >= 0) this.emit('open', this.#entries[index]!)
   }
 
-  private click(event: MouseEvent): void {
+  private handleClick(event: MouseEvent): void {
     const index = this.indexOf(event.target)
     // The second click of a double click opens what the first one selected.
     if (index < 0 || event.detail > 1) return
-    this.moveStop(index)
-    this.choose(index, event.shiftKey, true)
+    this.setTabStop(index)
+    this.selectRow(index, event.shiftKey, true)
   }
 
-  private choose(index: number, isRange: boolean, toggles: boolean): void {
+  private selectRow(index: number, isRange: boolean, toggles: boolean): void {
     const { multiple } = this.#options
     if (multiple && isRange) {
       const [from, to] = [this.#anchor, index].sort((a, b) => a - b) as [number, number]
-      this.mark(Array.from({ length: to - from + 1 }, (_, step) => from + step))
+      this.setSelected(Array.from({ length: to - from + 1 }, (_, step) => from + step))
     } else if (multiple && toggles) {
       const others = [...this.#selected].filter((other) => other !== index)
-      this.mark(this.#selected.has(index) ? others : [...others, index])
-    } else this.mark([index])
+      this.setSelected(this.#selected.has(index) ? others : [...others, index])
+    } else this.setSelected([index])
     if (!isRange) this.#anchor = index
     this.emit('select', this.selected)
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const { key } = event
-    const at = this.indexOf(event.target)
+    const focusedIndex = this.indexOf(event.target)
     // Controls inside a row handle their own keys.
-    if (at < 0 || event.target !== this.#rows[at] || event.altKey) return
+    if (focusedIndex < 0 || event.target !== this.#rows[focusedIndex] || event.altKey) return
     const last = this.#rows.length - 1
-    const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last }
+    const steps: Record<string, number> = {
+      ArrowDown: focusedIndex + 1,
+      ArrowUp: focusedIndex - 1,
+      Home: 0,
+      End: last,
+    }
     const { multiple } = this.#options
     const isCommand = event.ctrlKey || event.metaKey
-    const to = steps[key] ?? (isCommand ? undefined : this.#typing.find(key, this.#rows, at))
-    if (to !== undefined) this.goTo(Math.max(0, Math.min(last, to)), event.shiftKey)
-    else if (key === 'Enter') this.open(at)
-    else if (key === ' ') this.choose(at, event.shiftKey, true)
+    const nextIndex =
+      steps[key] ?? (isCommand ? undefined : this.#typeAhead.find(key, this.#rows, focusedIndex))
+    if (nextIndex !== undefined) this.goTo(Math.max(0, Math.min(last, nextIndex)), event.shiftKey)
+    else if (key === 'Enter') this.open(focusedIndex)
+    else if (key === ' ') this.selectRow(focusedIndex, event.shiftKey, true)
     else if (multiple && isCommand && letterOf(event) === 'a') {
-      this.mark([...this.#rows.keys()])
+      this.setSelected([...this.#rows.keys()])
       this.emit('select', this.selected)
     } else return
     event.preventDefault()
@@ -168,8 +176,8 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
 
   /** Moves the focus. If only one entry can be selected, the selection moves, too. */
   private goTo(index: number, isRange: boolean): void {
-    this.moveStop(index)
+    this.setTabStop(index)
     this.#rows[index]!.focus()
-    if (!this.#options.multiple || isRange) this.choose(index, isRange, false)
+    if (!this.#options.multiple || isRange) this.selectRow(index, isRange, false)
   }
 }

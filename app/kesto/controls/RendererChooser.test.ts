@@ -7,7 +7,7 @@ import freshPage from 'kesto/testPage'
 import { beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import RendererChooser, { type RendererChooserOptions } from './RendererChooser'
-import { takeColors } from './rendererChooser/colors'
+import { sampleColors } from './rendererChooser/colors'
 
 const fields = ['NAME', 'POP']
 
@@ -15,9 +15,9 @@ let layout: HTMLElement
 beforeEach(() => (layout = freshPage({ height: 1400 })))
 
 const show = (options: RendererChooserOptions) => new RendererChooser({ fields, ...options }).placeAt(layout)
-const kinds = page.getByLabelText('Drawing style')
-const lines = page.getByRole('row')
-const texts = () => lines.elements().map((line) => line.querySelector('.label-div')!.textContent)
+const styleSelect = page.getByLabelText('Drawing style')
+const rows = page.getByRole('row')
+const texts = () => rows.elements().map((row) => row.querySelector('.label-div')!.textContent)
 
 async function fill(label: string, value: string) {
   await page.getByLabelText(label, { exact: true }).fill(value)
@@ -59,7 +59,7 @@ it.each<RendererJSON>([
 
 it('divides a range into classes, with colors from a ramp', async () => {
   const chooser = show({ type: 'fill' })
-  await kinds.selectOptions('Graduated colors')
+  await styleSelect.selectOptions('Graduated colors')
   await page.getByLabelText('Field').selectOptions('POP')
   await fill('Lowest value', '10')
   await fill('Highest value', '0')
@@ -71,7 +71,7 @@ it('divides a range into classes, with colors from a ramp', async () => {
   expect(defaultSymbol).not.toBeNull()
   expect(infos.map(({ symbol }) => symbol!.color!.toHex())).toEqual(['#deebf7', '#6baed6', '#08306b'])
 
-  await lines.nth(2).click()
+  await rows.nth(2).click()
   await fill('From', '9')
   await fill('To', '4')
   expect(texts()[2]).toBe('4 — 9')
@@ -81,7 +81,7 @@ it('divides a range into classes, with colors from a ramp', async () => {
     maxValue: 9,
     symbol: { color: { r: 211 } },
   })
-  await lines.nth(2).getByRole('button', { name: 'Delete' }).click()
+  await rows.nth(2).getByRole('button', { name: 'Delete' }).click()
   expect(chooser._selectedClassBreakTr).toBeNull()
   chooser.selectedFrom.value = '1'
   chooser.selectedFrom.inputNode.dispatchEvent(new Event('change'))
@@ -99,9 +99,9 @@ it('draws classes of points in graduated sizes, and keeps the classes when the d
   expect(chooser.kind).toBe('size')
   expect([chooser.minSymbolSize.value, chooser.maxSymbolSize.value]).toEqual(['6', '14'])
   expect(texts()[1]).toBe('5 —— 10')
-  await kinds.selectOptions('Graduated colors')
+  await styleSelect.selectOptions('Graduated colors')
   expect(texts()).toHaveLength(3)
-  await kinds.selectOptions('Graduated sizes')
+  await styleSelect.selectOptions('Graduated sizes')
   // A change by the user right after that must not be lost.
   await fill('Largest size', '30')
   const { infos } = chooser.getRenderer() as ClassBreaksRenderer
@@ -112,7 +112,7 @@ it('draws classes of points in graduated sizes, and keeps the classes when the d
 
 it('lists values, each with its own symbol', async () => {
   const chooser = show({ type: 'marker' })
-  await kinds.selectOptions('A symbol for each value')
+  await styleSelect.selectOptions('A symbol for each value')
   for (const value of [' A ', '<b>B</b>', 'C']) {
     await page.getByRole('button', { name: 'Add a value' }).click()
     await userEvent.keyboard(value)
@@ -130,7 +130,7 @@ it('lists values, each with its own symbol', async () => {
     ],
   })
   // With only the keyboard.
-  ;(lines.nth(0).element() as HTMLElement).focus()
+  ;(rows.nth(0).element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   expect(chooser._selectedUniqueValueTr?.value).toBe('A')
   await userEvent.keyboard('{Tab}{Enter}')
@@ -139,8 +139,8 @@ it('lists values, each with its own symbol', async () => {
 })
 
 it('takes any number of colors from a ramp', () => {
-  const take = (count: number) => takeColors(['#000000', '#ffffff'], count).map((color) => color.toHex())
-  expect([take(1), take(2), take(3)]).toEqual([
+  const takeHex = (count: number) => sampleColors(['#000000', '#ffffff'], count).map((color) => color.toHex())
+  expect([takeHex(1), takeHex(2), takeHex(3)]).toEqual([
     ['#808080'],
     ['#000000', '#ffffff'],
     ['#000000', '#808080', '#ffffff'],

@@ -8,9 +8,19 @@ import NumberBox, { type NumberBoxOptions } from 'toolkit/NumberBox'
 import rendererUtils from '../rendererUtils'
 import symbolUtils from '../symbolUtils'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
-import { makeColored, makeSized, recolor, sizeOf, typeOfSymbol } from './rendererChooser/classSymbols'
-import { evenSteps, ramps, schemes, stripeOf, takeColors } from './rendererChooser/colors'
-import SymbolLines, { _drawSymbolPreview, type Line, type LineData } from './rendererChooser/SymbolLines'
+import {
+  makeColoredSymbol,
+  makeSizedMarker,
+  recolor,
+  sizeOf,
+  typeOfSymbol,
+} from './rendererChooser/classSymbols'
+import { createGradient, evenSteps, ramps, sampleColors, schemes } from './rendererChooser/colors'
+import SymbolRows, {
+  _drawSymbolPreview,
+  type SymbolRow,
+  type SymbolRowData,
+} from './rendererChooser/SymbolRows'
 import { template } from './rendererChooser/template'
 import SymbolChooser, { type SymbolType } from './SymbolChooser'
 import './css/rendererChooser.css'
@@ -26,10 +36,10 @@ export interface RendererChooserOptions extends WidgetOptions {
 type Kind = 'simple' | 'unique' | 'color' | 'size'
 
 /** `info` is the entry in the original renderer. It keeps the properties that can't be edited here. */
-type UniqueLine = LineData & { value: string; info?: UniqueValueInfo }
-type BreakLine = LineData & { from: number; to: number; info?: ClassBreakInfo }
+type UniqueValueRow = SymbolRowData & { value: string; info?: UniqueValueInfo }
+type ClassBreakRow = SymbolRowData & { from: number; to: number; info?: ClassBreakInfo }
 
-const sizes = { min: 1, max: 200, yields: true }
+const sizeOptions = { min: 1, max: 200, autoCorrect: true }
 
 /** Edits how a layer's features are drawn: all alike, by value, or by number in graduated colors or sizes. */
 export default class RendererChooser extends Control {
@@ -46,13 +56,13 @@ export default class RendererChooser extends Control {
   colorBarTr = this.attached('colorBarTr')
   classBreaksColorSelect = this.attached<HTMLSelectElement>('classBreaksColorSelect')
   domainTr = this.attached('domainTr')
-  minDomain = this.numberBox('minDomain')
-  maxDomain = this.numberBox('maxDomain')
+  minDomain = this.makeNumberBox('minDomain')
+  maxDomain = this.makeNumberBox('maxDomain')
   classCountTr = this.attached('classCountTr')
-  classCount = this.numberBox('classCount', { value: 5, min: 1, max: 100, step: 1, yields: true })
+  classCount = this.makeNumberBox('classCount', { value: 5, min: 1, max: 100, step: 1, autoCorrect: true })
   symbolSizeDomainTr = this.attached('symbolSizeDomainTr')
-  minSymbolSize = this.numberBox('minSymbolSize', { ...sizes, value: 8 })
-  maxSymbolSize = this.numberBox('maxSymbolSize', { ...sizes, value: 40 })
+  minSymbolSize = this.makeNumberBox('minSymbolSize', { ...sizeOptions, value: 8 })
+  maxSymbolSize = this.makeNumberBox('maxSymbolSize', { ...sizeOptions, value: 40 })
   uniqueSetting = this.attached('uniqueSetting')
   btnAddUniqueValue = this.attached<HTMLButtonElement>('btnAddUniqueValue')
   uniqueValueDiv = this.attached('uniqueValueDiv')
@@ -66,14 +76,14 @@ export default class RendererChooser extends Control {
   uniqueSelectedValue = this.attached<HTMLInputElement>('uniqueSelectedValue')
   uniqueSelectedLabel = this.attached<HTMLInputElement>('uniqueSelectedLabel')
   classBreaksSelectedInfoSet = this.attached('classBreaksSelectedInfoSet')
-  selectedFrom = this.numberBox('selectedFrom')
-  selectedTo = this.numberBox('selectedTo')
+  selectedFrom = this.makeNumberBox('selectedFrom')
+  selectedTo = this.makeNumberBox('selectedTo')
   classBreakSelectedLabel = this.attached<HTMLInputElement>('classBreakSelectedLabel')
 
   defaultSymbolChooser: SymbolChooser
   selectedSymbolChooser: SymbolChooser
-  #uniqueLines: SymbolLines<UniqueLine>
-  #breakLines: SymbolLines<BreakLine>
+  #uniqueRows: SymbolRows<UniqueValueRow>
+  #breakRows: SymbolRows<ClassBreakRow>
   /** Null if neither the given renderer nor the user has set one. */
   #defaultSymbol: MapSymbol | null = null
 
@@ -83,14 +93,14 @@ export default class RendererChooser extends Control {
     this.fields = options.fields ?? []
     this.defaultSymbolChooser = this.own(new SymbolChooser({}, this.attached('defaultSymbolChooser')))
     this.selectedSymbolChooser = this.own(new SymbolChooser({}, this.attached('selectedSymbolChooser')))
-    this.#uniqueLines = this.own(
-      new SymbolLines<UniqueLine>(
+    this.#uniqueRows = this.own(
+      new SymbolRows<UniqueValueRow>(
         { className: 'unique-symbol-tr', cellName: 'edit-td', textOf: ({ value }) => value },
         this.attached('uniqueSysTbody'),
       ),
     )
-    this.#breakLines = this.own(
-      new SymbolLines<BreakLine>(
+    this.#breakRows = this.own(
+      new SymbolRows<ClassBreakRow>(
         { className: 'class-breaks-tr', cellName: 'label-td', textOf: ({ label }) => label },
         this.attached('classBreaksTbody'),
       ),
@@ -104,12 +114,12 @@ export default class RendererChooser extends Control {
     this.showKind()
   }
 
-  get _selectedUniqueValueTr(): Line<UniqueLine> | null {
-    return this.#uniqueLines.selected
+  get _selectedUniqueValueTr(): SymbolRow<UniqueValueRow> | null {
+    return this.#uniqueRows.selected
   }
 
-  get _selectedClassBreakTr(): Line<BreakLine> | null {
-    return this.#breakLines.selected
+  get _selectedClassBreakTr(): SymbolRow<ClassBreakRow> | null {
+    return this.#breakRows.selected
   }
 
   get kind(): Kind {
@@ -147,8 +157,8 @@ export default class RendererChooser extends Control {
 
   reset(): void {
     this.renderer = null
-    this.#uniqueLines.clear()
-    this.#breakLines.clear()
+    this.#uniqueRows.clear()
+    this.#breakRows.clear()
     this.defaultSymbolChooser.reset()
     this.selectedSymbolChooser.reset()
     this.setType(null)
@@ -159,7 +169,7 @@ export default class RendererChooser extends Control {
   getRenderer(): Renderer {
     const { kind } = this
     if (kind === 'simple') {
-      const renderer = this.startFrom(rendererUtils.isSimpleRenderer) ?? new SimpleRenderer(null)
+      const renderer = this.copyRenderer(rendererUtils.isSimpleRenderer) ?? new SimpleRenderer(null)
       renderer.symbol = symbolUtils.cloneSymbol(this.#defaultSymbol)
       return renderer
     }
@@ -167,9 +177,9 @@ export default class RendererChooser extends Control {
     const symbol = symbolUtils.cloneSymbol(this.#defaultSymbol)
     if (kind === 'unique') {
       const renderer =
-        this.startFrom(rendererUtils.isUniqueValueRenderer, field) ?? new UniqueValueRenderer(null, field)
+        this.copyRenderer(rendererUtils.isUniqueValueRenderer, field) ?? new UniqueValueRenderer(null, field)
       renderer.defaultSymbol = symbol
-      renderer.infos = this.#uniqueLines.lines.map(({ info, value, label, symbol }) => ({
+      renderer.infos = this.#uniqueRows.rows.map(({ info, value, label, symbol }) => ({
         ...info,
         value,
         label,
@@ -178,9 +188,9 @@ export default class RendererChooser extends Control {
       return renderer
     }
     const renderer =
-      this.startFrom(rendererUtils.isClassBreaksRenderer, field) ?? new ClassBreaksRenderer(null, field)
+      this.copyRenderer(rendererUtils.isClassBreaksRenderer, field) ?? new ClassBreaksRenderer(null, field)
     renderer.defaultSymbol = symbol
-    renderer.infos = this.#breakLines.lines.map(({ info, from, to, label, symbol }) => ({
+    renderer.infos = this.#breakRows.rows.map(({ info, from, to, label, symbol }) => ({
       ...info,
       minValue: from,
       maxValue: to,
@@ -194,12 +204,12 @@ export default class RendererChooser extends Control {
    * A copy of the given renderer, to keep what can't be edited here, such as a normalization. Null if the drawing style
    * or field has changed.
    */
-  private startFrom<R extends Renderer>(
-    isKind: (renderer: Renderer | null) => renderer is R,
+  private copyRenderer<R extends Renderer>(
+    isType: (renderer: Renderer | null) => renderer is R,
     field?: string,
   ): R | null {
     const renderer = rendererUtils.cloneRenderer(this.renderer)
-    if (!isKind(renderer)) return null
+    if (!isType(renderer)) return null
     return field === undefined || ('attributeField' in renderer && renderer.attributeField === field)
       ? renderer
       : null
@@ -219,8 +229,8 @@ export default class RendererChooser extends Control {
       if (this._selectedUniqueValueTr) this._selectedUniqueValueTr.label = this.uniqueSelectedLabel.value
     })
     listen(this.uniqueColorSelect, () => this._onUniqueColorChange())
-    this.own(this.#uniqueLines.on('select', (line) => this._selectUniqueValueTr(line)))
-    this.own(this.#uniqueLines.on('lines', () => this.showTables()))
+    this.own(this.#uniqueRows.on('select', (row) => this._selectUniqueValueTr(row)))
+    this.own(this.#uniqueRows.on('rows', () => this.showTables()))
 
     const { minDomain, maxDomain, classCount, classBreaksColorSelect, minSymbolSize, maxSymbolSize } = this
     for (const control of [
@@ -235,13 +245,13 @@ export default class RendererChooser extends Control {
     listen(this.selectedFrom, () => this._onSelectedRangeChange())
     listen(this.selectedTo, () => this._onSelectedRangeChange())
     this.listen(this.classBreakSelectedLabel, 'input', () => {
-      const line = this._selectedClassBreakTr
-      if (!line) return
-      line.label = this.classBreakSelectedLabel.value
-      this.#breakLines.show(line)
+      const row = this._selectedClassBreakTr
+      if (!row) return
+      row.label = this.classBreakSelectedLabel.value
+      this.#breakRows.show(row)
     })
-    this.own(this.#breakLines.on('select', (line) => this._selectClassBreaksTr(line)))
-    this.own(this.#breakLines.on('lines', () => this.showTables()))
+    this.own(this.#breakRows.on('select', (row) => this._selectClassBreaksTr(row)))
+    this.own(this.#breakRows.on('rows', () => this.showTables()))
   }
 
   /** Graduated sizes are only available for points. */
@@ -269,15 +279,15 @@ export default class RendererChooser extends Control {
 
   private showTables(): void {
     const { kind } = this
-    const hasClasses = this.#breakLines.lines.length > 0
+    const hasClasses = this.#breakRows.rows.length > 0
     this.uniqueSetting.hidden = kind !== 'unique'
-    this.uniqueValueDiv.hidden = !this.#uniqueLines.lines.length
+    this.uniqueValueDiv.hidden = !this.#uniqueRows.rows.length
     this.classBreaksSetting.hidden = !(kind === 'color' || kind === 'size') || !hasClasses
   }
 
   private showDefaultSymbol(): void {
-    if (this.#uniqueLines.selected) this.#uniqueLines.select(null)
-    if (this.#breakLines.selected) this.#breakLines.select(null)
+    if (this.#uniqueRows.selected) this.#uniqueRows.select(null)
+    if (this.#breakRows.selected) this.#breakRows.select(null)
     this.selectedSymSection.hidden = true
     this.defaultSymSection.hidden = false
   }
@@ -296,97 +306,97 @@ export default class RendererChooser extends Control {
   }
 
   _onSelectedSymbolChange(symbol: MapSymbol): void {
-    const { selected: value } = this.#uniqueLines
-    const { selected: range } = this.#breakLines
-    for (const line of [value, range]) if (line) line.symbol = symbol
-    if (value) this.#uniqueLines.show(value)
-    if (range) this.#breakLines.show(range)
+    const { selected: valueRow } = this.#uniqueRows
+    const { selected: rangeRow } = this.#breakRows
+    for (const row of [valueRow, rangeRow]) if (row) row.symbol = symbol
+    if (valueRow) this.#uniqueRows.show(valueRow)
+    if (rangeRow) this.#breakRows.show(rangeRow)
   }
 
   // Unique values
 
   _showUniqueValueRenderer({ attributeField, infos }: UniqueValueRenderer): void {
     this.rendererSelect.value = 'unique'
-    this.showField(attributeField)
+    this.selectField(attributeField)
     for (const info of infos) {
       const value = String(info.value)
-      this.#uniqueLines.add({ symbol: info.symbol, value: value.trim(), label: info.label ?? value, info })
+      this.#uniqueRows.add({ symbol: info.symbol, value: value.trim(), label: info.label ?? value, info })
     }
   }
 
   _addUniqueValueTr(symbol: MapSymbol | null, value: string, label: string): void {
-    this.#uniqueLines.select(this.#uniqueLines.add({ symbol, value: value.trim(), label }))
+    this.#uniqueRows.select(this.#uniqueRows.add({ symbol, value: value.trim(), label }))
   }
 
-  _getUniqueSymbol(color: Parameters<typeof makeColored>[1]): MapSymbol | null {
-    return makeColored(this.type, color, this.defaultSymbolChooser.getSymbol())
+  _getUniqueSymbol(color: Parameters<typeof makeColoredSymbol>[1]): MapSymbol | null {
+    return makeColoredSymbol(this.type, color, this.defaultSymbolChooser.getSymbol())
   }
 
   private addUniqueValue(): void {
-    const { lines } = this.#uniqueLines
+    const { rows } = this.#uniqueRows
     const name = kestoNls.rendererChooser.newValue
-    let number = lines.length + 1
-    while (lines.some(({ value }) => value === `${name} ${number}`)) number++
-    const colors = this.uniqueColors()
-    const symbol = this._getUniqueSymbol(colors[lines.length % colors.length]!)
+    let number = rows.length + 1
+    while (rows.some(({ value }) => value === `${name} ${number}`)) number++
+    const colors = this.getUniqueColors()
+    const symbol = this._getUniqueSymbol(colors[rows.length % colors.length]!)
     this._addUniqueValueTr(symbol, `${name} ${number}`, `${name} ${number}`)
     // So that the user can type over it.
     this.uniqueSelectedValue.select()
     this.uniqueSelectedValue.focus()
   }
 
-  private uniqueColors() {
+  private getUniqueColors() {
     const scheme = schemes[this.uniqueColorSelect.value]!
-    return takeColors(scheme, scheme.length)
+    return sampleColors(scheme, scheme.length)
   }
 
   _onUniqueColorChange(): void {
-    const colors = this.uniqueColors()
-    for (const [i, line] of this.#uniqueLines.lines.entries()) {
-      const symbol = symbolUtils.cloneSymbol(line.symbol)
+    const colors = this.getUniqueColors()
+    for (const [i, row] of this.#uniqueRows.rows.entries()) {
+      const symbol = symbolUtils.cloneSymbol(row.symbol)
       if (!symbol || symbolUtils.isPictureMarkerSymbol(symbol)) continue
-      line.symbol = recolor(symbol, colors[i % colors.length]!)
-      this.#uniqueLines.show(line)
-      if (line === this._selectedUniqueValueTr) this._showSelectedSymbol(line.symbol)
+      row.symbol = recolor(symbol, colors[i % colors.length]!)
+      this.#uniqueRows.show(row)
+      if (row === this._selectedUniqueValueTr) this._showSelectedSymbol(row.symbol)
     }
   }
 
-  _selectUniqueValueTr(line: Line<UniqueLine> | null): void {
-    if (!line) {
+  _selectUniqueValueTr(row: SymbolRow<UniqueValueRow> | null): void {
+    if (!row) {
       this.showDefaultSymbol()
       return
     }
-    this.uniqueSelectedValue.value = line.value
-    this.uniqueSelectedLabel.value = line.label
-    this._showSelectedSymbol(line.symbol)
+    this.uniqueSelectedValue.value = row.value
+    this.uniqueSelectedLabel.value = row.label
+    this._showSelectedSymbol(row.symbol)
   }
 
   /** The label changes with the value until it has its own text. */
   _onSelectedValueChange(): void {
-    const line = this._selectedUniqueValueTr
-    if (!line) return
+    const row = this._selectedUniqueValueTr
+    if (!row) return
     const value = this.uniqueSelectedValue.value.trim()
-    if (line.label === line.value) {
-      line.label = value
+    if (row.label === row.value) {
+      row.label = value
       this.uniqueSelectedLabel.value = value
     }
-    line.value = value
-    this.#uniqueLines.show(line)
+    row.value = value
+    this.#uniqueRows.show(row)
   }
 
   // Classes
 
   _showClassBreaksRenderer({ attributeField, infos }: ClassBreaksRenderer): void {
     this.rendererSelect.value = 'color'
-    this.showField(attributeField)
+    this.selectField(attributeField)
     this.classCount.setValue(infos.length)
     for (const info of infos) {
       const { minValue: from, maxValue: to, symbol } = info
-      this.#breakLines.add({ symbol, from, to, label: info.label || `${from} —— ${to}`, info })
+      this.#breakRows.add({ symbol, from, to, label: info.label || `${from} —— ${to}`, info })
     }
-    const numbers = (values: number[]) => values.filter(Number.isFinite)
-    const lowest = Math.min(...numbers(infos.map(({ minValue }) => minValue)))
-    const highest = Math.max(...numbers(infos.map(({ maxValue }) => maxValue)))
+    const finite = (values: number[]) => values.filter(Number.isFinite)
+    const lowest = Math.min(...finite(infos.map(({ minValue }) => minValue)))
+    const highest = Math.max(...finite(infos.map(({ maxValue }) => maxValue)))
     if (Number.isFinite(lowest)) this.minDomain.setValue(lowest)
     if (Number.isFinite(highest)) this.maxDomain.setValue(highest)
     const sizes = infos.map(({ symbol }) => sizeOf(symbol)).filter((size) => size !== null)
@@ -398,7 +408,7 @@ export default class RendererChooser extends Control {
   }
 
   _updateClassBreaksTable(): void {
-    this.#breakLines.clear()
+    this.#breakRows.clear()
     const [lowest, highest] = readRange(this.minDomain, this.maxDomain)
     const [smallest, largest] = readRange(this.minSymbolSize, this.maxSymbolSize)
     if (Number.isNaN(lowest) || Number.isNaN(highest) || lowest === highest) return
@@ -415,51 +425,51 @@ export default class RendererChooser extends Control {
   }
 
   _createColorClassBreaksSymbols(count: number): (MapSymbol | null)[] {
-    const colors = takeColors(ramps[this.classBreaksColorSelect.value]!, count)
+    const colors = sampleColors(ramps[this.classBreaksColorSelect.value]!, count)
     return colors.map((color) => this._getUniqueSymbol(color))
   }
 
   _createSizeClassBreaksSymbols(count: number, smallest: number, largest: number): (MapSymbol | null)[] {
     const symbol = this.defaultSymbolChooser.getSymbol()
-    return evenSteps(smallest, largest, count).map((size) => makeSized(symbol, size))
+    return evenSteps(smallest, largest, count).map((size) => makeSizedMarker(symbol, size))
   }
 
   _addClassBreaksTr(symbol: MapSymbol | null, from: number, to: number, label: string): void {
-    this.#breakLines.add({ symbol, from, to, label })
+    this.#breakRows.add({ symbol, from, to, label })
     this.showDefaultSymbol()
   }
 
-  _selectClassBreaksTr(line: Line<BreakLine> | null): void {
-    if (!line) {
+  _selectClassBreaksTr(row: SymbolRow<ClassBreakRow> | null): void {
+    if (!row) {
       this.showDefaultSymbol()
       return
     }
-    this.selectedFrom.setValue(line.from)
-    this.selectedTo.setValue(line.to)
-    this.classBreakSelectedLabel.value = line.label
-    this._showSelectedSymbol(line.symbol)
+    this.selectedFrom.setValue(row.from)
+    this.selectedTo.setValue(row.to)
+    this.classBreakSelectedLabel.value = row.label
+    this._showSelectedSymbol(row.symbol)
   }
 
   _onSelectedRangeChange(): void {
     const [from, to] = readRange(this.selectedFrom, this.selectedTo)
-    const line = this._selectedClassBreakTr
-    if (!line || Number.isNaN(from) || Number.isNaN(to)) return
+    const row = this._selectedClassBreakTr
+    if (!row || Number.isNaN(from) || Number.isNaN(to)) return
     const label = rangeLabel(from, to)
-    Object.assign(line, { from, to, label })
+    Object.assign(row, { from, to, label })
     this.classBreakSelectedLabel.value = label
-    this.#breakLines.show(line)
+    this.#breakRows.show(row)
   }
 
-  private numberBox(place: string, options: NumberBoxOptions = {}): NumberBox {
+  private makeNumberBox(attachPoint: string, options: NumberBoxOptions = {}): NumberBox {
     const { needNumber: invalidMessage } = kestoNls.filterBuilder
-    return this.own(new NumberBox({ invalidMessage, ...options }, this.attached(place)))
+    return this.own(new NumberBox({ invalidMessage, ...options }, this.attached(attachPoint)))
   }
 
-  /** A field that isn't offered comes from the given renderer. Add it to the list, to keep it. */
-  private showField(field: unknown): void {
+  /** A field that isn't listed comes from the given renderer. Add it, to keep it. */
+  private selectField(field: unknown): void {
     if (typeof field !== 'string' || !field) return
-    const isOffered = [...this.fieldComboBox.options].some(({ value }) => value === field)
-    if (!isOffered) this.fieldComboBox.add(new Option(field, field))
+    const isListed = [...this.fieldComboBox.options].some(({ value }) => value === field)
+    if (!isListed) this.fieldComboBox.add(new Option(field, field))
     this.fieldComboBox.value = field
   }
 }
@@ -481,8 +491,9 @@ function readRange(low: NumberBox, high: NumberBox): [number, number] {
 function fillWithColors(select: HTMLSelectElement, colors: Record<string, string[]>): void {
   const names = kestoNls.rendererChooser as Record<string, string>
   for (const name of Object.keys(colors)) select.add(new Option(names[name], name))
-  const stripe = select.nextElementSibling as HTMLElement
-  const show = () => (stripe.style.background = stripeOf(colors[select.value]!, colors === ramps))
-  select.addEventListener('change', show)
-  show()
+  const preview = select.nextElementSibling as HTMLElement
+  const updatePreview = () =>
+    (preview.style.background = createGradient(colors[select.value]!, colors === ramps))
+  select.addEventListener('change', updatePreview)
+  updatePreview()
 }

@@ -20,7 +20,7 @@ const template = `
 </div>`
 
 /** Keys that the page around the box still has to handle: to move the focus, and to close a dialog. */
-const keysOfThePage = ['Tab', 'Escape']
+const pageKeys = ['Tab', 'Escape']
 
 /** A search box that passes the typed text to `onSearch`. */
 export default class Search extends Control {
@@ -34,7 +34,7 @@ export default class Search extends Control {
     this.onSearch = options.onSearch ?? null
     this.inputNode.placeholder = options.placeholder ?? ''
     this.listen(this.inputNode, 'keydown', (event) => {
-      if (!keysOfThePage.includes(event.key)) event.stopPropagation()
+      if (!pageKeys.includes(event.key)) event.stopPropagation()
       if (event.key === 'Enter' && !event.isComposing) this.doSearch()
     })
     if (options.searchWhenInput) this.listen(this.inputNode, 'keyup', () => this.doSearch())

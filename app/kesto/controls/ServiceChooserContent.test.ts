@@ -5,7 +5,7 @@ import tokenUtils from '../tokenUtils'
 import FeaturelayerServiceChooserContent from './_FeaturelayerServiceChooserContent'
 import GpServiceChooserContent from './_GpServiceChooserContent'
 
-const hosted = `${inject('services')}/demo/server/rest/services`
+const hostedUrl = `${inject('services')}/demo/server/rest/services`
 
 function open(options = {}) {
   const content = new FeaturelayerServiceChooserContent(options).placeAt(freshPage())
@@ -15,19 +15,19 @@ function open(options = {}) {
   content.on('validate-click', validate)
   const button = (label: string) =>
     [...content.domNode.querySelectorAll('button')].find(({ textContent }) => textContent === label)!
-  const isOff = (label: string) => button(label).classList.contains('kesto-state-disabled')
-  return { content, ok, cancel, validate, button, isOff }
+  const isDisabled = (label: string) => button(label).classList.contains('kesto-state-disabled')
+  return { content, ok, cancel, validate, button, isDisabled }
 }
 
 test('a layer can be selected with only the keyboard', async () => {
-  const { content, ok, cancel, validate, isOff } = open({ multiple: true })
+  const { content, ok, cancel, validate, isDisabled } = open({ multiple: true })
   content.focusInput()
   await userEvent.keyboard('somewhere')
-  expect([isOff('Validate'), isOff('OK')]).toEqual([true, true])
+  expect([isDisabled('Validate'), isDisabled('OK')]).toEqual([true, true])
   await userEvent.keyboard('{Enter}')
   expect(validate).not.toHaveBeenCalled()
-  await userEvent.keyboard(`{Control>}a{/Control}${hosted}/PublicTransport/FeatureServer`)
-  expect(isOff('Validate')).toBe(false)
+  await userEvent.keyboard(`{Control>}a{/Control}${hostedUrl}/PublicTransport/FeatureServer`)
+  expect(isDisabled('Validate')).toBe(false)
   await userEvent.keyboard('{Enter}')
   expect(validate).toHaveBeenCalledTimes(1)
   const names = () => content.serviceBrowser.tree.getAllTreeNodeWidgets().map(({ item }) => item.name)
@@ -39,7 +39,7 @@ test('a layer can be selected with only the keyboard', async () => {
   await userEvent.keyboard('{ArrowRight}{ArrowRight}')
   await expect.poll(() => names().length).toBe(4)
   await userEvent.keyboard('{ArrowDown} {End} ')
-  expect(isOff('OK')).toBe(false)
+  expect(isDisabled('OK')).toBe(false)
   await userEvent.tab()
   await userEvent.keyboard('{Enter}')
   expect(ok).toHaveBeenCalledExactlyOnceWith(['Остановки', names()[3]])
@@ -51,26 +51,26 @@ test('a layer can be selected with only the keyboard', async () => {
 test('the only layer at a URL is selected once validated, and a URL that fails shows an error', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
+  const { content, ok, button, isDisabled } = open({ url: `${hostedUrl}/PublicTransport/FeatureServer/2` })
   await userEvent.click(button('OK'))
   expect(ok).not.toHaveBeenCalled()
   await userEvent.click(button('Validate'))
-  await expect.poll(() => isOff('OK')).toBe(false)
+  await expect.poll(() => isDisabled('OK')).toBe(false)
   await userEvent.click(button('OK'))
   expect(ok).toHaveBeenCalledWith(['Остановки'])
 
-  await expect(content.setUrl(`${hosted}/Nothing/FeatureServer`)).rejects.toBeDefined()
+  await expect(content.setUrl(`${hostedUrl}/Nothing/FeatureServer`)).rejects.toBeDefined()
   expect(content.domNode.querySelector('.error-section.visible')!.textContent).toContain('No services')
-  expect(isOff('OK')).toBe(true)
+  expect(isDisabled('OK')).toBe(true)
   await expect(content.setUrl('')).rejects.toBeUndefined()
-  await content.setUrl(`${hosted}/PublicTransport/FeatureServer`)
+  await content.setUrl(`${hostedUrl}/PublicTransport/FeatureServer`)
   expect(content.domNode.querySelector('.error-section.visible')).toBeNull()
 })
 
 test('an invalid URL shows an error, and the layer at the previous URL is no longer selected', async () => {
-  const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
+  const { content, ok, button, isDisabled } = open({ url: `${hostedUrl}/PublicTransport/FeatureServer/2` })
   await userEvent.click(button('Validate'))
-  await expect.poll(() => isOff('OK')).toBe(false)
+  await expect.poll(() => isDisabled('OK')).toBe(false)
   await userEvent.fill(content.urlInput.inputNode, 'http://x.org/somewhere')
   await userEvent.click(button('Validate'))
   await expect.element(page.getByText(kestoNls.urlInput.invalidUrl)).toBeVisible()

@@ -10,7 +10,7 @@ type Status = 'validating' | 'valid' | 'invalid'
 
 /** A service's description, and the URL that it came from. */
 // biome-ignore lint/suspicious/noExplicitAny: each kind of service has a different description
-export interface ServiceAnswer<T = any> {
+export interface ServiceResponse<T = any> {
   url: string
   data: T
 }
@@ -25,8 +25,8 @@ export interface ServiceURLInputOptions extends TextBoxOptions, WidgetOptions {
 export default class ServiceURLInput extends ValidationTextBox {
   declaredClass = 'kesto.controls.ServiceURLInput'
   #status: Status | null = null
-  #asking?: AbortController
-  #onFetch?: (answer: ServiceAnswer) => unknown
+  #pendingRequest?: AbortController
+  #onFetch?: (response: ServiceResponse) => unknown
   #onError?: () => void
 
   constructor(options: ServiceURLInputOptions = {}, node?: HTMLElement | string | null) {
@@ -44,9 +44,9 @@ export default class ServiceURLInput extends ValidationTextBox {
     if (options.verify ?? true) this.on('change', ({ value }) => void this.verify(value.trim()))
     // A pasted URL is complete, so check it at once. The result is then there when the user clicks OK.
     this.listen(this.inputNode, 'input', (event) => {
-      if ((event as InputEvent).inputType === 'insertFromPaste') this.tell()
+      if ((event as InputEvent).inputType === 'insertFromPaste') this.reportChange()
     })
-    this.own({ remove: () => this.#asking?.abort() })
+    this.own({ remove: () => this.#pendingRequest?.abort() })
   }
 
   getStatus(): Status | null {
@@ -54,8 +54,8 @@ export default class ServiceURLInput extends ValidationTextBox {
   }
 
   /** A false result rejects the service. */
-  onFetch(answer: ServiceAnswer): unknown {
-    return this.#onFetch ? this.#onFetch(answer) : answer
+  onFetch(response: ServiceResponse): unknown {
+    return this.#onFetch ? this.#onFetch(response) : response
   }
 
   /** Called whenever the user changes the URL to one that can't be used. */
@@ -65,7 +65,7 @@ export default class ServiceURLInput extends ValidationTextBox {
 
   /** Replaces the functions that check the response and handle failures. */
   setProcessFunction(
-    onFetch?: ((answer: ServiceAnswer) => unknown) | null,
+    onFetch?: ((response: ServiceResponse) => unknown) | null,
     onError?: (() => void) | null,
   ): void {
     this.#onFetch = onFetch ?? undefined
@@ -93,16 +93,16 @@ export default class ServiceURLInput extends ValidationTextBox {
 
   /** Ignores the response if the URL changes in the meantime. */
   private async verify(url: string): Promise<void> {
-    this.#asking?.abort()
-    const { signal } = (this.#asking = new AbortController())
-    this.show('validating')
-    const isValid = url !== '' && (await this.ask(url, signal))
+    this.#pendingRequest?.abort()
+    const { signal } = (this.#pendingRequest = new AbortController())
+    this.showStatus('validating')
+    const isValid = url !== '' && (await this.isAvailable(url, signal))
     if (signal.aborted) return
-    this.show(isValid ? 'valid' : 'invalid')
+    this.showStatus(isValid ? 'valid' : 'invalid')
     if (!isValid) this.onFetchError()
   }
 
-  private async ask(url: string, signal: AbortSignal): Promise<boolean> {
+  private async isAvailable(url: string, signal: AbortSignal): Promise<boolean> {
     try {
       const data = await readDescription(removeSuffixSlashes(url), { signal })
       return !signal.aborted && !!(await this.onFetch({ url, data }))
@@ -112,10 +112,10 @@ export default class ServiceURLInput extends ValidationTextBox {
     }
   }
 
-  private show(status: Status): void {
-    const name = (of: Status | null) => `kesto-serviceurl-input-${of}`
-    this.domNode.classList.remove(name(this.#status))
-    this.domNode.classList.add(name(status))
+  private showStatus(status: Status): void {
+    const toClassName = (state: Status | null) => `kesto-serviceurl-input-${state}`
+    this.domNode.classList.remove(toClassName(this.#status))
+    this.domNode.classList.add(toClassName(status))
     this.#status = status
     this.inputNode.ariaInvalid = String(status === 'invalid')
     this.inputNode.ariaBusy = String(status === 'validating')

@@ -24,8 +24,8 @@ function makeTable(fields: SimpleTableField[], data: Record<string, unknown>[] =
   return table
 }
 
-const letters = (text: string) => [...text].map((letter) => ({ name: letter }))
-const order = (table: SimpleTable) =>
+const toRows = (text: string) => [...text].map((letter) => ({ name: letter }))
+const getOrder = (table: SimpleTable) =>
   table
     .getData()
     .map((data) => data['name'])
@@ -63,7 +63,7 @@ test('cells return the values that they were given, and show HTML as text', () =
 })
 
 test("a duplicate of a unique text is rejected, and row numbers aren't reused", () => {
-  const table = makeTable([name], letters('ab'))
+  const table = makeTable([name], toRows('ab'))
   expect(table.addRow({ name: 'a' })).toEqual({
     success: false,
     tr: null,
@@ -83,17 +83,17 @@ test("a duplicate of a unique text is rejected, and row numbers aren't reused", 
 })
 
 test("a row can be inserted anywhere, and the first and last row can't move any further", async () => {
-  const table = makeTable([name, actions], letters('ab'))
+  const table = makeTable([name, actions], toRows('ab'))
   const { tr } = table.addRow({ name: 'c' }, 0)
   table.addRow({ name: 'd' }, 3)
-  expect(order(table)).toBe('cabd')
-  const looks = () =>
+  expect(getOrder(table)).toBe('cabd')
+  const rowStates = () =>
     table
       .getRows()
       .map((row) => [
         row.classList.contains('odd'),
-        ...['up', 'down'].map((way) =>
-          find(row, `.row-${way}-div`).classList.contains('kesto-state-disabled'),
+        ...['up', 'down'].map((direction) =>
+          find(row, `.row-${direction}-div`).classList.contains('kesto-state-disabled'),
         ),
       ])
   const expected = [
@@ -103,66 +103,66 @@ test("a row can be inserted anywhere, and the first and last row can't move any 
     [false, false, true],
   ]
   await Promise.resolve()
-  expect(looks()).toEqual(expected)
+  expect(rowStates()).toEqual(expected)
   find(tr!, '.row-down-div').click()
-  expect(looks()).toEqual(expected)
+  expect(rowStates()).toEqual(expected)
 })
 
 test('screen readers identify a row by its first visible text', () => {
   const table = makeTable(
     [{ name: 'key', title: 'Key', type: 'text', hidden: true }, name, actions],
-    letters('ab'),
+    toRows('ab'),
   )
   const names = table.getRows().map((row) => find(row, '[role=rowheader]').textContent)
   expect(names).toEqual(['a', 'b'])
 })
 
 test('action buttons move, edit, and delete rows without selecting them', () => {
-  const table = makeTable([name, actions], letters('abc'))
-  const seen: string[] = []
+  const table = makeTable([name, actions], toRows('abc'))
+  const events: string[] = []
   for (const type of ['row-up', 'row-down', 'row-delete', 'actions-edit', 'row-click', 'row-select'] as const)
-    table.on(type, (row) => seen.push(`${type} ${table.getRowData(row)!['name']}`))
-  const act = (letter: string, action: string) => {
+    table.on(type, (row) => events.push(`${type} ${table.getRowData(row)!['name']}`))
+  const clickAction = (letter: string, action: string) => {
     const row = table.getRows().find((row) => table.getRowData(row)!['name'] === letter)!
     Object.assign(row, { own: letter })
     find(row, `.row-${action}-div`).click()
-    return order(table)
+    return getOrder(table)
   }
-  expect(act('a', 'up')).toBe('abc')
-  expect(act('c', 'down')).toBe('abc')
-  expect(act('a', 'down')).toBe('bac')
-  expect(act('c', 'up')).toBe('bca')
+  expect(clickAction('a', 'up')).toBe('abc')
+  expect(clickAction('c', 'down')).toBe('abc')
+  expect(clickAction('a', 'down')).toBe('bac')
+  expect(clickAction('c', 'up')).toBe('bca')
   // A row is edited in a dialog, which gets the focus.
   const field = document.body.appendChild(document.createElement('input'))
   table.on('actions-edit', () => field.focus())
-  expect(act('c', 'edit')).toBe('bca')
+  expect(clickAction('c', 'edit')).toBe('bca')
   expect(document.activeElement).toBe(field)
   table.onBeforeRowDelete = (row) => table.getRowData(row)!['name'] !== 'c'
-  expect(act('c', 'delete')).toBe('bca')
-  expect(act('b', 'delete')).toBe('ca')
+  expect(clickAction('c', 'delete')).toBe('bca')
+  expect(clickAction('b', 'delete')).toBe('ca')
   // The second click of a double click has no effect.
   find(table.getRows()[1]!, '.row-delete-div').dispatchEvent(
     new MouseEvent('click', { detail: 2, bubbles: true }),
   )
-  expect(seen).toEqual(['row-down a', 'row-up c', 'actions-edit c', 'row-delete b'])
+  expect(events).toEqual(['row-down a', 'row-up c', 'actions-edit c', 'row-delete b'])
   expect(table.getRows()).toMatchObject([{ own: 'c' }, { own: 'a' }])
 })
 
 test('rows can be selected with the mouse and the arrow keys', async () => {
-  const table = makeTable([name], letters('abc'))
-  const seen: string[] = []
+  const table = makeTable([name], toRows('abc'))
+  const events: string[] = []
   for (const type of ['row-click', 'row-select'] as const)
-    table.on(type, (row) => seen.push(`${type} ${table.getRowData(row)!['name']}`))
+    table.on(type, (row) => events.push(`${type} ${table.getRowData(row)!['name']}`))
   await userEvent.click(table.getRows()[1]!)
   table.getRows()[1]!.focus()
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
-  expect(seen).toEqual(['row-select b', 'row-click b', 'row-select c', 'row-click c'])
+  expect(events).toEqual(['row-select b', 'row-click b', 'row-select c', 'row-click c'])
   expect(layout.querySelectorAll('.kesto-state-active')).toHaveLength(1)
   expect(table.selectedRow).toBe(table.getRows()[2])
 })
 
 test('a text can be edited in place, and an empty or duplicate one restores the previous text', async () => {
-  const table = makeTable([name], letters('ab'))
+  const table = makeTable([name], toRows('ab'))
   const row = table.getRows()[0]!
   const edit = async (keys: string) => {
     await userEvent.dblClick(find(row, '.editable-div'))
@@ -176,23 +176,23 @@ test('a text can be edited in place, and an empty or duplicate one restores the 
   expect(await edit('other{Escape}')).toBe('new')
   // With only the keyboard. The text has the focus again.
   await userEvent.keyboard('{Enter}a{Enter}')
-  expect(order(table)).toBe('ab')
+  expect(getOrder(table)).toBe('ab')
   expect(find(row, '.editable-input').hidden).toBe(true)
 })
 
 test('only one radio button can be selected in a column or, if configured, in a row', () => {
   const radio = (name: string, kind?: string): SimpleTableField => ({ name, type: 'radio', radio: kind })
-  const choose = (kind?: string) => {
+  const selectSecond = (kind?: string) => {
     const table = makeTable([radio('x', kind), radio('y', kind)], [{ x: true }, { y: true }])
     find(table.getRows()[1]!, '.x input').click()
     return table.getData()
   }
   const [on, off] = [true, false]
-  expect(choose()).toEqual([
+  expect(selectSecond()).toEqual([
     { x: off, y: off },
     { x: on, y: on },
   ])
-  expect(choose('row')).toEqual([
+  expect(selectSecond('row')).toEqual([
     { x: on, y: off },
     { x: on, y: off },
   ])
@@ -202,11 +202,11 @@ test("the check box in a column's heading and those in its cells update each oth
   const onChange = vi.fn()
   const data = [{ show: true }, { show: false }, { show: null }]
   const table = makeTable([{ ...show, onChange }], data)
-  const head = find(table.domNode, 'th .checkbox')
+  const headerBox = find(table.domNode, 'th .checkbox')
   const values = () => table.getData().map((record) => record['show'])
-  const isChecked = (checked: boolean) => () => expect(head.ariaChecked).toBe(String(checked))
+  const isChecked = (checked: boolean) => () => expect(headerBox.ariaChecked).toBe(String(checked))
 
-  head.click()
+  headerBox.click()
   expect(values()).toEqual([true, true, null])
   await vi.waitFor(isChecked(true))
   await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(2))

@@ -6,12 +6,12 @@ import showMarkup from 'toolkit/showMarkup'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CheckBox from './CheckBox'
-import { boxOf, readCell, setBox, toText } from './simpleTable/cells'
+import { getCheckBox, readCell, setCheckBox, toText } from './simpleTable/cells'
 import editInPlace from './simpleTable/editInPlace'
 import type { Action, RowData, SimpleTableField, SimpleTableRowResult } from './simpleTable/fields'
-import HeadBoxes from './simpleTable/HeadBoxes'
+import HeaderCheckBoxes from './simpleTable/HeaderCheckBoxes'
 import RowList from './simpleTable/RowList'
-import { classesOf, makeRowPattern } from './simpleTable/rowPattern'
+import { classesOf, createTemplateRow } from './simpleTable/templateRow'
 import UniqueTexts from './simpleTable/UniqueTexts'
 import './css/simpleTable.css'
 
@@ -68,17 +68,17 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   selectedRow: Row | null = null
   #table = this.attached<HTMLTableElement>('tableNode')
   #rows = new RowList(this.#table)
-  #pattern?: Row
+  #templateRow?: Row
   #rowCount = 0
-  #radioBase = `kesto_table_${getRandomString()}`
-  #texts = new Map<SimpleTableField, UniqueTexts>()
-  #heads = new HeadBoxes(this.#rows)
+  #radioNamePrefix = `kesto_table_${getRandomString()}`
+  #uniqueTexts = new Map<SimpleTableField, UniqueTexts>()
+  #headerBoxes = new HeaderCheckBoxes(this.#rows)
   #toRow: (entry: Entry) => RowData
   #entries = new WeakMap<Row, Entry>()
-  #ends: { first: Row | null; last: Row | null } = { first: null, last: null }
-  #isMarking = false
+  #markedEnds: { first: Row | null; last: Row | null } = { first: null, last: null }
+  #isMarkingScheduled = false
   /** The only row that Tab stops at. Arrow keys move on from there. */
-  #stop: Row | null = null
+  #tabStop: Row | null = null
 
   constructor(options: SimpleTableOptions<Entry> = {}, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-simple-table' }, node)
@@ -90,14 +90,14 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     this.domNode.classList.toggle('selectable', this.selectable)
     this.fields = options.fields?.length ? options.fields : null
     if (this.fields) this.addColumns(this.fields)
-    this.listen(this.#table, 'click', (event) => this.click(event))
-    this.listen(this.#table, 'dblclick', (event) => this.doubleClick(event))
-    this.listen(this.#table, 'keydown', (event) => this.press(event))
+    this.listen(this.#table, 'click', (event) => this.handleClick(event))
+    this.listen(this.#table, 'dblclick', (event) => this.handleDoubleClick(event))
+    this.listen(this.#table, 'keydown', (event) => this.handleKey(event))
     this.own(
       editInPlace(this.#table, (cell, text) => {
         const row = cell.parentElement as Row
         const field = this.fields![cell.cellIndex]!
-        if (!this.#texts.get(field)?.has(text, row)) this.setText(row, cell, field, text)
+        if (!this.#uniqueTexts.get(field)?.has(text, row)) this.setText(row, cell, field, text)
       }),
     )
   }
@@ -106,11 +106,11 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   addRow(data: RowData, position?: number | null, isSilent = false): SimpleTableRowResult {
     this.#rowCount++
     const { fields } = this
-    if (!fields || !this.#pattern || !isRecord(data)) return refuse()
-    const repeated = this.repeatedFields(data)
-    if (repeated.length) return refuse(repeated)
+    if (!fields || !this.#templateRow || !isRecord(data)) return createFailure()
+    const repeated = this.findRepeatedFields(data)
+    if (repeated.length) return createFailure(repeated)
 
-    const row = this.#pattern.cloneNode(true) as Row
+    const row = this.#templateRow.cloneNode(true) as Row
     row.setAttribute('rowId', `row${this.#rowCount}`)
     for (const [index, field] of fields.entries())
       this.fillCell(row, row.cells[index]!, field, data[field.name])
@@ -118,34 +118,34 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (next) next.before(row)
     else this.#rows.append(row)
     if (!isSilent) {
-      this.stripe(row)
-      this.markEndsSoon()
+      this.updateStripes(row)
+      this.scheduleMarkEnds()
     }
     this.emit('row-add', row)
-    return accept(row)
+    return createSuccess(row)
   }
 
   /** Changes the cells that `data` has values for. */
   editRow(row: Row, data: RowData): SimpleTableRowResult {
     const { fields } = this
-    if (!fields || !isRecord(data) || !this.#rows.has(row)) return refuse()
-    const repeated = this.repeatedFields(data, row)
-    if (repeated.length) return refuse(repeated)
+    if (!fields || !isRecord(data) || !this.#rows.has(row)) return createFailure()
+    const repeated = this.findRepeatedFields(data, row)
+    if (repeated.length) return createFailure(repeated)
     for (const [index, field] of fields.entries()) {
       if (!Object.hasOwn(data, field.name)) continue
       const cell = row.cells[index]!
       const value = data[field.name]
       if (field.type === 'text') this.setText(row, cell, field, toText(value))
       else if (field.type === 'radio') cell.querySelector('input')!.checked = value === true
-      else if (field.type === 'checkbox') setBox(boxOf(cell)!, value)
+      else if (field.type === 'checkbox') setCheckBox(getCheckBox(cell)!, value)
       else if (field.type === 'extension') field.setValue?.(cell, value)
     }
     this.emit('row-edit', row)
-    return accept(row)
+    return createSuccess(row)
   }
 
   /** Adds a row for an entry, or assigns it to an existing row. Fails if a text that must be unique already exists. */
-  keep(entry: Entry, row?: Row | null): SimpleTableRowResult {
+  putEntry(entry: Entry, row?: Row | null): SimpleTableRowResult {
     const data = this.#toRow(entry)
     const result = row ? this.editRow(row, data) : this.addRow(data)
     if (result.tr) this.#entries.set(result.tr, entry)
@@ -162,7 +162,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
 
   setValue(entries: Entry[] | undefined): void {
     this.clear()
-    for (const entry of entries ?? []) this.keep(entry)
+    for (const entry of entries ?? []) this.putEntry(entry)
   }
 
   getRowData(row?: Row | null): RowData | null {
@@ -193,15 +193,15 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
 
   clear(): void {
     this.#rows.clear()
-    for (const texts of this.#texts.values()) texts.clear()
+    for (const texts of this.#uniqueTexts.values()) texts.clear()
     this.selectedRow = null
     this.updateUI()
-    this.#heads.follow()
+    this.#headerBoxes.update()
   }
 
   selectRow(row: Row): void {
     if (!this.selectable || !this.#rows.has(row)) return
-    this.mark(row)
+    this.setSelectedRow(row)
     this.emit('row-select', row)
   }
 
@@ -209,18 +209,19 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (!this.#rows.has(row)) return
     const next = this.#rows.next(row) ?? this.#rows.previous(row)
     const hadFocus = row.contains(document.activeElement)
-    for (const [field, texts] of this.#texts) texts.remove(row, toText(this.getRowData(row)![field.name]))
+    for (const [field, texts] of this.#uniqueTexts)
+      texts.remove(row, toText(this.getRowData(row)![field.name]))
     this.#rows.remove(row)
     if (this.selectedRow === row) this.selectedRow = null
     this.updateUI()
-    this.#heads.follow()
+    this.#headerBoxes.update()
     if (hadFocus) next?.focus()
     this.emit('row-delete', row)
   }
 
   /** Updates the stripes, and marks the first and last rows. */
   updateUI(): void {
-    this.stripe(this.#rows.first)
+    this.updateStripes(this.#rows.first)
     this.markEnds()
   }
 
@@ -245,10 +246,10 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     for (const field of fields) {
       if (field.type === 'actions') field.name = 'actions'
       this.attached('headNode').append(this.makeHeading(field))
-      if (field.type === 'text' && field.unique === true) this.#texts.set(field, new UniqueTexts())
+      if (field.type === 'text' && field.unique === true) this.#uniqueTexts.set(field, new UniqueTexts())
     }
     this.#table.style.setProperty('--columns', toTracks(fields))
-    this.#pattern = makeRowPattern(fields)
+    this.#templateRow = createTemplateRow(fields)
   }
 
   private makeHeading(field: SimpleTableField): HTMLElement {
@@ -262,9 +263,9 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     else {
       const box = this.own(new CheckBox({ label: sanitizeHTML(field.title || '\u00a0') }))
       box.placeAt(title)
-      this.#heads.add(field, box, this.fields!.indexOf(field))
+      this.#headerBoxes.add(field, box, this.fields!.indexOf(field))
       this.listen(title, 'click', (event) => {
-        if (event.target !== title) this.#heads.spread(field)
+        if (event.target !== title) this.#headerBoxes.applyToColumn(field)
       })
     }
     return cell
@@ -274,9 +275,9 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (field.type === 'text') this.setText(row, cell, field, toText(value))
     else if (field.type === 'radio') {
       const input = cell.querySelector('input')!
-      input.name = this.#radioBase + (field.radio === 'row' ? this.#rowCount : field.name)
+      input.name = this.#radioNamePrefix + (field.radio === 'row' ? this.#rowCount : field.name)
       input.checked = value === true
-    } else if (field.type === 'checkbox') this.addBox(row, cell, field, value)
+    } else if (field.type === 'checkbox') this.addCheckBox(row, cell, field, value)
     else if (field.type === 'extension') {
       field.create?.(cell)
       field.setValue?.(cell, value)
@@ -285,35 +286,35 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
 
   private setText(row: Row, cell: Cell, field: SimpleTableField, text: string): void {
     const node = cell.firstElementChild as HTMLElement
-    this.#texts.get(field)?.set(row, text, node.textContent!)
+    this.#uniqueTexts.get(field)?.set(row, text, node.textContent!)
     node.textContent = text
     if (text) cell.title = text
     else cell.removeAttribute('title')
   }
 
-  private addBox(row: Row, cell: Cell, field: SimpleTableField, value: unknown): void {
+  private addCheckBox(row: Row, cell: Cell, field: SimpleTableField, value: unknown): void {
     const box = new CheckBox({
       checked: value === true,
       status: value !== null,
       onChange: () => {
-        this.#heads.follow(field)
+        this.#headerBoxes.update(field)
         if (field.onChange) setTimeout(() => this.destroyed || field.onChange?.(row, box), 200)
       },
     })
     box.boxNode.ariaLabel = (this.attached('headNode').children[cell.cellIndex] as HTMLElement).title
-    box.on('status-change', () => this.#heads.follow(field))
+    box.on('status-change', () => this.#headerBoxes.update(field))
     cell.append(box.domNode)
-    this.#heads.follow(field)
+    this.#headerBoxes.update(field)
   }
 
-  private repeatedFields(data: RowData, except?: Row): SimpleTableField[] {
-    return [...this.#texts]
+  private findRepeatedFields(data: RowData, except?: Row): SimpleTableField[] {
+    return [...this.#uniqueTexts]
       .filter(([{ name }, texts]) => Object.hasOwn(data, name) && texts.has(toText(data[name]), except))
       .map(([field]) => field)
   }
 
   /** Updates the stripes from a row on. Those before it haven't changed. */
-  private stripe(from: Row | null): void {
+  private updateStripes(from: Row | null): void {
     let isOdd = !(from && this.#rows.previous(from)?.classList.contains('odd'))
     for (let row = from; row; row = this.#rows.next(row), isOdd = !isOdd) {
       row.classList.remove(isOdd ? 'even' : 'odd')
@@ -322,25 +323,25 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   }
 
   /** If several rows are added together, marks the first and last rows only once, and not after each of them. */
-  private markEndsSoon(): void {
-    if (this.#isMarking) return
-    this.#isMarking = true
+  private scheduleMarkEnds(): void {
+    if (this.#isMarkingScheduled) return
+    this.#isMarkingScheduled = true
     queueMicrotask(() => this.markEnds())
   }
 
   private markEnds(): void {
-    this.#isMarking = false
+    this.#isMarkingScheduled = false
     const { first, last } = this.#rows
-    if (!this.#rows.has(this.#stop)) this.moveStop(first)
-    this.#ends.first = this.moveMark('first-row', '.row-up-div', this.#ends.first, first)
-    this.#ends.last = this.moveMark('last-row', '.row-down-div', this.#ends.last, last)
+    if (!this.#rows.has(this.#tabStop)) this.setTabStop(first)
+    this.#markedEnds.first = this.moveEndMark('first-row', '.row-up-div', this.#markedEnds.first, first)
+    this.#markedEnds.last = this.moveEndMark('last-row', '.row-down-div', this.#markedEnds.last, last)
   }
 
   /** Marks the first or last row, and disables the button that would move it further. */
-  private moveMark(name: string, icon: string, from: Row | null, to: Row | null): Row | null {
+  private moveEndMark(className: string, icon: string, from: Row | null, to: Row | null): Row | null {
     if (from === to) return to
     for (const row of [from, to]) {
-      row?.classList.toggle(name, row === to)
+      row?.classList.toggle(className, row === to)
       const button = row?.querySelector(icon)
       button?.classList.toggle('kesto-state-disabled', row === to)
       button?.setAttribute('aria-disabled', String(row === to))
@@ -348,23 +349,23 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     return to
   }
 
-  private moveStop(to: Row | null): void {
-    if (this.#stop) this.#stop.tabIndex = -1
-    if (to && this.selectable) to.tabIndex = 0
-    this.#stop = to
+  private setTabStop(row: Row | null): void {
+    if (this.#tabStop) this.#tabStop.tabIndex = -1
+    if (row && this.selectable) row.tabIndex = 0
+    this.#tabStop = row
   }
 
-  private mark(row: Row): void {
-    const old = this.selectedRow
-    old?.classList.remove('kesto-state-active')
-    old?.removeAttribute('aria-current')
+  private setSelectedRow(row: Row): void {
+    const previous = this.selectedRow
+    previous?.classList.remove('kesto-state-active')
+    previous?.removeAttribute('aria-current')
     row.classList.add('kesto-state-active')
     row.setAttribute('aria-current', 'true')
     this.selectedRow = row
-    this.moveStop(row)
+    this.setTabStop(row)
   }
 
-  private click(event: MouseEvent): void {
+  private handleClick(event: MouseEvent): void {
     const target = event.target as Element
     const row = target.closest<Row>('.simple-table-row')
     if (!row) return
@@ -373,25 +374,25 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
       event.stopPropagation()
       if (isSecondClick(event)) return
       action.focus()
-      this.act(row, action.dataset['action'] as Action)
+      this.runAction(row, action.dataset['action'] as Action)
       // Moving a row removes its button for a moment, which loses the focus. A dialog that has opened keeps the focus.
       if (document.activeElement === document.body && action.isConnected) action.focus()
-    } else if (event.detail < 2) this.choose(row)
+    } else if (event.detail < 2) this.clickRow(row)
   }
 
-  private choose(row: Row): void {
+  private clickRow(row: Row): void {
     this.selectRow(row)
     this.emit('row-click', row)
   }
 
-  private doubleClick(event: MouseEvent): void {
+  private handleDoubleClick(event: MouseEvent): void {
     const target = event.target as Element
     const row = target.closest<Row>('.simple-table-row')
     if (row && !target.closest('button, input, .editable-div')) this.emit('row-dblclick', row)
   }
 
   /** Arrow keys select the previous or next row. */
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const row = event.target as Row
     if (!this.#rows.has(row)) return
     const steps: Record<string, Row | null> = {
@@ -404,20 +405,20 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     if (next === undefined) return
     event.preventDefault()
     next?.focus()
-    if (next) this.choose(next)
+    if (next) this.clickRow(next)
   }
 
-  private act(row: Row, action: Action): void {
+  private runAction(row: Row, action: Action): void {
     if (action === 'up') {
-      const neighbour = this.onBeforeRowUp(row) && this.#rows.previous(row)
-      if (!neighbour) return
-      this.#rows.moveBefore(row, neighbour)
+      const neighbor = this.onBeforeRowUp(row) && this.#rows.previous(row)
+      if (!neighbor) return
+      this.#rows.moveBefore(row, neighbor)
       this.updateUI()
       this.emit('row-up', row)
     } else if (action === 'down') {
-      const neighbour = this.onBeforeRowDown(row) && this.#rows.next(row)
-      if (!neighbour) return
-      this.#rows.moveBefore(neighbour, row)
+      const neighbor = this.onBeforeRowDown(row) && this.#rows.next(row)
+      if (!neighbor) return
+      this.#rows.moveBefore(neighbor, row)
       this.updateUI()
       this.emit('row-down', row)
     } else if (action === 'edit') {
@@ -426,7 +427,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   }
 }
 
-function refuse(repeated?: SimpleTableField[]): SimpleTableRowResult {
+function createFailure(repeated?: SimpleTableField[]): SimpleTableRowResult {
   return {
     success: false,
     tr: null,
@@ -436,8 +437,8 @@ function refuse(repeated?: SimpleTableField[]): SimpleTableRowResult {
   }
 }
 
-function accept(tr: Row): SimpleTableRowResult {
-  return { ...refuse(), success: true, tr }
+function createSuccess(tr: Row): SimpleTableRowResult {
+  return { ...createFailure(), success: true, tr }
 }
 
 function isRecord(data: unknown): data is RowData {
@@ -447,13 +448,13 @@ function isRecord(data: unknown): data is RowData {
 /** Columns without a width share the remaining space. If all columns have a width, all grow in proportion. */
 function toTracks(fields: SimpleTableField[]): string {
   const widths = fields.map(({ hidden, width = 'auto' }) => (hidden ? 1 : width))
-  const hasRest = widths.includes('auto')
+  const hasAutoWidth = widths.includes('auto')
   return widths
     .map((width) => {
       if (width === 'auto') return 'minmax(80px, 1fr)'
       const pixels = typeof width === 'number' ? width : /^([\d.]+)px$/.exec(width)?.[1]
       if (!pixels) return width
-      return hasRest || pixels === 1 ? `${pixels}px` : `minmax(${pixels}px, ${pixels}fr)`
+      return hasAutoWidth || pixels === 1 ? `${pixels}px` : `minmax(${pixels}px, ${pixels}fr)`
     })
     .join(' ')
 }

@@ -39,13 +39,13 @@ beforeEach(() => (layout = freshPage()))
 
 const make = (options: SingleFilterOptions) => new SingleFilter(options).placeAt(layout)
 
-function part(name: string, operator: string, valueObj: FilterValue): FilterPart {
+function makePart(name: string, operator: string, valueObj: FilterValue): FilterPart {
   const shortType = /^(string|number|date)/.exec(operator)![0] as 'string'
   return { fieldObj: { name, shortType }, operator, valueObj }
 }
 
 /** The listed values for the selected field. */
-async function offered(): Promise<string[]> {
+async function listValues(): Promise<string[]> {
   await page.getByRole('radio', { name: 'a value from the list' }).click()
   // The operators are options, too, but not in a list box.
   const list = page.getByRole('listbox')
@@ -60,13 +60,13 @@ async function offered(): Promise<string[]> {
   return options()
 }
 
-test('lists values only from features that the layer shows, for layers in the page, of a service, and sublayers', async () => {
-  const change = vi.fn()
-  const handle = topic.subscribe('filter-expression-change', change)
+test('lists only values that the layer shows, for feature collections, sublayers, and dynamic layers', async () => {
+  const onChange = vi.fn()
+  const handle = topic.subscribe('filter-expression-change', onChange)
   make({ mapLayer: new FeatureLayer(collection) })
-  expect(change).toHaveBeenCalled()
+  expect(onChange).toHaveBeenCalled()
   handle.remove()
-  expect(await offered()).toEqual(['Elm', 'Oak'])
+  expect(await listValues()).toEqual(['Elm', 'Oak'])
 
   const fields = [{ name: 'STATE_NAME', type: 'corvaneFieldTypeString' }]
   const mapLayer = await whenLoaded(new OrluneDynamicMapServiceLayer(states))
@@ -75,7 +75,7 @@ test('lists values only from features that the layer shows, for layers in the pa
   for (const layerInfo of [{ id: 1 }, { id: 1, source }]) {
     layout.replaceChildren()
     make({ mapLayer, layerInfo, fields })
-    expect(await offered()).toEqual(['New Hampshire', 'New Jersey', 'New Mexico', 'New York'])
+    expect(await listValues()).toEqual(['New Hampshire', 'New Jersey', 'New Mexico', 'New York'])
   }
 })
 
@@ -87,11 +87,11 @@ test('sorts the listed values, and requests them only once', async () => {
   const filter = make({ mapLayer: new FeatureLayer(collection) })
   filter.fieldsSelect.setValue('SIZE')
   filter._onFieldsSelectChange()
-  expect(await offered()).toEqual(['2.5', '9', '10'])
+  expect(await listValues()).toEqual(['2.5', '9', '10'])
   // Another operator creates a new list.
   filter.operatorsSelect.value = 'numberOperatorIsNot'
   filter._resetByFieldAndOperation()
-  expect(await offered()).toEqual(['2.5', '9', '10'])
+  expect(await listValues()).toEqual(['2.5', '9', '10'])
   expect(execute).toHaveBeenCalledOnce()
   execute.mockRestore()
 })
@@ -104,56 +104,60 @@ test('builds a where clause for the service and a readable sentence', () => {
   const endOf = (date: number) => `timestamp '2021-05-0${date + 1} 03:59:59'`
   for (const [expression, clause, sentence] of [
     [
-      part('KIND', 'stringOperatorIs', { value: "O'Brien" }),
+      makePart('KIND', 'stringOperatorIs', { value: "O'Brien" }),
       "KIND = 'O''Brien'",
       "Kind of tree is 'O'Brien'",
     ],
-    [part('KIND', 'stringOperatorIsBlank', { isValid: true }), 'KIND IS NULL', 'Kind of tree is blank'],
-    [part('KIND', 'stringOperatorContains', { value: 'a' }), "KIND LIKE '%a%'", "Kind of tree contains 'a'"],
-    [part('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
+    [makePart('KIND', 'stringOperatorIsBlank', { isValid: true }), 'KIND IS NULL', 'Kind of tree is blank'],
     [
-      part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2500.5 }),
+      makePart('KIND', 'stringOperatorContains', { value: 'a' }),
+      "KIND LIKE '%a%'",
+      "Kind of tree contains 'a'",
+    ],
+    [makePart('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
+    [
+      makePart('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2500.5 }),
       'SIZE BETWEEN 1 AND 2500.5',
       'SIZE is between 1 and 2500.5',
     ],
     [
-      part('KIND', 'stringOperatorIs', { type: 'field', value: 'KIND' }),
+      makePart('KIND', 'stringOperatorIs', { type: 'field', value: 'KIND' }),
       'KIND = KIND',
       'Kind of tree is Kind of tree',
     ],
     [
-      part('PLANTED', 'dateOperatorIsOn', { value: may1 }),
+      makePart('PLANTED', 'dateOperatorIsOn', { value: may1 }),
       `PLANTED BETWEEN ${day(1)} AND ${endOf(1)}`,
       'PLANTED is on 5/1/2021',
     ],
     [
-      part('PLANTED', 'dateOperatorIsAfter', { value: may1 }),
+      makePart('PLANTED', 'dateOperatorIsAfter', { value: may1 }),
       `PLANTED > ${endOf(1)}`,
       'PLANTED is after 5/1/2021',
     ],
     [
-      part('PLANTED', 'dateOperatorIsBefore', { value: may1 }),
+      makePart('PLANTED', 'dateOperatorIsBefore', { value: may1 }),
       `PLANTED < ${day(1)}`,
       'PLANTED is before 5/1/2021',
     ],
     [
-      part('PLANTED', 'dateOperatorIsBetween', { value1: may1, value2: may5 }),
+      makePart('PLANTED', 'dateOperatorIsBetween', { value1: may1, value2: may5 }),
       `PLANTED BETWEEN ${day(1)} AND ${endOf(5)}`,
       'PLANTED is between 5/1/2021 and 5/5/2021',
     ],
-    [part('SIZE', 'numberOperatorIs', { isValid: false }), null, '<expression is missing value>'],
+    [makePart('SIZE', 'numberOperatorIs', { isValid: false }), null, '<expression is missing value>'],
   ] as const) {
     expect(filter.builtSingleFilterString(expression)).toEqual({ whereClause: clause })
     expect(filter.buildFriendlyTextExpr(expression)).toBe(sentence)
   }
-  const asked = part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2 })
-  asked.interactiveObj = { prompt: 'How large?', hint: '' }
-  expect(filter.builtSingleFilterString(asked, 0).whereClause).toBeNull()
-  asked.interactiveObj.hint = 'In metres'
-  expect(filter.builtSingleFilterString(asked, 0).whereClause).toBe('SIZE BETWEEN {0} AND {1}')
-  // Without a placeholder, a value that will be asked for is used like any other.
-  const planted = part('PLANTED', 'dateOperatorIsOn', { value: may1 })
-  planted.interactiveObj = asked.interactiveObj
+  const withPrompt = makePart('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2 })
+  withPrompt.interactiveObj = { prompt: 'How large?', hint: '' }
+  expect(filter.builtSingleFilterString(withPrompt, 0).whereClause).toBeNull()
+  withPrompt.interactiveObj.hint = 'In metres'
+  expect(filter.builtSingleFilterString(withPrompt, 0).whereClause).toBe('SIZE BETWEEN {0} AND {1}')
+  // Without a placeholder, the default value of a prompt is used like any other value.
+  const planted = makePart('PLANTED', 'dateOperatorIsOn', { value: may1 })
+  planted.interactiveObj = withPrompt.interactiveObj
   expect(filter.builtSingleFilterString(planted).whereClause).toBe(
     `PLANTED BETWEEN ${day(1)} AND ${endOf(1)}`,
   )

@@ -1,4 +1,4 @@
-import { abortable, derive } from 'corvane/deferredUtils'
+import { abortable, forwardCancel } from 'corvane/deferredUtils'
 import type { LayerSource } from 'corvane/layers/DynamicLayerInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
@@ -11,10 +11,10 @@ import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
 import { appendPath } from 'corvane/urlUtils'
 import topic from 'toolkit/topic'
 import { buildClause } from '../filter/buildClause'
+import describeComparison from '../filter/describeComparison'
 import type { FilteredLayer } from '../filter/FilterFields'
 import type { FilterPart } from '../filter/FilterObject'
 import { type Operator, operatorsByKind } from '../filter/operators'
-import sentenceOf from '../filter/sentenceOf'
 import _SingleFilter, { type FilterEntryOptions } from './_SingleFilter'
 import './css/filter.css'
 
@@ -34,7 +34,7 @@ export interface SingleFilterOptions {
 }
 
 /** Milliseconds to wait for a list of values. */
-const patience = 10_000
+const timeout = 10_000
 
 /** A condition on one attribute, for an analysis of the features that a layer of the map shows. */
 export default class SingleFilter extends _SingleFilter {
@@ -43,19 +43,19 @@ export default class SingleFilter extends _SingleFilter {
   uniqueValuesResults: Record<string, unknown[]>
   #flags: Pick<SingleFilterOptions, 'allowAllDateTypes' | 'isEnableInteractiveFilter'>
 
-  constructor(given: SingleFilterOptions, node?: HTMLElement | null) {
-    const known: Record<string, unknown[]> = {}
-    super({ ...entryOptions(given, known), part: given.part && named(given.part) }, node)
-    const { allowAllDateTypes, isEnableInteractiveFilter } = given
+  constructor(options: SingleFilterOptions, node?: HTMLElement | null) {
+    const valueCache: Record<string, unknown[]> = {}
+    super({ ...toEntryOptions(options, valueCache), part: options.part && normalizePart(options.part) }, node)
+    const { allowAllDateTypes, isEnableInteractiveFilter } = options
     this.#flags = { allowAllDateTypes, isEnableInteractiveFilter }
-    this.uniqueValuesResults = known
+    this.uniqueValuesResults = valueCache
   }
 
   /** Shows an expression, or starts again with another layer. */
-  init(given: SingleFilterOptions | { part: FilterPart }): void {
-    if (given.part) this._showPart(named(given.part))
-    else if ('mapLayer' in given)
-      this.takeLayer(entryOptions({ ...this.#flags, ...given }, this.uniqueValuesResults))
+  init(options: SingleFilterOptions | { part: FilterPart }): void {
+    if (options.part) this._showPart(normalizePart(options.part))
+    else if ('mapLayer' in options)
+      this.setLayer(toEntryOptions({ ...this.#flags, ...options }, this.uniqueValuesResults))
   }
 
   /**
@@ -64,12 +64,12 @@ export default class SingleFilter extends _SingleFilter {
    */
   builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
     if (!part || !isComplete(part)) return { whereClause: null }
-    return { whereClause: buildClause(named(part), !!this.options.isHosted, placeholder) }
+    return { whereClause: buildClause(normalizePart(part), !!this.options.isHosted, placeholder) }
   }
 
   /** The condition as a sentence. */
   buildFriendlyTextExpr(part: FilterPart): string {
-    return sentenceOf(named(part), this.fields)
+    return describeComparison(normalizePart(part), this.fields)
   }
 
   /** Also requires a hint for a question, because users who run the analysis see only the question and the hint. */
@@ -91,15 +91,18 @@ export default class SingleFilter extends _SingleFilter {
   }
 }
 
-function entryOptions(given: SingleFilterOptions, known: Record<string, unknown[]>): FilterEntryOptions {
-  const { mapLayer, version, isEnableInteractiveFilter } = given
+function toEntryOptions(
+  options: SingleFilterOptions,
+  valueCache: Record<string, unknown[]>,
+): FilterEntryOptions {
+  const { mapLayer, version, isEnableInteractiveFilter } = options
   const url = mapLayer.url ?? ''
   const isHosted = isHostedService(url)
   // A feature collection lists its values itself.
   const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
-  const knowsDates = given.allowAllDateTypes || isHosted || currentVersion >= 10.2
-  const fields = (given.fields ?? (mapLayer as FeatureLayer).fields ?? [])
-    .filter(({ type }) => knowsDates || kindOf(type) !== 'date')
+  const supportsDates = options.allowAllDateTypes || isHosted || currentVersion >= 10.2
+  const fields = (options.fields ?? (mapLayer as FeatureLayer).fields ?? [])
+    .filter(({ type }) => supportsDates || kindOf(type) !== 'date')
     .sort((a, b) => ((a.alias || a.name) < (b.alias || b.name) ? -1 : 1))
   return {
     url,
@@ -109,50 +112,52 @@ function entryOptions(given: SingleFilterOptions, known: Record<string, unknown[
     readValues: async (field, { signal }) => {
       const key = `${mapLayer.id}_${field}`
       const isNumber = fields.some(({ name, type }) => name === field && kindOf(type) === 'number')
-      const limit = AbortSignal.any([signal, AbortSignal.timeout(patience)])
-      known[key] ??= (await abortable(valuesOf(given, field), limit)).sort(isNumber ? bySize : byText)
-      return known[key]
+      const signalWithTimeout = AbortSignal.any([signal, AbortSignal.timeout(timeout)])
+      valueCache[key] ??= (await abortable(requestValues(options, field), signalWithTimeout)).sort(
+        isNumber ? compareNumbers : compareTexts,
+      )
+      return valueCache[key]
     },
   }
 }
 
 /** Callers may specify an operator by its text. An analysis is always case-sensitive. */
-function named(part: FilterPart): FilterPart {
-  const names: readonly Operator[] = operatorsByKind[part.fieldObj.shortType]
-  const operator = names.find((name) => kestoNls.filterBuilder[name] === part.operator) ?? part.operator
+function normalizePart(part: FilterPart): FilterPart {
+  const operators: readonly Operator[] = operatorsByKind[part.fieldObj.shortType]
+  const operator = operators.find((name) => kestoNls.filterBuilder[name] === part.operator) ?? part.operator
   return { ...part, operator, caseSensitive: true }
 }
 
 /** The values of a field among the features that the layer shows. */
-function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: string) {
+function requestValues({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: string) {
   const classificationDefinition = Object.assign(new UniqueValueDefinition(), { attributeField })
   const parameters = Object.assign(new GenerateRendererParameters(), { classificationDefinition })
   let task: GenerateRendererTask
   if ('layerInfos' in mapLayer) {
     const { source, id = 0 } = layerInfo ?? {}
     parameters.where = (mapLayer.layerDefinitions as Record<number, string> | null)?.[id] ?? null
-    const below = (part: string | number) => appendPath(mapLayer.url, part)
+    const toLayerUrl = (part: string | number) => appendPath(mapLayer.url, part)
     task = source
-      ? new GenerateRendererTask(below('dynamicLayer'), { source })
-      : new GenerateRendererTask(below(id))
+      ? new GenerateRendererTask(toLayerUrl('dynamicLayer'), { source })
+      : new GenerateRendererTask(toLayerUrl(id))
   } else {
     parameters.where = mapLayer.getDefinitionExpression()
     task = new GenerateRendererTask(mapLayer)
   }
-  const asked = task.execute(parameters)
-  return derive(
-    asked,
-    asked.then((renderer) =>
-      (renderer as UniqueValueRenderer).infos.map(({ value }) => value).filter(isSomething),
+  const request = task.execute(parameters)
+  return forwardCancel(
+    request,
+    request.then((renderer) =>
+      (renderer as UniqueValueRenderer).infos.map(({ value }) => value).filter(hasContent),
     ),
   )
 }
 
-const bySize = (a: unknown, b: unknown) => Number(a) - Number(b)
-const byText = (a: unknown, b: unknown) => (String(a) < String(b) ? -1 : 1)
+const compareNumbers = (a: unknown, b: unknown) => Number(a) - Number(b)
+const compareTexts = (a: unknown, b: unknown) => (String(a) < String(b) ? -1 : 1)
 
 /** Some services also list empty values. */
-function isSomething(value: unknown): boolean {
+function hasContent(value: unknown): boolean {
   return value !== '<Null>' && String(value ?? '').trim() !== ''
 }
 

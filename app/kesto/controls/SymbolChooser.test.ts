@@ -50,11 +50,11 @@ it('returns a marker in its original size', () => {
 it.each(['cross', 'x'] as const)('draws the marker "%s" in the selected color', async (style) => {
   const blue = new SimpleLineSymbol('solid', 'blue', 2)
   const { chooser } = show({ symbol: new SimpleMarkerSymbol(style, 20, blue, 'black') })
-  const seen = () => (chooser.getSymbol() as SimpleMarkerSymbol).outline!.color!.toHex()
-  expect(seen()).toBe('#0000ff')
+  const getColor = () => (chooser.getSymbol() as SimpleMarkerSymbol).outline!.color!.toHex()
+  expect(getColor()).toBe('#0000ff')
   await page.getByRole('button', { name: 'Color', exact: true }).click()
   await page.getByRole('textbox', { name: 'Hex' }).fill('#ff0000')
-  expect(seen()).toBe('#ff0000')
+  expect(getColor()).toBe('#ff0000')
 })
 
 it('selecting another marker changes the shape but not the color, and "resize" fires if an image has no color settings', async () => {
@@ -76,9 +76,9 @@ it('selecting another marker changes the shape but not the color, and "resize" f
 })
 
 it('requests each set of symbols once, and still shows the others if one fails', async () => {
-  const read = vi.spyOn(window, 'fetch')
+  const fetchSpy = vi.spyOn(window, 'fetch')
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
-  read.mockImplementationOnce(async () => new Response('', { status: 404 }))
+  fetchSpy.mockImplementationOnce(async () => new Response('', { status: 404 }))
   show({ type: 'marker' })
   await vi.waitFor(() => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()))
   const sets = page.getByLabelText('Symbol set')
@@ -86,7 +86,7 @@ it('requests each set of symbols once, and still shows the others if one fails',
   await expect.element(item('Arrow north')).not.toBeInTheDocument()
   await sets.selectOptions('Arrows')
   await expect.element(item('Arrow north')).toBeVisible()
-  expect(read).toHaveBeenCalledTimes(2)
+  expect(fetchSpy).toHaveBeenCalledTimes(2)
   vi.restoreAllMocks()
 })
 
@@ -168,8 +168,8 @@ it.each([
   [0.333, 67, 0.33],
   [1, 0, 1],
   [0, 100, 0],
-])('shows the opacity %d as a transparency of %d percent', (alpha, shown, read) => {
+])('shows the opacity %d as a transparency of %d percent', (alpha, percentage, result) => {
   const slider = new Transparency({ alpha })
-  expect(slider.opacitySlider.value).toBe(String(shown))
-  expect(slider.getAlpha()).toBe(read)
+  expect(slider.opacitySlider.value).toBe(String(percentage))
+  expect(slider.getAlpha()).toBe(result)
 })

@@ -17,7 +17,7 @@ export interface SymbolChooserOptions extends WidgetOptions {
   type?: SymbolType | '' | null
 }
 
-const kinds = {
+const symbolTypes = {
   marker: { Section: PointSection, makeDefault: symbolUtils.getDefaultMarkerSymbol },
   line: { Section: LineSection, makeDefault: symbolUtils.getDefaultLineSymbol },
   fill: { Section: FillSection, makeDefault: symbolUtils.getDefaultFillSymbol },
@@ -50,11 +50,11 @@ export default class SymbolChooser extends Control<{ change: MapSymbol; resize: 
 
   showByType(type: SymbolType | '' | null | undefined): void {
     this.reset()
-    if (type && kinds[type]) this.show(type, kinds[type].makeDefault())
+    if (type && symbolTypes[type]) this.show(type, symbolTypes[type].makeDefault())
   }
 
   getSymbol(): MapSymbol | null {
-    return this.section?.read() ?? null
+    return this.section?.buildSymbol() ?? null
   }
 
   reset(): void {
@@ -71,7 +71,7 @@ export default class SymbolChooser extends Control<{ change: MapSymbol; resize: 
 
   private show(type: SymbolType, symbol: MapSymbol): void {
     this.type = type
-    const section = (this.#sections[type] ??= this.addSection(new kinds[type].Section()))
+    const section = (this.#sections[type] ??= this.addSection(new symbolTypes[type].Section()))
     section.domNode.hidden = false
     section.show(symbol)
   }

@@ -8,27 +8,27 @@ import SymbolPicker from './SymbolPicker'
 /** A configured symbol. It is null until the user selects one, and the default symbol is shown. */
 export default class SymbolField extends Control {
   private picker: SymbolPicker
-  private chosen: SymbolJSON | null = null
+  private selected: SymbolJSON | null = null
 
   constructor(
-    private usual: MapSymbol | null,
+    private defaultSymbol: MapSymbol | null,
     node: HTMLElement,
   ) {
     super({}, node)
-    this.picker = this.own(new SymbolPicker({ symbol: usual }))
+    this.picker = this.own(new SymbolPicker({ symbol: defaultSymbol }))
     this.picker.placeAt(this)
     this.picker.on('change', (symbol) => {
-      this.chosen = symbol.toJson() as SymbolJSON
+      this.selected = symbol.toJson() as SymbolJSON
     })
   }
 
   getValue(): SymbolJSON | null {
-    return this.chosen
+    return this.selected
   }
 
   setValue(symbol: SymbolJSON | null): void {
-    const shown = symbol ? fromJson(symbol) : this.usual
-    this.picker.showBySymbol(shown)
-    this.chosen = isEqual(shown?.toJson(), this.usual?.toJson()) ? null : symbol
+    const displayedSymbol = symbol ? fromJson(symbol) : this.defaultSymbol
+    this.picker.showBySymbol(displayedSymbol)
+    this.selected = isEqual(displayedSymbol?.toJson(), this.defaultSymbol?.toJson()) ? null : symbol
   }
 }

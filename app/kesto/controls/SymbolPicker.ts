@@ -30,7 +30,7 @@ export default class SymbolPicker extends Control<{ change: MapSymbol }> {
       this.draw(changed)
       this.emit('change', changed)
     })
-    this.symbolChooser.on('resize', () => this.tooltipDialog.place())
+    this.symbolChooser.on('resize', () => this.tooltipDialog.updatePosition())
     this.draw(this.symbolChooser.getSymbol())
     this.listen(this.domNode, 'click', (event) => {
       event.stopPropagation()

@@ -3,7 +3,7 @@ import make from 'toolkit/make'
 import { setVerticalCenter } from '../utils/dom'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type { TabDefinition } from './tabs/TabDefinition'
-import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
+import { listenToKeys, makeTab, setTabSelected } from './tabs/tabNodes'
 import ViewStack from './ViewStack'
 import './css/tabContainer.css'
 
@@ -68,7 +68,7 @@ export default class TabContainer extends Control<{ tabChanged: string }> {
   selectTab(title: string): void {
     for (const tab of this.controlNodes) {
       tab.classList.toggle('kesto-state-selected', tab.label === title)
-      markTab(tab, tab.label === title)
+      setTabSelected(tab, tab.label === title)
     }
     this.viewStack.switchView(title)
     this.emit('tabChanged', title)

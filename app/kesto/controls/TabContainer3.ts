@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
-import coverSiblings from 'toolkit/coverSiblings'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
+import makeSiblingsInert from 'toolkit/makeSiblingsInert'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type { TabDefinition } from './tabs/TabDefinition'
-import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
+import { listenToKeys, makeTab, setTabSelected } from './tabs/tabNodes'
 import ViewStack, { nodeOf } from './ViewStack'
 import './css/tabContainer.css'
 
@@ -40,7 +40,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
   currentIndex = -1
   #row = this.attached<HTMLTableRowElement>('tabTr')
   #filler = makeCell()
-  #cover?: Handle
+  #inertSiblings?: Handle
 
   constructor(options: TabContainer3Options, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-tab3' }, node)
@@ -65,7 +65,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     for (const [index, cell] of this.cells().entries()) {
       const isSelected = cell.label === title
       cell.classList.toggle('kesto-state-active', isSelected)
-      markTab(cell, isSelected)
+      setTabSelected(cell, isSelected)
       if (isSelected) this.currentIndex = index
     }
     this.viewStack.switchView(title)
@@ -97,13 +97,13 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
 
   showShelter(): void {
     this.attached('shelter').hidden = false
-    this.#cover ??= coverSiblings(this.attached('shelter'))
+    this.#inertSiblings ??= makeSiblingsInert(this.attached('shelter'))
   }
 
   hideShelter(): void {
     this.attached('shelter').hidden = true
-    this.#cover?.remove()
-    this.#cover = undefined
+    this.#inertSiblings?.remove()
+    this.#inertSiblings = undefined
   }
 
   getSelectedIndex(): number {

@@ -47,18 +47,18 @@ export default class TileLayoutContainer extends Control {
   override startup(): void {
     if (this.started) return
     super.startup()
-    this.placeAll()
+    this.appendAll()
   }
 
   addItem(item: View): void {
     this.items.push(item)
-    this.place(item)
+    this.appendItem(item)
     this.resize()
   }
 
   addItems(items: View[]): void {
     this.items.push(...items)
-    this.placeAll()
+    this.appendAll()
   }
 
   removeItem(label: string): void {
@@ -90,24 +90,24 @@ export default class TileLayoutContainer extends Control {
     }
   }
 
-  private placeAll(): void {
-    for (const item of this.items) this.place(item)
+  private appendAll(): void {
+    for (const item of this.items) this.appendItem(item)
     this.resize()
   }
 
-  private place(item: View): void {
+  private appendItem(item: View): void {
     this.domNode.append(nodeOf(item))
     if (item instanceof Control && !item.started) item.startup()
   }
 }
 
-function sizeOfTiles(layout: Layout, room: number, gap: number): Size {
+function sizeOfTiles(layout: Layout, available: number, gap: number): Size {
   if (layout.strategy === 'fixWidth') return layout.itemSize
   if (layout.strategy === 'breakWidth') {
     // If the container is wider than all entries, use the widest one.
-    return layout.itemSize.find(({ screenWidth }) => screenWidth >= room) ?? layout.itemSize.at(-1)!
+    return layout.itemSize.find(({ screenWidth }) => screenWidth >= available) ?? layout.itemSize.at(-1)!
   }
-  const width = (room - gap * (layout.maxCols - 1)) / layout.maxCols
+  const width = (available - gap * (layout.maxCols - 1)) / layout.maxCols
   const { height } = layout.itemSize
   return { width, height: typeof height === 'number' ? height : (width * Number.parseFloat(height)) / 100 }
 }

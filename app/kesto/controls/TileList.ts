@@ -4,9 +4,9 @@ import EditableTile, { type EditableTileOptions } from './EditableTile'
 
 export interface TileListOptions<Entry> {
   /** The text of the button that adds an entry. */
-  add: string
-  show(entry: Entry): Omit<EditableTileOptions, 'onEdit' | 'onDelete'>
-  /** Opens an editor for an entry, or for a new one. The editor has to pass the result to `keep`. */
+  addLabel: string
+  getTile(entry: Entry): Omit<EditableTileOptions, 'onEdit' | 'onDelete'>
+  /** Opens an editor for an entry, or for a new one. The editor has to pass the result to `putEntry`. */
   edit(entry?: Entry): void
   /** Called after each change, before the entries are shown. It can modify them. */
   arrange?(entries: Entry[]): void
@@ -23,8 +23,8 @@ export default class TileList<Entry> extends Control {
     node?: HTMLElement | null,
   ) {
     super({ baseClass: 'kesto-editable-tiles' }, node)
-    const { add, edit } = options
-    this.#addNode = make('button', 'kesto-editable-tile-add', { type: 'button', textContent: add })
+    const { addLabel, edit } = options
+    this.#addNode = make('button', 'kesto-editable-tile-add', { type: 'button', textContent: addLabel })
     this.listen(this.#addNode, 'click', () => edit())
     this.domNode.append(this.#addNode)
   }
@@ -35,39 +35,39 @@ export default class TileList<Entry> extends Control {
 
   setValue(entries: readonly Entry[]): void {
     this.#entries = [...entries]
-    this.show()
+    this.render()
   }
 
-  /** Replaces `former`, or adds the entry at the end. */
-  keep(entry: Entry, former?: Entry): void {
-    const index = former ? this.#entries.indexOf(former) : -1
+  /** Replaces `previous`, or adds the entry at the end. */
+  putEntry(entry: Entry, previous?: Entry): void {
+    const index = previous ? this.#entries.indexOf(previous) : -1
     if (index < 0) this.#entries.push(entry)
     else this.#entries[index] = entry
-    this.show()
+    this.render()
   }
 
   private delete(entry: Entry): void {
     this.#entries.splice(this.#entries.indexOf(entry), 1)
-    this.show()
+    this.render()
   }
 
-  private show(): void {
-    const { show, edit, arrange } = this.options
+  private render(): void {
+    const { getTile, edit, arrange } = this.options
     const { activeElement } = document
-    const focused = this.#tiles.findIndex(({ domNode }) => domNode.contains(activeElement))
+    const focusedIndex = this.#tiles.findIndex(({ domNode }) => domNode.contains(activeElement))
     const isDeleting = !!activeElement?.matches('.kesto-icon-delete')
     arrange?.(this.#entries)
     for (const tile of this.#tiles.splice(0)) tile.destroy()
     this.#tiles = this.#entries.map((entry) =>
       new EditableTile({
-        ...show(entry),
+        ...getTile(entry),
         onEdit: () => edit(entry),
         onDelete: () => this.delete(entry),
       }).placeAt(this.#addNode, 'before'),
     )
     // For keyboard users, keep the focus at the same position, on the tile that is there now.
-    if (focused < 0) return
-    const tile = this.#tiles[focused]?.domNode
+    if (focusedIndex < 0) return
+    const tile = this.#tiles[focusedIndex]?.domNode
     const next = tile?.querySelector<HTMLElement>(`.kesto-icon-${isDeleting ? 'delete' : 'edit'}`)
     ;(next ?? this.#addNode).focus()
   }

@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import keepFocusInside from 'toolkit/keepFocusInside'
-import { frontOfPage } from 'toolkit/openModal'
+import keepNextTo, { placeNextTo } from 'toolkit/keepNextTo'
+import { getOverlayContainer } from 'toolkit/openModal'
 import openPopover from 'toolkit/openPopover'
-import stayBeside, { placeBeside } from 'toolkit/stayBeside'
+import trapFocus from 'toolkit/trapFocus'
 import './css/tooltipDialog.css'
 
 export interface TooltipDialogOptions {
@@ -22,8 +22,8 @@ const template = `
 export default class TooltipDialog extends Control<{ open: object; close: object }> {
   onOpen = this.hook('open')
   onClose = this.hook('close')
-  around: HTMLElement | null = null
-  #opened?: Handle
+  anchor: HTMLElement | null = null
+  #popoverHandle?: Handle
 
   constructor({ content, label }: TooltipDialogOptions = {}) {
     super({ template })
@@ -31,47 +31,47 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     if (content instanceof Control) content.placeAt(this)
     else if (content) this.containerNode.append(content)
     this.own({ remove: () => this.close() })
-    this.own(keepFocusInside(this.domNode))
+    this.own(trapFocus(this.domNode))
   }
 
   get isOpen(): boolean {
-    return this.around !== null
+    return this.anchor !== null
   }
 
   /** The buttons of the dialog below. They must stay visible, because the user needs them next. */
   private get buttons(): Element | null | undefined {
-    return this.around?.closest('.kesto-popup')?.querySelector('.button-container')
+    return this.anchor?.closest('.kesto-popup')?.querySelector('.button-container')
   }
 
-  open(around: HTMLElement): void {
+  open(anchor: HTMLElement): void {
     this.close()
-    this.around = around
+    this.anchor = anchor
     const { domNode } = this
     // Add it to the popover or dialog that it was opened from. Otherwise, that popover would close when the user
     // presses something in this one.
-    const host = around.closest('[popover]') ?? frontOfPage()
+    const host = anchor.closest('[popover]') ?? getOverlayContainer()
     host.append(domNode)
-    const popover = openPopover(domNode, () => this.close(), around)
-    this.#opened = handles(popover, stayBeside(domNode, around, this.buttons))
+    const popover = openPopover(domNode, () => this.close(), anchor)
+    this.#popoverHandle = handles(popover, keepNextTo(domNode, anchor, this.buttons))
     domNode.focus({ preventScroll: true })
     this.onOpen()
   }
 
   close(): void {
     if (!this.isOpen) return
-    this.around = null
-    this.#opened?.remove()
+    this.anchor = null
+    this.#popoverHandle?.remove()
     this.domNode.remove()
     this.onClose()
   }
 
-  toggle(around: HTMLElement): void {
+  toggle(anchor: HTMLElement): void {
     if (this.isOpen) this.close()
-    else this.open(around)
+    else this.open(anchor)
   }
 
   /** Moves the dialog next to its element again, after its own size or the page has changed. */
-  place(): void {
-    if (this.around) placeBeside(this.domNode, this.around, this.buttons)
+  updatePosition(): void {
+    if (this.anchor) placeNextTo(this.domNode, this.anchor, this.buttons)
   }
 }

@@ -71,7 +71,7 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     if (!parent) return
     const siblings = this.#children.get(String(parent.id))!
     siblings.splice(siblings.lastIndexOf(item), 1)
-    this.drop(item)
+    this.removeBranch(item)
   }
 
   /** Removes everything in an item; by default, everything in the tree. */
@@ -80,11 +80,11 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
   }
 
   /** Removes parents first, so that a tree can remove whole branches at once. */
-  private drop(item: Item): void {
+  private removeBranch(item: Item): void {
     const children = this.getChildren(item)
     this.#items.delete(String(item.id))
     this.#children.delete(String(item.id))
     this.emit('remove', item)
-    for (const child of children) this.drop(child)
+    for (const child of children) this.removeBranch(child)
   }
 }

@@ -51,8 +51,8 @@ export default class URLInput extends ValidationTextBox {
 
   private beginsWithHost(value: string): boolean {
     if (this.allowNamed && /^[^-]/.test(value)) return true
-    const address = value.replace(/^(https?|ftps?):\/\//i, '')
-    return hosts.test(address) || (this.allowLocal && /^localhost/i.test(address))
+    const withoutProtocol = value.replace(/^(https?|ftps?):\/\//i, '')
+    return hostPattern.test(withoutProtocol) || (this.allowLocal && /^localhost/i.test(withoutProtocol))
   }
 }
 
@@ -60,5 +60,5 @@ export default class URLInput extends ValidationTextBox {
  * Matches the beginning of a host: a domain with two or more labels; a digit, because every IPv4 address starts with
  * one; or an IPv6 address of eight groups, the last two of which can be an IPv4 address. What follows isn't checked.
  */
-const hosts =
+const hostPattern =
   /^(([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)+[a-z]|\d|([\da-f]{1,4}:){6}([\da-f]{1,4}:[\da-f]|\d{1,3}(\.\d{1,3}){3}))/i

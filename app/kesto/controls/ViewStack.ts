@@ -20,7 +20,7 @@ export default class ViewStack extends Control {
     applyWidgetOptions(this, options)
     this.views = [...(options.views ?? [])]
     for (const view of this.views) {
-      this.place(view)
+      this.appendView(view)
       nodeOf(view).style.display = 'none'
     }
   }
@@ -38,7 +38,7 @@ export default class ViewStack extends Control {
   /** The new view is visible until the next switch. */
   addView(view: View): void {
     this.views.push(view)
-    this.place(view)
+    this.appendView(view)
   }
 
   removeView(view: View): void {
@@ -50,13 +50,13 @@ export default class ViewStack extends Control {
   }
 
   /** Shows a view, specified by index, by label, or directly. If it doesn't exist, no view is visible. */
-  switchView(which: number | string | View): void {
+  switchView(viewOrKey: number | string | View): void {
     const target =
-      (typeof which === 'number'
-        ? this.views[which]
-        : typeof which === 'string'
-          ? this.getViewByLabel(which)
-          : which) ?? null
+      (typeof viewOrKey === 'number'
+        ? this.views[viewOrKey]
+        : typeof viewOrKey === 'string'
+          ? this.getViewByLabel(viewOrKey)
+          : viewOrKey) ?? null
     for (const view of this.views) if (view) nodeOf(view).style.display = view === target ? 'block' : 'none'
     this.currentView = target
     if (target instanceof Control) {
@@ -83,7 +83,7 @@ export default class ViewStack extends Control {
   /** Owners can replace this or attach to it. */
   onViewSwitch(_view: View | null): void {}
 
-  private place(view: View): void {
+  private appendView(view: View): void {
     const node = nodeOf(view)
     node.classList.add('view')
     this.domNode.append(node)

@@ -6,8 +6,8 @@ import type { RestInfo } from '../ServiceBrowserRule'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import Tree, { type CheckTreeItem, type TreeNode } from './_Tree'
 import LoadingShelter from './LoadingShelter'
-import { isServicesRoot, readServiceAddress, servicesRootOf } from './serviceBrowser/addresses'
-import readItems, { isRefused, logFailure, reasonOf } from './serviceBrowser/readItems'
+import readItems, { getOriginalError, logFailure, needsSignIn } from './serviceBrowser/readItems'
+import { isServicesRoot, parseServiceUrl, servicesRootOf } from './serviceBrowser/serviceUrls'
 import TreeModel from './TreeModel'
 import './css/serviceBrowser.css'
 
@@ -26,7 +26,7 @@ export interface ServiceBrowserItem extends CheckTreeItem {
   checked?: boolean
 }
 
-export interface ChosenItem {
+export interface SelectedItem {
   name: string
   url?: string
   definition?: RestInfo
@@ -51,7 +51,7 @@ const template = `
 </div>`
 
 /** Milliseconds to wait for a whole directory. After that, the user can select from what has loaded. */
-const patience = 1000
+const timeout = 1000
 
 /**
  * Lists a services directory, level by level, to select from it. A rule defines what counts as a service, what it
@@ -68,13 +68,13 @@ export default class BasicServiceBrowser extends Control<{
   readonly tree: Tree<ServiceBrowserItem>
   readonly shelter = new LoadingShelter({ hidden: true })
   #model = new TreeModel<ServiceBrowserItem>({ id: 'root', name: 'Services Root', type: 'root' })
-  #count = 0
+  #lastId = 0
   /** Aborted when the current list is no longer needed. */
-  #listing = new AbortController()
+  #listController = new AbortController()
   /** Rejects the promise of the current `setUrl`. */
-  #cancel = () => {}
+  #cancelSetUrl = () => {}
   /** Folders that load together with their directory. */
-  #folders = new Map<ServiceBrowserItem, Promise<void>>()
+  #pendingFolders = new Map<ServiceBrowserItem, Promise<void>>()
 
   constructor(
     options: ServiceBrowserOptions & { rule: ServiceBrowserRule },
@@ -93,7 +93,7 @@ export default class BasicServiceBrowser extends Control<{
           label: kestoNls.basicServiceBrowser.services,
           multiple: this.multiple,
           isLeafItem: (item) => this.isLeafItem(item),
-          loadChildren: (item, signal) => this.open(item, signal),
+          loadChildren: (item, signal) => this.openItem(item, signal),
           getIcon: (item, isOpen) => iconOf(this.rule, item, isOpen),
           getNote: ({ type }) => (this.isServiceTypeSupported(type) ? type : ''),
           onOpen: (item, treeNode) => this.emit('tree-open', item, treeNode),
@@ -108,8 +108,8 @@ export default class BasicServiceBrowser extends Control<{
     this.own(this.shelter.placeAt(this, 'first'))
     this.own({
       remove: () => {
-        this.#listing.abort()
-        this.#cancel()
+        this.#listController.abort()
+        this.#cancelSetUrl()
       },
     })
     if (this.url) void this.setUrl(this.url)
@@ -120,9 +120,9 @@ export default class BasicServiceBrowser extends Control<{
    * can't be that of a services directory, and with an `AbortError` if another URL replaces it.
    */
   setUrl(url: string): Promise<void> {
-    this.#cancel()
-    const address = readServiceAddress(url)
-    const promise = address ? this.show(address) : Promise.reject()
+    this.#cancelSetUrl()
+    const serviceUrl = parseServiceUrl(url)
+    const promise = serviceUrl ? this.loadList(serviceUrl) : Promise.reject()
     // Owners that only listen to "error" don't handle the rejection.
     promise.catch(() => {})
     return promise
@@ -133,7 +133,7 @@ export default class BasicServiceBrowser extends Control<{
     this.clear()
   }
 
-  getSelectedItems(): ChosenItem[] {
+  getSelectedItems(): SelectedItem[] {
     return this.tree.getSelectedItems()
   }
 
@@ -149,21 +149,21 @@ export default class BasicServiceBrowser extends Control<{
   _onTreeClick(..._click: ClickArguments): void {}
 
   private clear(): void {
-    this.#listing.abort()
-    this.#listing = new AbortController()
-    this.#folders.clear()
+    this.#listController.abort()
+    this.#listController = new AbortController()
+    this.#pendingFolders.clear()
     this.#model.empty()
     this.shelter.hide()
     this.attached('nothingNode').textContent = ''
   }
 
-  private show(address: string): Promise<void> {
+  private loadList(url: string): Promise<void> {
     this.clear()
-    const { signal } = this.#listing
+    const { signal } = this.#listController
     this.shelter.show()
     return new Promise((resolve, reject) => {
-      this.#cancel = () => reject(new DOMException('Another URL is being listed.', 'AbortError'))
-      signedIn(address, signal, () => this.list(address, signal)).then(
+      this.#cancelSetUrl = () => reject(new DOMException('Another URL is being listed.', 'AbortError'))
+      withSignIn(url, signal, () => this.listItems(url, signal)).then(
         () => {
           if (!signal.aborted) this.finish()
           resolve()
@@ -187,98 +187,98 @@ export default class BasicServiceBrowser extends Control<{
     this.attached('nothingNode').textContent = isEmpty ? kestoNls.basicServiceBrowser.nothing : ''
   }
 
-  private async list(address: string, signal: AbortSignal): Promise<void> {
+  private async listItems(url: string, signal: AbortSignal): Promise<void> {
     const { root } = this.#model
-    if (isServicesRoot(address)) await this.listRoot(address, signal)
-    else if (this.rule.isUrlContainsServiceType(address)) {
-      const items = await this.readChildren(address)
-      const found = items.length ? items : [await this.rule.getItem(address)]
+    if (isServicesRoot(url)) await this.listDirectory(url, signal)
+    else if (this.rule.isUrlContainsServiceType(url)) {
+      const items = await this.readChildren(url)
+      const found = items.length ? items : [await this.rule.getItem(url)]
       for (const item of found) if (item) this.add(item, root, signal)
-    } else for (const item of await this.readFolder(address)) this.add(item, root, signal)
+    } else for (const item of await this.readFolder(url)) this.add(item, root, signal)
   }
 
   /** Folders appear first, before it is known which services they contain. Empty ones are removed again. */
-  private async listRoot(address: string, signal: AbortSignal): Promise<void> {
-    const { folders, services } = await this.describe(address)
+  private async listDirectory(url: string, signal: AbortSignal): Promise<void> {
+    const { folders, services } = await this.loadDirectory(url)
     if (signal.aborted) return
     const { root } = this.#model
-    const reading = (folders ?? []).map((name) => {
-      const folder = this.add({ name, type: 'folder', url: `${address}/${name}` }, root, signal)!
-      const isFilled = this.fill(folder, signal)
-      this.#folders.set(folder, isFilled)
-      return this.judgeFolder(folder, isFilled)
+    const folderLoads = (folders ?? []).map((name) => {
+      const folder = this.add({ name, type: 'folder', url: `${url}/${name}` }, root, signal)!
+      const loading = this.loadItems(folder, signal)
+      this.#pendingFolders.set(folder, loading)
+      return this.removeIfEmpty(folder, loading)
     })
-    const addresses = this.addressesOf(services, address)
+    const urls = this.getServiceUrls(services, url)
     let failure: unknown
-    const isRead = readItems(this.rule, addresses, (item) => this.add(item, root, signal))
-    const all = [...reading, isRead.catch((error) => (failure = error))]
-    await settleWithin(patience, all)
-    if (!signal.aborted) this.uncover()
-    await Promise.all(all)
+    const serviceLoad = readItems(this.rule, urls, (item) => this.add(item, root, signal))
+    const allLoads = [...folderLoads, serviceLoad.catch((error) => (failure = error))]
+    await settleWithin(timeout, allLoads)
+    if (!signal.aborted) this.showPartialList()
+    await Promise.all(allLoads)
     if (failure && !this.#model.getChildren(root).length) throw failure
   }
 
-  private uncover(): void {
+  private showPartialList(): void {
     if (!this.#model.getChildren(this.#model.root).length) return
     this.shelter.hide()
     this.attached('nothingNode').textContent = kestoNls.basicServiceBrowser.late
   }
 
   /** Removes an empty folder. One that can't be read stays, and is requested again when the user opens it. */
-  private async judgeFolder(folder: ServiceBrowserItem, isFilled: Promise<void>): Promise<void> {
+  private async removeIfEmpty(folder: ServiceBrowserItem, loading: Promise<void>): Promise<void> {
     try {
-      await isFilled
+      await loading
       if (!this.#model.getChildren(folder).length) this.#model.remove(folder.id)
     } catch (error) {
       logFailure(folder.url!, error)
     }
-    this.#folders.delete(folder)
+    this.#pendingFolders.delete(folder)
   }
 
-  private async open(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
+  private async openItem(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
     try {
-      await signedIn(item.url!, signal, () => this.fill(item, signal))
+      await withSignIn(item.url!, signal, () => this.loadItems(item, signal))
     } catch (failure) {
-      throw isRefused(failure) ? new Error(kestoNls.basicServiceBrowser.signIn) : reasonOf(failure)
+      throw needsSignIn(failure) ? new Error(kestoNls.basicServiceBrowser.signIn) : getOriginalError(failure)
     }
   }
 
   /** Loads the items in an item, and adds them. */
-  private async fill(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
-    const underWay = this.#folders.get(item)
-    if (underWay) return underWay
+  private async loadItems(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
+    const pending = this.#pendingFolders.get(item)
+    if (pending) return pending
     item.checking = true
     try {
-      const read = item.type === 'folder' ? this.readFolder(item.url!) : this.readChildren(item.url!)
-      for (const child of await read) this.add(child, item, signal)
+      const loading = item.type === 'folder' ? this.readFolder(item.url!) : this.readChildren(item.url!)
+      for (const child of await loading) this.add(child, item, signal)
     } finally {
       item.checking = false
       item.checked = true
     }
   }
 
-  private async readFolder(address: string) {
-    const { services } = await this.describe(address)
-    return readItems(this.rule, this.addressesOf(services, servicesRootOf(address)))
+  private async readFolder(url: string) {
+    const { services } = await this.loadDirectory(url)
+    return readItems(this.rule, this.getServiceUrls(services, servicesRootOf(url)))
   }
 
-  private async readChildren(address: string) {
-    return readItems(this.rule, await this.rule.getSubItemUrls(address))
+  private async readChildren(url: string) {
+    return readItems(this.rule, await this.rule.getSubItemUrls(url))
   }
 
-  private async describe(address: string): Promise<Directory> {
+  private async loadDirectory(url: string): Promise<Directory> {
     try {
-      return (await this.rule.getRestInfo(address)) as Directory
+      return (await this.rule.getRestInfo(url)) as Directory
     } catch (error) {
       console.error(error)
       throw { errorCode: 'NETWORK_ERROR', error }
     }
   }
 
-  private addressesOf(services: Directory['services'], root: string): string[] {
+  private getServiceUrls(services: Directory['services'], rootUrl: string): string[] {
     return (services ?? [])
       .filter(({ type }) => this.isServiceTypeSupported(type))
-      .map(({ name, type }) => `${root}/${name}/${type}`)
+      .map(({ name, type }) => `${rootUrl}/${name}/${type}`)
   }
 
   /** Does nothing if the list is no longer needed. */
@@ -288,8 +288,8 @@ export default class BasicServiceBrowser extends Control<{
     signal: AbortSignal,
   ): ServiceBrowserItem | undefined {
     if (signal.aborted || !this.#model.get(parent.id)) return undefined
-    this.#count += 1
-    const added = { ...item, id: String(this.#count), parent: parent.id }
+    this.#lastId += 1
+    const added = { ...item, id: String(this.#lastId), parent: parent.id }
     this.#model.add(added)
     return added
   }
@@ -303,16 +303,16 @@ interface Directory extends RestInfo {
 /**
  * Reads what the user wants to see, and asks to sign in if necessary. Throws the original error if the user declines.
  */
-async function signedIn(url: string, signal: AbortSignal, read: () => Promise<void>): Promise<void> {
+async function withSignIn(url: string, signal: AbortSignal, load: () => Promise<void>): Promise<void> {
   try {
-    await read()
+    await load()
   } catch (failure) {
-    if (!isRefused(failure) || signal.aborted) throw failure
+    if (!needsSignIn(failure) || signal.aborted) throw failure
     // If the user who is signed in has no access, another one may.
     const failedToken = kernel.id.findCredential(url)?.token
     const isSignedIn = await kernel.id.getCredential(url, { failedToken }).catch(() => false)
     if (!isSignedIn) throw failure
-    await read()
+    await load()
   }
 }
 

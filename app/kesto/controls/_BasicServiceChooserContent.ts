@@ -2,8 +2,8 @@ import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type BasicServiceBrowser from './_BasicServiceBrowser'
-import type { ChosenItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
-import { mayHoldServices } from './serviceBrowser/addresses'
+import type { SelectedItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
+import { mayContainServices } from './serviceBrowser/serviceUrls'
 import URLInput from './URLInput'
 import './css/serviceChooserContent.css'
 
@@ -32,7 +32,7 @@ const template = `
 /** Lets the user select from a services directory by URL. The caller has to close it on "ok" and "cancel". */
 export default abstract class BasicServiceChooserContent extends Control<{
   'validate-click': undefined
-  ok: [items: ChosenItem[]]
+  ok: [items: SelectedItem[]]
   cancel: undefined
 }> {
   url: string
@@ -52,23 +52,23 @@ export default abstract class BasicServiceChooserContent extends Control<{
     this.showExamples()
 
     const { multiple } = this
-    const _onTreeClick = () => this.showWhetherOk()
+    const _onTreeClick = () => this.updateOkButton()
     this.serviceBrowser = this.own(this._createServiceBrowser({ multiple, _onTreeClick }))
     this.serviceBrowser.placeAt(this.attached('browserNode')).startup()
     this.own(this.serviceBrowser.on('error', (message) => this.showError(message)))
 
     const isSupported = (type: string) => this.serviceBrowser.isServiceTypeSupported(type)
-    const validator = (url: string) => mayHoldServices(url, isSupported)
+    const validator = (url: string) => mayContainServices(url, isSupported)
     this.urlInput = this.own(new URLInput({ label: texts.url, validator }, this.attached('urlNode')))
-    this.own(this.urlInput.on('change', () => this.showWhetherValid()))
-    this.listen(this.urlInput.inputNode, 'input', () => this.showWhetherValid())
+    this.own(this.urlInput.on('change', () => this.updateValidateButton()))
+    this.listen(this.urlInput.inputNode, 'input', () => this.updateValidateButton())
     this.listen(this.urlInput.inputNode, 'keydown', ({ key }) => key === 'Enter' && this.browse())
     this.listen(this.validateButton, 'click', () => this.browse())
-    this.listen(this.okButton, 'click', () => this.choose())
+    this.listen(this.okButton, 'click', () => this.confirm())
     this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel', undefined))
     if (this.url) this.urlInput.value = this.url
-    this.showWhetherValid()
-    this.showWhetherOk()
+    this.updateValidateButton()
+    this.updateOkButton()
   }
 
   /** Examples of URLs that can be entered. */
@@ -85,7 +85,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
   /** Lists what is at a URL. Rejects if it isn't the URL of a service. */
   setUrl(url: string): Promise<void> {
     this.url = url
-    if (typeof url !== 'string' || !url) return refuse()
+    if (typeof url !== 'string' || !url) return rejectSilently()
     this.urlInput.value = url
     return this.browse()
   }
@@ -94,7 +94,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
     this.urlInput.focus()
   }
 
-  getSelectedItems(): ChosenItem[] {
+  getSelectedItems(): SelectedItem[] {
     return this.serviceBrowser.getSelectedItems()
   }
 
@@ -103,17 +103,17 @@ export default abstract class BasicServiceChooserContent extends Control<{
     if (!this.urlInput.reportValidity()) {
       // The current list belongs to the previous URL.
       this.serviceBrowser.reset()
-      this.showWhetherOk()
-      return refuse()
+      this.updateOkButton()
+      return rejectSilently()
     }
-    const isListed = this.serviceBrowser.setUrl(this.urlInput.value).finally(() => this.showWhetherOk())
+    const listing = this.serviceBrowser.setUrl(this.urlInput.value).finally(() => this.updateOkButton())
     // The page already shows the error.
-    isListed.catch(() => {})
+    listing.catch(() => {})
     this.emit('validate-click', undefined)
-    return isListed
+    return listing
   }
 
-  private choose(): void {
+  private confirm(): void {
     const items = this.getSelectedItems()
     if (items.length) this.emit('ok', items)
   }
@@ -130,18 +130,18 @@ export default abstract class BasicServiceChooserContent extends Control<{
     this.errorNode.classList.toggle('visible', !!message)
   }
 
-  private showWhetherValid(): void {
+  private updateValidateButton(): void {
     this.validateButton.classList.toggle('kesto-state-disabled', !this.urlInput.isValid())
   }
 
-  private showWhetherOk(): void {
+  private updateOkButton(): void {
     this.okButton.classList.toggle('kesto-state-disabled', !this.getSelectedItems().length)
   }
 }
 
 /** A rejected promise that callers may ignore, because the URL field shows what is wrong. */
-function refuse(): Promise<void> {
-  const refused = Promise.reject<void>()
-  refused.catch(() => {})
-  return refused
+function rejectSilently(): Promise<void> {
+  const rejected = Promise.reject<void>()
+  rejected.catch(() => {})
+  return rejected
 }

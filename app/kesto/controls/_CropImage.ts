@@ -1,7 +1,7 @@
 import { substitute } from 'corvane/lang'
 import Control from 'toolkit/Control'
 import { listen } from 'toolkit/Handle'
-import { type CropBox, coverSize, offsetAfterZoom, type Size, windowIn } from './imageChooser/cropping'
+import { type CropBox, coverSize, fitCropWindow, offsetAfterZoom, type Size } from './imageChooser/cropping'
 import Message from './Message'
 import type Popup from './Popup'
 import './css/cropImage.css'
@@ -83,7 +83,7 @@ export default class CropImage extends Control<{ ready: object }> {
     this.nls = options.nls ?? kestoNls.imageChooser
     this.popup = options.popup
     this.listen(this.baseImage, 'load', () => this._init())
-    this.listen(this.baseImage, 'error', () => this.refuse(kestoNls.imageChooser.notReadable))
+    this.listen(this.baseImage, 'error', () => this.rejectImage(kestoNls.imageChooser.notReadable))
     this.listen(this.viewerBox, 'pointerdown', (event) => this._onViewerMouseDown(event))
     this.listen(this.viewerBox, 'keydown', (event) => this.moveByKey(event))
     this.listen(this.sliderNode, 'pointerdown', (event) => this._onSliderMouseDown(event))
@@ -95,9 +95,9 @@ export default class CropImage extends Control<{ ready: object }> {
     this.setImageSrc(options.imageSrc)
   }
 
-  setImageSrc(address: string): void {
-    this.viewerImage.src = address
-    this.baseImage.src = address
+  setImageSrc(url: string): void {
+    this.viewerImage.src = url
+    this.baseImage.src = url
   }
 
   getImageSize(): Size {
@@ -113,26 +113,26 @@ export default class CropImage extends Control<{ ready: object }> {
   _init(): void {
     this.loadingImg.hidden = true
     const { naturalWidth, offsetWidth, naturalHeight, offsetHeight } = this.baseImage
-    const picture = { w: naturalWidth || offsetWidth, h: naturalHeight || offsetHeight }
-    if (picture.w < this.realWidth && picture.h < this.realHeight) {
+    const image = { w: naturalWidth || offsetWidth, h: naturalHeight || offsetHeight }
+    if (image.w < this.realWidth && image.h < this.realHeight) {
       const { realWidth: width, realHeight: height } = this
-      this.refuse(substitute({ width, height }, this.nls.cropWaining ?? ''))
+      this.rejectImage(substitute({ width, height }, this.nls.cropWaining ?? ''))
       return
     }
-    const room = innerSize(this.cropSection)
-    const window = windowIn(room, this.ratio)
-    Object.assign(this, { idealWidth: window.w, idealHeight: window.h })
-    Object.assign(this.viewerBox.style, { width: `${window.w}px`, height: `${window.h}px` })
-    const padding = `${Math.abs(this.cropSection.offsetHeight - window.h) / 2}px`
+    const available = innerSize(this.cropSection)
+    const cropWindow = fitCropWindow(available, this.ratio)
+    Object.assign(this, { idealWidth: cropWindow.w, idealHeight: cropWindow.h })
+    Object.assign(this.viewerBox.style, { width: `${cropWindow.w}px`, height: `${cropWindow.h}px` })
+    const padding = `${Math.abs(this.cropSection.offsetHeight - cropWindow.h) / 2}px`
     Object.assign(this.cropSection.style, { paddingTop: padding, paddingBottom: padding })
 
-    const cover = coverSize(picture, window)
-    this._maxImageWidth = picture.w
-    this._maxImageHeight = picture.h
+    const cover = coverSize(image, cropWindow)
+    this._maxImageWidth = image.w
+    this._maxImageHeight = image.h
     this._minImageWidth = cover.w
     this._minImageHeight = cover.h
-    this._zoomRatio = picture.w / cover.w
-    this.place(cover, -(cover.w - window.w) / 2, -(cover.h - window.h) / 2)
+    this._zoomRatio = image.w / cover.w
+    this.positionImage(cover, -(cover.w - cropWindow.w) / 2, -(cover.h - cropWindow.h) / 2)
     for (const element of this.domNode.querySelectorAll('.hide-status'))
       element.classList.remove('hide-status')
     this._latestPercentage = isRTL ? 100 : 0
@@ -140,17 +140,17 @@ export default class CropImage extends Control<{ ready: object }> {
     this.emit('ready', {})
   }
 
-  private refuse(message: string): void {
+  private rejectImage(message: string): void {
     this.loadingImg.hidden = true
-    const box = new Message({ text: message })
+    const dialog = new Message({ text: message })
     const timer = setTimeout(() => {
       this.popup?.close()
-      box.enabledButtons[0]?.focus()
+      dialog.enabledButtons[0]?.focus()
     }, 50)
     this.own({ remove: () => clearTimeout(timer) })
   }
 
-  private place({ w, h }: Size, left: number, top: number): void {
+  private positionImage({ w, h }: Size, left: number, top: number): void {
     this._currentImageWidth = w
     this._currentImageHeight = h
     this._currentLeft = left
@@ -161,20 +161,20 @@ export default class CropImage extends Control<{ ready: object }> {
 
   _onViewerMouseDown(event: PointerEvent): void {
     let { clientX, clientY } = event
-    this.drag(this.viewerBox, event, (at) => {
-      this._resetImagePosition(at.clientX - clientX, at.clientY - clientY)
+    this.drag(this.viewerBox, event, (moveEvent) => {
+      this._resetImagePosition(moveEvent.clientX - clientX, moveEvent.clientY - clientY)
       // Update this even if the image has reached an edge, so that it follows as soon as the pointer turns back.
-      ;({ clientX, clientY } = at)
+      ;({ clientX, clientY } = moveEvent)
     })
   }
 
   _resetImagePosition(x: number, y: number): void {
     const size = this.getImageSize()
-    const keep = (offset: number, room: number, length: number) =>
-      Math.min(0, Math.max(Math.min(0, room - length), offset))
-    const left = keep(this._currentLeft + x, this.idealWidth, size.w)
-    const top = keep(this._currentTop + y, this.idealHeight, size.h)
-    this.place(size, left, top)
+    const clamp = (offset: number, windowLength: number, length: number) =>
+      Math.min(0, Math.max(Math.min(0, windowLength - length), offset))
+    const left = clamp(this._currentLeft + x, this.idealWidth, size.w)
+    const top = clamp(this._currentTop + y, this.idealHeight, size.h)
+    this.positionImage(size, left, top)
   }
 
   private moveByKey(event: KeyboardEvent): void {
@@ -193,9 +193,9 @@ export default class CropImage extends Control<{ ready: object }> {
   _onSliderMouseDown(event: PointerEvent): void {
     if (this._zoomRatio <= 1) return
     const box = this.sliderNode.getBoundingClientRect()
-    const follow = ({ clientX }: PointerEvent) => this.zoomTo((100 * (clientX - box.left)) / box.width)
-    this.drag(this.sliderNode, event, follow)
-    follow(event)
+    const handleMove = ({ clientX }: PointerEvent) => this.zoomTo((100 * (clientX - box.left)) / box.width)
+    this.drag(this.sliderNode, event, handleMove)
+    handleMove(event)
   }
 
   _onZoomInClick(): void {
@@ -208,8 +208,8 @@ export default class CropImage extends Control<{ ready: object }> {
 
   private zoomByKey(event: KeyboardEvent): void {
     const steps: Record<string, number> = { ArrowLeft: -5, ArrowRight: 5 }
-    const further = isRTL ? -5 : 5
-    const step = { ...steps, ArrowUp: further, ArrowDown: -further }[event.key]
+    const zoomInStep = isRTL ? -5 : 5
+    const step = { ...steps, ArrowUp: zoomInStep, ArrowDown: -zoomInStep }[event.key]
     if (!step) return
     event.preventDefault()
     this.zoomTo(this._latestPercentage + step)
@@ -220,17 +220,17 @@ export default class CropImage extends Control<{ ready: object }> {
     this._moveSliderButton(Math.min(100, Math.max(0, percentage)))
   }
 
-  /** `to` is a percentage from the left end of the slider, even in right-to-left pages. */
-  _moveSliderButton(to: number): void {
-    this._latestPercentage = to
-    const zoom = isRTL ? 100 - to : to
+  /** `percentage` counts from the left end of the slider, even in right-to-left pages. */
+  _moveSliderButton(percentage: number): void {
+    this._latestPercentage = percentage
+    const zoom = isRTL ? 100 - percentage : percentage
     this.showZoom(zoom)
     const factor = 1 + ((this._zoomRatio - 1) * zoom) / 100
     const before = this.getImageSize()
     const after = { w: this._minImageWidth * factor, h: this._minImageHeight * factor }
     const left = offsetAfterZoom(this._currentLeft, this.idealWidth, before.w, after.w)
     const top = offsetAfterZoom(this._currentTop, this.idealHeight, before.h, after.h)
-    this.place(after, left, top)
+    this.positionImage(after, left, top)
   }
 
   private showZoom(zoom: number): void {
@@ -260,7 +260,8 @@ function setDisabled(button: HTMLButtonElement, isDisabled: boolean): void {
 function innerSize(element: HTMLElement): Size {
   element.style.padding = ''
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(element)
-  const sum = (...lengths: string[]) => lengths.reduce((all, length) => all + Number.parseFloat(length), 0)
+  const sum = (...lengths: string[]) =>
+    lengths.reduce((total, length) => total + Number.parseFloat(length), 0)
   return {
     w: element.clientWidth - sum(paddingLeft, paddingRight),
     h: element.clientHeight - sum(paddingTop, paddingBottom),

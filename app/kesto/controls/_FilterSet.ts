@@ -19,8 +19,7 @@ const template = `
   <div class="allExpsBox" data-attach-point="allExpsBox"></div>
 </div>`
 
-/** The minimum number of expressions in a set. */
-const fewest = 2
+const minExpressions = 2
 
 /** A group of expressions in a filter, with its own choice of "all" or "any". */
 export default class _FilterSet extends Control {
@@ -37,7 +36,7 @@ export default class _FilterSet extends Control {
     const { partsObj } = options
     if (partsObj) this.allAnySelect.value = partsObj.logicalOperator
     const parts = partsObj?.parts ?? []
-    for (let index = 0; index < Math.max(fewest, parts.length); index++) this.add(parts[index])
+    for (let index = 0; index < Math.max(minExpressions, parts.length); index++) this.add(parts[index])
   }
 
   toJson(): FilterSet | null {
@@ -68,18 +67,18 @@ export default class _FilterSet extends Control {
     const expression = this.own(new _SingleFilter({ ...options, part })).placeAt(this.allExpsBox)
     expression.startup()
     after(expression, '_destroySelf', () => {
-      this.count()
+      this.updateDeleteIcons()
       // The button that had the focus is gone.
       if (document.activeElement === document.body) this.attached('btnAdd').focus()
     })
-    this.count()
+    this.updateDeleteIcons()
     return expression
   }
 
-  private count(): void {
+  private updateDeleteIcons(): void {
     const { expressions } = this
     for (const expression of expressions)
-      if (expressions.length > fewest) expression.showDelteIcon()
+      if (expressions.length > minExpressions) expression.showDelteIcon()
       else expression.hideDeleteIcon()
   }
 }

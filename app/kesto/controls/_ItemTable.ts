@@ -22,12 +22,12 @@ export default class _ItemTable extends Control<Events> {
   filteredQuery: PortalQuery | null = null
   /** The last text that was searched for. */
   filteredText = ''
-  #all = this.own(new ItemPages())
-  #filtered = this.own(new ItemPages())
+  #allPages = this.own(new ItemPages())
+  #filteredPages = this.own(new ItemPages())
 
   constructor(node?: HTMLElement | null) {
     super({ baseClass: 'kesto-item-table' }, node)
-    for (const pages of [this.#all, this.#filtered]) {
+    for (const pages of [this.#allPages, this.#filteredPages]) {
       pages.placeAt(this)
       pages.on('update', () => this.emit('update'))
     }
@@ -35,21 +35,21 @@ export default class _ItemTable extends Control<Events> {
     this.listen(this.domNode, 'click', ({ target }) => {
       const node = (target as Element).closest('.choose')?.closest<ItemNode>('.item')
       if (!node) return
-      markItem(node, !isMarked(node))
+      setItemSelected(node, !isItemSelected(node))
       this.emit('item-dom-clicked', node)
     })
   }
 
   set onCreateItemContent(hook: ItemContentHook | null) {
-    this.#all.onCreateItemContent = this.#filtered.onCreateItemContent = hook
+    this.#allPages.onCreateItemContent = this.#filteredPages.onCreateItemContent = hook
   }
 
   searchAllItems(query: PortalQuery): void {
-    this.#all.search(this.portalUrl, query)
+    this.#allPages.search(this.portalUrl, query)
   }
 
   searchFilteredItems(query: PortalQuery): void {
-    this.#filtered.search(this.portalUrl, query)
+    this.#filteredPages.search(this.portalUrl, query)
     this.showFilterItemsSection()
   }
 
@@ -63,20 +63,20 @@ export default class _ItemTable extends Control<Events> {
   }
 
   showAllItemsSection(): void {
-    this.#all.domNode.hidden = false
-    this.#filtered.domNode.hidden = true
+    this.#allPages.domNode.hidden = false
+    this.#filteredPages.domNode.hidden = true
   }
 
   showFilterItemsSection(): void {
-    this.#all.domNode.hidden = true
-    this.#filtered.domNode.hidden = false
+    this.#allPages.domNode.hidden = true
+    this.#filteredPages.domNode.hidden = false
   }
 
   clear(): void {
     this.filteredQuery = null
     this.filteredText = ''
-    this.#all.clear()
-    this.#filtered.clear()
+    this.#allPages.clear()
+    this.#filteredPages.clear()
     this.showAllItemsSection()
   }
 
@@ -89,16 +89,16 @@ export default class _ItemTable extends Control<Events> {
   }
 }
 
-export function isMarked(node: ItemNode): boolean {
+export function isItemSelected(node: ItemNode): boolean {
   return node.classList.contains(activeClass)
 }
 
-export function markItem(node: ItemNode, isActive: boolean): void {
-  node.classList.toggle(activeClass, isActive)
-  node.querySelector('.choose')!.ariaPressed = String(isActive)
+export function setItemSelected(node: ItemNode, isSelected: boolean): void {
+  node.classList.toggle(activeClass, isSelected)
+  node.querySelector('.choose')!.ariaPressed = String(isSelected)
 }
 
 /** The selected items in an element. */
-export function markedItems(element: HTMLElement): ItemNode[] {
+export function findSelectedItems(element: HTMLElement): ItemNode[] {
   return [...element.querySelectorAll<ItemNode>(`.item.${activeClass}`)]
 }

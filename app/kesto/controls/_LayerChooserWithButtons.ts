@@ -1,5 +1,5 @@
 import Control from 'toolkit/Control'
-import showDisabled from '../utils/showDisabled'
+import setAriaDisabled from '../utils/setAriaDisabled'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type LayerChooserFromMap from './LayerChooserFromMap'
 import type { LayerChooserItem } from './LayerChooserFromMap'
@@ -29,13 +29,13 @@ export default class LayerChooserWithButtons extends Control<{
     super({ template, texts: kestoNls.common, baseClass: 'kesto-layer-chooser-with-buttons' }, node)
     applyWidgetOptions(this, options)
     this.own(chooser).placeAt(this.attached('chooserNode'))
-    this.own(chooser.on('tree-click', () => this.showWhetherOk()))
+    this.own(chooser.on('tree-click', () => this.updateOkButton()))
     this.listen(this.okButton, 'click', () => {
       const items = this.getSelectedItems()
       if (items.length) this.emit('ok', items)
     })
     this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
-    this.showWhetherOk()
+    this.updateOkButton()
   }
 
   override startup(): void {
@@ -47,7 +47,7 @@ export default class LayerChooserWithButtons extends Control<{
     return this.chooser.getSelectedItems()
   }
 
-  private showWhetherOk(): void {
-    showDisabled(this.okButton, !this.getSelectedItems().length)
+  private updateOkButton(): void {
+    setAriaDisabled(this.okButton, !this.getSelectedItems().length)
   }
 }

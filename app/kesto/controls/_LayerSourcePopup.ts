@@ -4,7 +4,7 @@ import type { RestInfo } from '../ServiceBrowserRule'
 import showFailure from '../utils/showFailure'
 import type LayerSource from './_LayerSource'
 import type { LayerSourceItem, LayerSourceOptions } from './_LayerSource'
-import type { SourceWay } from './_SourcePicker'
+import type { SourceType } from './_SourcePicker'
 import LoadingIndicator from './LoadingIndicator'
 import Popup, { type PopupOptions } from './Popup'
 
@@ -23,46 +23,46 @@ export interface SourcePopupItem extends LayerSourceItem {
 export default abstract class LayerSourcePopup extends Popup {
   readonly source: LayerSource
   #indicator = this.own(new LoadingIndicator({ hidden: true }))
-  #failure = make('p', '', { hidden: true })
+  #errorNode = make('p', '', { hidden: true })
   /** The item that was confirmed last. Descriptions of earlier ones are ignored. */
-  #wanted?: LayerSourceItem
+  #pendingItem?: LayerSourceItem
 
   constructor(
     makeSource: (options: LayerSourceOptions) => LayerSource,
     { controlArgs = {}, ...options }: LayerSourcePopupOptions,
   ) {
     super({ width: 830, height: 560, ...options })
-    this.#failure.setAttribute('role', 'alert')
+    this.#errorNode.setAttribute('role', 'alert')
     this.source = this.own(makeSource(controlArgs))
-    this.contentContainerNode.append(this.#failure, this.source.domNode)
+    this.contentContainerNode.append(this.#errorNode, this.source.domNode)
     // Cover only the content, so that the dialog can still be closed.
     this.#indicator.placeAt(this.contentContainerNode)
-    this.source.on('ok', ([item]) => item && void this.choose(item))
+    this.source.on('ok', ([item]) => item && void this.confirmItem(item))
     this.source.on('cancel', () => this.emit('cancel', undefined))
     this.source.startup()
   }
 
-  getSelectedRadioType(): SourceWay | undefined {
+  getSelectedRadioType(): SourceType | undefined {
     return this.source.getSelectedRadioType()
   }
 
-  private async choose(item: LayerSourceItem): Promise<void> {
-    this.#wanted = item
-    const isWanted = () => this.#wanted === item && !this.destroyed
-    showFailure(this.#failure)
+  private async confirmItem(item: LayerSourceItem): Promise<void> {
+    this.#pendingItem = item
+    const isCurrent = () => this.#pendingItem === item && !this.destroyed
+    showFailure(this.#errorNode)
     this.#indicator.show()
     try {
       const { name, url = '' } = item
       const definition = item.definition ?? (await readDescription<RestInfo>(url))
-      if (!isWanted()) return
+      if (!isCurrent()) return
       this.#indicator.hide()
       // Copy the description, because others use the same object.
       this.emit('ok', { ...item, definition: { ...definition, name, url } })
     } catch (error) {
       console.error(error)
-      if (!isWanted()) return
+      if (!isCurrent()) return
       this.#indicator.hide()
-      showFailure(this.#failure, kestoNls.featureLayerSource.failed, () => void this.choose(item))
+      showFailure(this.#errorNode, kestoNls.featureLayerSource.failed, () => void this.confirmItem(item))
     }
   }
 }

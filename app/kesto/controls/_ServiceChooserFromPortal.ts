@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
 import portalUrlUtils from '../portalUrlUtils'
-import showDisabled from '../utils/showDisabled'
+import setAriaDisabled from '../utils/setAriaDisabled'
 import showFailure from '../utils/showFailure'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type BasicServiceBrowser from './_BasicServiceBrowser'
-import type { ChosenItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
+import type { SelectedItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
 import ItemSelector from './ItemSelector'
 import './css/serviceChooserFromPortal.css'
 
@@ -32,7 +32,7 @@ const template = `
 export default abstract class ServiceChooserFromPortal extends Control<{
   next: []
   back: []
-  ok: [items: ChosenItem[]]
+  ok: [items: SelectedItem[]]
   cancel: []
 }> {
   readonly selector: ItemSelector
@@ -43,28 +43,28 @@ export default abstract class ServiceChooserFromPortal extends Control<{
   private nextButton = this.attached('nextButton')
   private okButton = this.attached('okButton')
   /** Counts the services that were opened, to ignore the results of earlier ones. */
-  #browsed = 0
+  #browseCount = 0
 
   constructor(options: ChooserFromPortalOptions = {}, node?: HTMLElement | string | null) {
     super({ template, texts: kestoNls.common, baseClass: 'kesto-chooser-from-portal' }, node)
     applyWidgetOptions(this, options)
     const portalUrl = portalUrlUtils.getStandardPortalUrl(options.portalUrl ?? '')
     this.selector = this.own(new ItemSelector({ portalUrl, itemTypes: this._getItemTypes() }))
-    this.selector.on('item-selected', () => showDisabled(this.nextButton, false))
-    this.selector.on('none-item-selected', () => showDisabled(this.nextButton, true))
+    this.selector.on('item-selected', () => setAriaDisabled(this.nextButton, false))
+    this.selector.on('none-item-selected', () => setAriaDisabled(this.nextButton, true))
     this.selector.placeAt(this.selectorNode).startup()
     this.serviceBrowser = this.own(this._createServiceBrowser({ multiple: options.multiple === true }))
-    this.serviceBrowser.on('tree-click', () => this.showWhetherOk())
+    this.serviceBrowser.on('tree-click', () => this.updateOkButton())
     this.serviceBrowser.placeAt(this.browserNode).startup()
-    this.listen(this.nextButton, 'click', () => this.goOn())
+    this.listen(this.nextButton, 'click', () => this.goForward())
     this.listen(this.attached('backButton'), 'click', () => this.goBack())
     this.listen(this.okButton, 'click', () => {
       const items = this.getSelectedItems()
       if (items.length) this.emit('ok', items)
     })
     this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
-    showDisabled(this.nextButton, true)
-    this.showWhetherOk()
+    setAriaDisabled(this.nextButton, true)
+    this.updateOkButton()
   }
 
   /** The types of portal items to select from. */
@@ -72,11 +72,11 @@ export default abstract class ServiceChooserFromPortal extends Control<{
 
   abstract _createServiceBrowser(options: ServiceBrowserOptions): BasicServiceBrowser
 
-  getSelectedItems(): ChosenItem[] {
+  getSelectedItems(): SelectedItem[] {
     return this.serviceBrowser.getSelectedItems()
   }
 
-  private goOn(): void {
+  private goForward(): void {
     const item = this.selector.getSelectedItem()
     if (!item) return
     this.showStep(2)
@@ -86,7 +86,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
   }
 
   private goBack(): void {
-    this.#browsed++
+    this.#browseCount++
     this.serviceBrowser.reset()
     this.showStep(1)
     this.selector.domNode.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus()
@@ -97,15 +97,15 @@ export default abstract class ServiceChooserFromPortal extends Control<{
     this.selectorNode.hidden = this.nextButton.hidden = step === 2
     this.browserNode.hidden = this.attached('backButton').hidden = this.okButton.hidden = step === 1
     showFailure(this.errorNode)
-    this.showWhetherOk()
+    this.updateOkButton()
   }
 
   private async browse(url: string): Promise<void> {
     showFailure(this.errorNode)
     const browser = this.serviceBrowser
     browser.reset()
-    const browsed = ++this.#browsed
-    const isCurrent = () => browsed === this.#browsed && !this.destroyed
+    const browseId = ++this.#browseCount
+    const isCurrent = () => browseId === this.#browseCount && !this.destroyed
     try {
       await browser.setUrl(url)
       // Keyboard users continue in the tree.
@@ -115,10 +115,10 @@ export default abstract class ServiceChooserFromPortal extends Control<{
       const text = kestoNls.featureLayerChooserFromPortal.failed
       if (isCurrent()) showFailure(this.errorNode, text, () => void this.browse(url))
     }
-    if (isCurrent()) this.showWhetherOk()
+    if (isCurrent()) this.updateOkButton()
   }
 
-  private showWhetherOk(): void {
-    showDisabled(this.okButton, !this.getSelectedItems().length)
+  private updateOkButton(): void {
+    setAriaDisabled(this.okButton, !this.getSelectedItems().length)
   }
 }

@@ -1,16 +1,16 @@
 import Control from 'toolkit/Control'
 import isSecondClick from 'toolkit/isSecondClick'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
-import type { ReadValues } from '../filter/boxes'
+import type { ReadValues } from '../filter/boxFactories'
 import {
   type FilteredLayer,
   type FilterFieldInfo,
   filterFieldsOf,
-  goneField,
   listsValues,
+  missingField,
 } from '../filter/FilterFields'
 import type { FilterPart, FilterValue } from '../filter/FilterObject'
-import { type Operator, operatorsByKind, shapeOf } from '../filter/operators'
+import { getOperandKind, type Operator, operatorsByKind } from '../filter/operators'
 import ValueInput from '../filter/ValueInput'
 import { getRandomString } from '../utils/texts'
 import CheckBox from './CheckBox'
@@ -99,8 +99,8 @@ export default class _SingleFilter extends Control {
     this.cbxAskValues = this.own(new CheckBox({ text: texts.askForValues }, this.attached('askNode')))
     this.cbxAskValues.domNode.hidden = !enableAskForValues
     const textBox = (name: 'prompt' | 'hint') => {
-      const given = { label: texts[name], invalidMessage: texts.needPrompt }
-      return this.own(new ValidationTextBox(given, this.attached(`${name}Node`)))
+      const boxOptions = { label: texts[name], invalidMessage: texts.needPrompt }
+      return this.own(new ValidationTextBox(boxOptions, this.attached(`${name}Node`)))
     }
     this.promptTB = textBox('prompt')
     this.hintTB = textBox('hint')
@@ -118,18 +118,18 @@ export default class _SingleFilter extends Control {
 
     const { part } = options
     if (part?.fieldObj && part.operator && part.valueObj) this._showPart(part)
-    else this.begin()
+    else this.startOver()
   }
 
   /** Starts again with another layer. */
-  protected takeLayer(options: FilterEntryOptions): void {
+  protected setLayer(options: FilterEntryOptions): void {
     this.options = options
     this.fields = filterFieldsOf(options.layerInfo)
     this.fieldsSelect.entries = this.#fieldEntries
-    this.begin()
+    this.startOver()
   }
 
-  private begin(): void {
+  private startOver(): void {
     this.fieldsSelect.setValue(this.fields[0]?.name)
     this._onFieldsSelectChange()
   }
@@ -150,7 +150,7 @@ export default class _SingleFilter extends Control {
       operator,
       valueObj: this.getValue(),
       interactiveObj: this.isAsking ? { prompt: this.promptTB.value, hint: this.hintTB.value } : '',
-      caseSensitive: shapeOf(operator) === 'pattern' && this.cbxCaseSensitive.getValue(),
+      caseSensitive: getOperandKind(operator) === 'pattern' && this.cbxCaseSensitive.getValue(),
     }
   }
 
@@ -186,7 +186,7 @@ export default class _SingleFilter extends Control {
   /** Fields of different types have different operators. */
   _onFieldsSelectChange(): void {
     const name = this.fieldsSelect.getValue()
-    this.chooseField(this.fields.find((field) => field.name === name))
+    this.selectField(this.fields.find((field) => field.name === name))
     this.valueRadio.checked = true
     this._resetByFieldAndOperation()
   }
@@ -195,33 +195,33 @@ export default class _SingleFilter extends Control {
   _resetByFieldAndOperation(part?: FilterPart): void {
     const { operator } = this
     const sources = this.possibleSources()
-    const wanted = part ? (part.valueObj.type ?? 'value') : this.source
+    const requestedSource = part ? (part.valueObj.type ?? 'value') : this.source
     for (const radio of this.radios) {
       const value = radio.value as Source
       radio.disabled = !sources.includes(value)
-      radio.checked = value === (sources.includes(wanted) ? wanted : 'value')
+      radio.checked = value === (sources.includes(requestedSource) ? requestedSource : 'value')
     }
     this.attached('sourcesNode').hidden = sources.length < 2
     this.operatorsSelect.title = this.operatorsSelect.selectedOptions[0]?.text ?? ''
-    this.cbxCaseSensitive.domNode.hidden = shapeOf(operator) !== 'pattern'
+    this.cbxCaseSensitive.domNode.hidden = getOperandKind(operator) !== 'pattern'
     if (part) this.cbxCaseSensitive.setValue(!!part.caseSensitive)
 
-    const former = this.#input
+    const previous = this.#input
     this.#input = this.#field && operator ? this.makeInput(this.#field) : undefined
     if (part) this.#input?.setValue(part.valueObj)
-    else if (former) this.#input?.takeOver(former)
-    former?.destroy()
+    else if (previous) this.#input?.copyValue(previous)
+    previous?.destroy()
     this._updatePrompt()
   }
 
   /** By default, the question is the beginning of the sentence. The user can change it. */
   _updatePrompt(): void {
     const { operator, source } = this
-    this.cbxAskValues.setStatus(!!this.#field && source !== 'field' && shapeOf(operator) !== 'blank')
+    this.cbxAskValues.setStatus(!!this.#field && source !== 'field' && getOperandKind(operator) !== 'blank')
     const { isAsking } = this
     this.promptSection.hidden = !isAsking
     this.promptTB.required = isAsking
-    this.promptTB.value = isAsking ? this.beginning : ''
+    this.promptTB.value = isAsking ? this.sentenceStart : ''
     this.hintTB.value = ''
     // A date always needs a default value.
     if (this.#input) this.#input.required = !isAsking || this.#field?.shortType === 'date'
@@ -231,7 +231,7 @@ export default class _SingleFilter extends Control {
   _showPart(part: FilterPart): void {
     const { name } = part.fieldObj
     this.fieldsSelect.setValue(name)
-    this.chooseField(this.fields.find((field) => field.name === name) ?? goneField(part.fieldObj))
+    this.selectField(this.fields.find((field) => field.name === name) ?? missingField(part.fieldObj))
     this.operatorsSelect.value = part.operator
     this._resetByFieldAndOperation(part)
     if (part.interactiveObj) {
@@ -257,7 +257,7 @@ export default class _SingleFilter extends Control {
   }
 
   /** The sentence without the value. */
-  private get beginning(): string {
+  private get sentenceStart(): string {
     const { operator } = this
     return `${this.#field?.alias} ${operator && this.#texts[operator]}`
   }
@@ -270,23 +270,23 @@ export default class _SingleFilter extends Control {
   private possibleSources(): Source[] {
     const { url, layerInfo } = this.options
     const field = this.#field
-    if (!field || !this.fields.includes(field) || shapeOf(this.operator) !== 'value') return ['value']
+    if (!field || !this.fields.includes(field) || getOperandKind(this.operator) !== 'value') return ['value']
     const isListed = field.shortType !== 'date' && listsValues(url, layerInfo)
     return isListed ? ['value', 'field', 'unique'] : ['value', 'field']
   }
 
   /** Keeps the operator if the new field has it, too. */
-  private chooseField(field: FilterFieldInfo | undefined): void {
+  private selectField(field: FilterFieldInfo | undefined): void {
     const { operatorsSelect } = this
-    const former = operatorsSelect.value
+    const previous = operatorsSelect.value
     this.#field = field
-    const names = field ? (operatorsByKind[field.shortType] ?? []) : (['none'] as const)
-    operatorsSelect.replaceChildren(...names.map((name) => new Option(this.#texts[name], name)))
-    if (names.some((name) => name === former)) operatorsSelect.value = former
+    const operators = field ? (operatorsByKind[field.shortType] ?? []) : (['none'] as const)
+    operatorsSelect.replaceChildren(...operators.map((name) => new Option(this.#texts[name], name)))
+    if (operators.some((name) => name === previous)) operatorsSelect.value = previous
   }
 
   private makeInput(field: FilterFieldInfo): ValueInput {
-    const { operator, source, beginning: label } = this
+    const { operator, source, sentenceStart: label } = this
     const { url, readValues } = this.options
     const comparison = { field, fields: this.fields, url, readValues, label, operator, source }
     const input = new ValueInput(comparison, 'building').placeAt(this.attributeValueContainer, 'only')

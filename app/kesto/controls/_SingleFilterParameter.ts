@@ -1,5 +1,5 @@
 import Control from 'toolkit/Control'
-import { isGiven } from '../filter/boxes'
+import { hasValue } from '../filter/boxFactories'
 import type { FilterFieldInfo } from '../filter/FilterFields'
 import type { FilterPart, FilterValue } from '../filter/FilterObject'
 import ValueInput from '../filter/ValueInput'
@@ -31,8 +31,8 @@ export default class _SingleFilterParameter extends Control {
     super({ template, texts: { prompt, hint } }, node)
     this.#part = part
     this.attached('hintNode').hidden = !hint
-    if (fieldInfo) this.ask(fieldInfo, url)
-    else this.sayGone()
+    if (fieldInfo) this.showInput(fieldInfo, url)
+    else this.showMissingField()
   }
 
   /** Returns null if there is no valid value, and shows what is wrong. */
@@ -42,22 +42,22 @@ export default class _SingleFilterParameter extends Control {
     return { ...values, type: this.#part.valueObj.type, isValid: true }
   }
 
-  private ask(field: FilterFieldInfo, url: string): void {
+  private showInput(field: FilterFieldInfo, url: string): void {
     const { operator, valueObj } = this.#part
     const label = this.domNode.ariaLabel || field.alias
     const source = valueObj.type ?? 'value'
     this.#input = this.own(new ValueInput({ field, fields: [], url, label, operator, source }, 'asking'))
     this.#input.placeAt(this.attached('inputNode'))
-    const stored = [valueObj.value, valueObj.value1, valueObj.value2]
+    const storedValues = [valueObj.value, valueObj.value1, valueObj.value2]
     // Without a stored value, a list starts with its first entry.
-    if (stored.some(isGiven)) this.#input.setValue(valueObj)
+    if (storedValues.some(hasValue)) this.#input.setValue(valueObj)
   }
 
-  private sayGone(): void {
+  private showMissingField(): void {
     const { gone } = kestoNls.filterBuilder
-    const place = this.attached('inputNode')
-    place.className = 'gone'
-    place.role = 'alert'
-    place.textContent = gone.replace('${field}', () => this.#part.fieldObj.name)
+    const container = this.attached('inputNode')
+    container.className = 'gone'
+    container.role = 'alert'
+    container.textContent = gone.replace('${field}', () => this.#part.fieldObj.name)
   }
 }

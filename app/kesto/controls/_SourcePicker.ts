@@ -11,9 +11,9 @@ export interface SourceItem {
   definition?: object
 }
 
-export type SourceWay = 'map' | 'portal' | 'url'
+export type SourceType = 'map' | 'portal' | 'url'
 
-export interface Way<Item> {
+export interface Source<Item> {
   label: string
   /** Tells the user what to do. */
   tip: string
@@ -25,82 +25,86 @@ export interface Way<Item> {
 
 const template = `
 <div>
-  <div class="ways" role="radiogroup" data-attach-point="waysNode"></div>
+  <div class="sources" role="radiogroup" data-attach-point="sourcesNode"></div>
   <p class="operation-tip" role="status" data-attach-point="tipNode"></p>
 </div>`
 
-/** Several ways to select the same thing, such as from the map or by URL. One is visible, and each keeps its state. */
+/**
+ * Lets the user select the same thing from several sources, such as the map or a URL. One source is visible, and each
+ * keeps its state.
+ */
 export default abstract class SourcePicker<Item extends SourceItem> extends Control<{
   ok: [items: Item[]]
   cancel: []
 }> {
-  #ways: Map<SourceWay, Way<Item> & { radio: HTMLInputElement; currentTip: string }>
+  #sources: Map<SourceType, Source<Item> & { radio: HTMLInputElement; currentTip: string }>
 
   constructor(
-    ways: Partial<Record<SourceWay, Way<Item>>>,
+    sources: Partial<Record<SourceType, Source<Item>>>,
     { label, ...options }: WidgetOptions & { label?: string },
     node?: HTMLElement | string | null,
   ) {
     super({ template, baseClass: 'kesto-source-picker' }, node)
     applyWidgetOptions(this, options)
-    this.attached('waysNode').ariaLabel = label ?? ''
+    this.attached('sourcesNode').ariaLabel = label ?? ''
     const name = `sourceRadios_${getRandomString()}`
-    this.#ways = new Map(
-      (Object.entries(ways) as [SourceWay, Way<Item>][]).map(([value, way]) => {
+    this.#sources = new Map(
+      (Object.entries(sources) as [SourceType, Source<Item>][]).map(([value, source]) => {
         const radio = make('input', '', { type: 'radio', name, value })
-        return [value, { ...way, radio, currentTip: way.tip }]
+        return [value, { ...source, radio, currentTip: source.tip }]
       }),
     )
-    for (const way of this.#ways.values()) this.addWay(way)
-    this.#ways.values().next().value!.radio.checked = true
-    this.showWay()
+    for (const source of this.#sources.values()) this.addSource(source)
+    this.#sources.values().next().value!.radio.checked = true
+    this.showSource()
   }
 
   override startup(): void {
     if (this.started) return
     super.startup()
-    for (const { chooser } of this.#ways.values()) chooser.startup()
+    for (const { chooser } of this.#sources.values()) chooser.startup()
   }
 
-  getSelectedRadioType(): SourceWay | undefined {
-    return [...this.#ways].find(([, { radio }]) => radio.checked)?.[0]
+  getSelectedRadioType(): SourceType | undefined {
+    return [...this.#sources].find(([, { radio }]) => radio.checked)?.[0]
   }
 
   getSelectedItems(): Item[] {
     const type = this.getSelectedRadioType()
-    return type ? this.#ways.get(type)!.chooser.getSelectedItems() : []
+    return type ? this.#sources.get(type)!.chooser.getSelectedItems() : []
   }
 
-  private addWay(way: Way<Item> & { radio: HTMLInputElement; currentTip: string }): void {
-    const { chooser, radio, label: text, tip, nextTip } = way
+  private addSource(source: Source<Item> & { radio: HTMLInputElement; currentTip: string }): void {
+    const { chooser, radio, label: text, tip, nextTip } = source
     const label = make('label')
     label.append(radio, text)
-    this.attached('waysNode').append(label)
+    this.attached('sourcesNode').append(label)
     this.listen(radio, 'change', () => {
-      this.showWay()
-      way.onShow?.()
+      this.showSource()
+      source.onShow?.()
     })
 
-    chooser.domNode.classList.add('way')
+    chooser.domNode.classList.add('source')
     this.own(chooser).placeAt(this)
-    const follow = (type: string, listener: (items: Item[]) => void) => this.own(chooser.on(type, listener))
-    const tell = (current: string) => {
-      way.currentTip = current
+    const listenToChooser = (type: string, listener: (items: Item[]) => void) =>
+      this.own(chooser.on(type, listener))
+    const setTip = (newTip: string) => {
+      source.currentTip = newTip
       this.showTip()
     }
-    follow('next', () => tell(`${tip} -> ${nextTip}`))
-    follow('back', () => tell(tip))
-    follow('ok', (items) => items.length && this.emit('ok', items))
-    follow('cancel', () => this.emit('cancel'))
+    listenToChooser('next', () => setTip(`${tip} -> ${nextTip}`))
+    listenToChooser('back', () => setTip(tip))
+    listenToChooser('ok', (items) => items.length && this.emit('ok', items))
+    listenToChooser('cancel', () => this.emit('cancel'))
   }
 
-  private showWay(): void {
-    for (const { chooser, radio } of this.#ways.values()) chooser.domNode.hidden = !radio.checked
+  private showSource(): void {
+    for (const { chooser, radio } of this.#sources.values()) chooser.domNode.hidden = !radio.checked
     this.showTip()
   }
 
   private showTip(): void {
     const type = this.getSelectedRadioType()
-    this.attached('tipNode').textContent = type ? this.#ways.get(type)!.currentTip : ''
+    this.attached('tipNode').textContent = type ? this.#sources.get(type)!.currentTip : ''
   }
 }

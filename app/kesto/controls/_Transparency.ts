@@ -19,7 +19,7 @@ export default class Transparency extends Control<{ change: number }> {
   declaredClass = 'kesto.controls.Transparency'
   nls = kestoNls.transparency
   opacitySlider = this.attached<HTMLInputElement>('opacitySlider')
-  #shown = 0
+  #lastValue = 0
 
   constructor(options: TransparencyOptions = {}, node?: HTMLElement | string | null) {
     super({ template, texts: kestoNls.transparency, baseClass: 'kesto-transparency' }, node)
@@ -42,8 +42,8 @@ export default class Transparency extends Control<{ change: number }> {
     this.opacitySlider.ariaValueText = `${value}%`
     this.opacitySlider.title = `${value}%`
     this.domNode.style.setProperty('--part', `${value}%`)
-    if (Number(value) === this.#shown) return
-    this.#shown = Number(value)
+    if (Number(value) === this.#lastValue) return
+    this.#lastValue = Number(value)
     this.emit('change', this.getAlpha())
   }
 }

@@ -17,31 +17,39 @@ function open(options: Partial<TreeOptions<CheckTreeItem>> = {}) {
   const tree = new Tree({ model, label: 'Layers', onClick, ...options }).placeAt(freshPage())
   const row = (name: string) => tree.getAllTreeNodeWidgets().find(({ item }) => item.name === name)!
   const click = (name: string) => userEvent.click(row(name).labelNode)
-  const chosen = () => tree.getSelectedItems().map(({ name }) => name)
-  return { tree, model, onClick, row, click, chosen, current: () => document.activeElement!.ariaLabel }
+  const selected = () => tree.getSelectedItems().map(({ name }) => name)
+  return {
+    tree,
+    model,
+    onClick,
+    row,
+    click,
+    selected,
+    current: () => document.activeElement!.ariaLabel,
+  }
 }
 
 test('leaves can be selected by row or check box, and `onClick` runs after the selection has changed', async () => {
-  const { tree, onClick, row, click, chosen } = open()
+  const { tree, onClick, row, click, selected } = open()
   onClick.mockImplementation((item) =>
-    expect(chosen().includes(item.name)).toBe(row(item.name).checkNode.checked),
+    expect(selected().includes(item.name)).toBe(row(item.name).checkNode.checked),
   )
   expect(tree.getTreeNodeByItemId('7')).toBe(null)
   await click('Roads')
   expect(onClick).not.toHaveBeenCalled()
   await click('Bridges')
   await userEvent.click(row('Streets').checkNode)
-  await expect.poll(chosen).toEqual(['Bridges', 'Streets'])
+  await expect.poll(selected).toEqual(['Bridges', 'Streets'])
   expect([onClick.mock.calls.length, row('Streets').domNode.ariaChecked]).toEqual([2, 'true'])
   await click('Bridges')
   await userEvent.click(row('Streets').checkNode)
-  await expect.poll(chosen).toEqual([])
+  await expect.poll(selected).toEqual([])
   expect(onClick).toHaveBeenCalledTimes(4)
   await click('Roads')
   tree.selectItem('7')
   tree.selectItem(1)
   row('Water').toggleSelect()
-  expect(chosen()).toEqual(['Bridges'])
+  expect(selected()).toEqual(['Bridges'])
   expect(tree.getAllItems().map(({ selected }) => selected)).toEqual([
     false,
     true,
@@ -53,49 +61,51 @@ test('leaves can be selected by row or check box, and `onClick` runs after the s
 })
 
 test('without `multiple`, only one leaf is selected at a time', async () => {
-  const { tree, row, click, chosen } = open({ multiple: false })
+  const { tree, row, click, selected } = open({ multiple: false })
   await click('Roads')
   for (const name of ['Bridges', '<b>Parks</b>', '<b>Parks</b>']) await click(name)
-  expect([chosen(), row('Bridges').domNode.ariaSelected]).toEqual([['<b>Parks</b>'], 'false'])
+  expect([selected(), row('Bridges').domNode.ariaSelected]).toEqual([['<b>Parks</b>'], 'false'])
   expect(tree.domNode.querySelectorAll('.kesto-tree-selected-leaf-node')).toHaveLength(1)
   expect(row('Bridges').checkNode.checkVisibility()).toBe(false)
   tree.unselectItem(3)
-  expect(chosen()).toEqual([])
+  expect(selected()).toEqual([])
 })
 
 test.for(['ltr', 'rtl'] as const)('the tree can be used with only the keyboard, %s', async (direction) => {
   setDirection(direction)
-  const [inward, outward] =
+  const [openKey, closeKey] =
     direction === 'rtl' ? ['{ArrowLeft}', '{ArrowRight}'] : ['{ArrowRight}', '{ArrowLeft}']
-  const { chosen, current, row, tree } = open()
+  const { selected, current, row, tree } = open()
   await userEvent.tab()
-  await userEvent.keyboard(`${inward}${inward}{ArrowDown} `)
-  expect([current(), chosen()]).toEqual(['Streets', ['Streets']])
+  await userEvent.keyboard(`${openKey}${openKey}{ArrowDown} `)
+  expect([current(), selected()]).toEqual(['Streets', ['Streets']])
   await userEvent.keyboard('br{Enter}{End}{Enter}')
-  expect(chosen()).toEqual(['Bridges', 'Streets', '<b>Parks</b>'])
-  await userEvent.keyboard(`{Home}{ArrowDown}${outward}${outward}{ArrowDown}`)
+  expect(selected()).toEqual(['Bridges', 'Streets', '<b>Parks</b>'])
+  await userEvent.keyboard(`{Home}{ArrowDown}${closeKey}${closeKey}{ArrowDown}`)
   expect([current(), row('Roads').isOpen]).toEqual(['Water', false])
   expect(tree.domNode.querySelectorAll('[tabindex="0"]')).toHaveLength(1)
 })
 
 test('a branch loads only once, unless that fails and the user opens it again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const answers: { resolve: () => void; reject: (error: Error) => void }[] = []
-  const loadChildren = vi.fn(() => new Promise<void>((resolve, reject) => answers.push({ resolve, reject })))
+  const pendingLoads: { resolve: () => void; reject: (error: Error) => void }[] = []
+  const loadChildren = vi.fn(
+    () => new Promise<void>((resolve, reject) => pendingLoads.push({ resolve, reject })),
+  )
   const { click, row, model } = open({ loadChildren })
   const water = () => row('Water').domNode
   for (let times = 0; times < 3; times++) await click('Water')
   await expect.poll(() => water().textContent).toContain('Loading')
   expect(loadChildren).toHaveBeenCalledTimes(1)
-  answers[0]!.reject(new Error('The pipe broke.'))
+  pendingLoads[0]!.reject(new Error('The pipe broke.'))
   await expect.poll(() => water().textContent).toContain('The pipe broke.')
   await userEvent.click(water().querySelector('button')!)
-  answers[1]!.reject(new Error('Again.'))
+  pendingLoads[1]!.reject(new Error('Again.'))
   await expect.poll(() => water().textContent).toContain('Again.')
   await click('Water')
   await click('Water')
   model.add({ id: 20, name: 'Wells', parent: 2, isLeaf: true })
-  answers[2]!.resolve()
+  pendingLoads[2]!.resolve()
   await expect.poll(() => water().querySelector('.state')!.textContent).toBe('')
   for (let times = 0; times < 2; times++) await click('Water')
   expect([loadChildren.mock.calls.length, row('Wells').isLeaf]).toEqual([3, true])

@@ -34,7 +34,7 @@ export interface TreeOptions<Item extends CheckTreeItem> extends WidgetOptions {
   onOpen?: (item: Item, node: TreeNode<Item>) => void
 }
 
-interface Choice<Item extends CheckTreeItem> {
+interface ItemSelection<Item extends CheckTreeItem> {
   item: Item
   treeNode: TreeNode<Item>
 }
@@ -44,8 +44,8 @@ interface Choice<Item extends CheckTreeItem> {
  * follows its changes. Rows are created when their branch is first opened, and only leaves with a row can be selected.
  */
 export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Control<{
-  'item-select': [choice: Choice<Item>]
-  'item-unselect': [choice: Choice<Item>]
+  'item-select': [choice: ItemSelection<Item>]
+  'item-unselect': [choice: ItemSelection<Item>]
 }> {
   declaredClass = 'kesto._Tree'
   readonly model: TreeModel<Item>
@@ -56,8 +56,8 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
   loadChildren?: TreeOptions<Item>['loadChildren']
   #nodes = new Map<string, TreeNode<Item>>()
   /** The only row that Tab stops at. */
-  #current?: TreeNode<Item>
-  #typing = new TypeAhead()
+  #tabStop?: TreeNode<Item>
+  #typeAhead = new TypeAhead()
 
   constructor(options: TreeOptions<Item>, node?: HTMLElement | string | null) {
     super({ template: '<div role="tree"></div>', baseClass: 'kesto-tree' }, node)
@@ -67,23 +67,23 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     this.openOnClick = options.openOnClick ?? true
     this.showRoot = options.showRoot ?? false
     const { isLeafItem, loadChildren, getIcon, getNote, onClick, onOpen } = options
-    const given = { isLeafItem, loadChildren, getIcon, getNote, onClick, onOpen }
-    Object.assign(this, Object.fromEntries(Object.entries(given).filter(([, hook]) => hook)))
+    const hooks = { isLeafItem, loadChildren, getIcon, getNote, onClick, onOpen }
+    Object.assign(this, Object.fromEntries(Object.entries(hooks).filter(([, hook]) => hook)))
     this.domNode.ariaLabel = options.label ?? null
     this.domNode.ariaMultiSelectable = String(this.multiple)
 
     if (this.showRoot) this.addNode(this.model.root)
     else for (const item of this.model.getChildren(this.model.root)) this.addNode(item)
-    this.own(this.model.on('add', (item) => this.follow(item)))
+    this.own(this.model.on('add', (item) => this.handleAdd(item)))
     this.own(this.model.on('remove', (item) => this.removeNode(item)))
     this.own({
       remove: () => {
         for (const treeNode of this.#nodes.values()) treeNode.destroy()
       },
     })
-    this.listen(this.domNode, 'click', (event) => this.press(event))
-    this.listen(this.domNode, 'keydown', (event) => this.pressKey(event))
-    this.listen(this.domNode, 'focusin', ({ target }) => this.makeCurrent(this.nodeAt(target)))
+    this.listen(this.domNode, 'click', (event) => this.handleClick(event))
+    this.listen(this.domNode, 'keydown', (event) => this.handleKey(event))
+    this.listen(this.domNode, 'focusin', ({ target }) => this.setTabStop(this.nodeAt(target)))
   }
 
   getSelectedItems(): Item[] {
@@ -131,7 +131,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
 
   /** From top to bottom, including rows in closed branches. */
   getAllTreeNodeWidgets(): TreeNode<Item>[] {
-    return this.find('.kesto-tree-node')
+    return this.findNodes('.kesto-tree-node')
   }
 
   isLeafItem(item: Item): boolean {
@@ -172,8 +172,8 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
 
   /** Runs before every `onClick`. */
   _kestoBeforeClick(item: Item, node: TreeNode<Item>, event: Event): [Item, TreeNode<Item>, Event] {
-    const isOfCheckNode = (event.target as Element | null)?.classList.contains('kesto-tree-check-node')
-    if (node.isLeaf && !isOfCheckNode) {
+    const isCheckNode = (event.target as Element | null)?.classList.contains('kesto-tree-check-node')
+    if (node.isLeaf && !isCheckNode) {
       if (this.multiple) node.toggleSelect()
       else this.selectNodeWidget(node)
     }
@@ -207,11 +207,11 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     this.#nodes.set(String(item.id), node)
     node.placeAt(parent ?? this)
     node.startup()
-    if (!this.#current) this.makeCurrent(node)
+    if (!this.#tabStop) this.setTabStop(node)
   }
 
   /** Creates a row for a new item if its siblings have rows. */
-  private follow(item: Item): void {
+  private handleAdd(item: Item): void {
     const parent = this.model.getParent(item)!
     const node = this.getTreeNodeByItemId(parent.id)
     if (node ? node.hasRows : parent === this.model.root) this.addNode(item, node ?? undefined)
@@ -224,66 +224,66 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     const parent = this.nodeAt(node.domNode.parentElement)
     this.#nodes.delete(String(item.id))
     node.destroy()
-    if (this.#current?.domNode.isConnected) return
+    if (this.#tabStop?.domNode.isConnected) return
     const next = parent ?? this.getAllTreeNodeWidgets()[0]
-    this.#current = undefined
-    this.makeCurrent(next)
+    this.#tabStop = undefined
+    this.setTabStop(next)
     if (hadFocus) next?.focus()
   }
 
-  private makeCurrent(node: TreeNode<Item> | undefined): void {
-    if (!node || node === this.#current) return
-    if (this.#current) this.#current.domNode.tabIndex = -1
-    this.#current = node
+  private setTabStop(node: TreeNode<Item> | undefined): void {
+    if (!node || node === this.#tabStop) return
+    if (this.#tabStop) this.#tabStop.domNode.tabIndex = -1
+    this.#tabStop = node
     node.domNode.tabIndex = 0
   }
 
-  private press(event: MouseEvent): void {
+  private handleClick(event: MouseEvent): void {
     const target = event.target as Element
     const node = target.closest('.row') && this.nodeAt(target)
     if (!node) return
     node.focus()
-    if (!node.isLeaf && (this.openOnClick || target.matches('.expander'))) this.fold(node)
+    if (!node.isLeaf && (this.openOnClick || target.matches('.expander'))) this.toggleBranch(node)
     else this.click(node, event)
   }
 
   /**
    * Opens or closes a branch. If the current row is in a branch that closes, the branch's row becomes the current one.
    */
-  private fold(node: TreeNode<Item>): void {
+  private toggleBranch(node: TreeNode<Item>): void {
     node.toggle()
-    if (node.domNode.contains(this.#current!.domNode)) this.makeCurrent(node)
+    if (node.domNode.contains(this.#tabStop!.domNode)) this.setTabStop(node)
   }
 
-  private pressKey(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const node = this.nodeAt(event.target)
     // Buttons in a row handle their own keys.
     if (!node || event.target instanceof HTMLButtonElement) return
     if (event.ctrlKey || event.metaKey || event.altKey) return
-    const shown = this.find('.kesto-tree-node:not([aria-expanded="false"] .kesto-tree-node)')
-    const at = shown.indexOf(node)
-    const [inward, outward] = isRTL ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
+    const visibleNodes = this.findNodes('.kesto-tree-node:not([aria-expanded="false"] .kesto-tree-node)')
+    const index = visibleNodes.indexOf(node)
+    const [openKey, closeKey] = isRTL ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
     const actions: Record<string, () => void> = {
-      ArrowDown: () => shown[at + 1]?.focus(),
-      ArrowUp: () => shown[at - 1]?.focus(),
-      Home: () => shown[0]?.focus(),
-      End: () => shown.at(-1)?.focus(),
-      [inward!]: () => (node.isOpen ? this.nodeAt(node.containerNode.firstChild)?.focus() : node.open()),
-      [outward!]: () => (node.isOpen ? node.close() : this.nodeAt(node.domNode.parentElement)?.focus()),
-      Enter: () => this.choose(node, event),
+      ArrowDown: () => visibleNodes[index + 1]?.focus(),
+      ArrowUp: () => visibleNodes[index - 1]?.focus(),
+      Home: () => visibleNodes[0]?.focus(),
+      End: () => visibleNodes.at(-1)?.focus(),
+      [openKey!]: () => (node.isOpen ? this.nodeAt(node.containerNode.firstChild)?.focus() : node.open()),
+      [closeKey!]: () => (node.isOpen ? node.close() : this.nodeAt(node.domNode.parentElement)?.focus()),
+      Enter: () => this.activate(node, event),
     }
-    const labels = shown.map(({ labelNode }) => labelNode)
-    const found = actions[event.key] ? undefined : this.#typing.find(event.key, labels, at)
+    const labels = visibleNodes.map(({ labelNode }) => labelNode)
+    const matchIndex = actions[event.key] ? undefined : this.#typeAhead.find(event.key, labels, index)
     if (actions[event.key]) actions[event.key]!()
-    else if (found !== undefined) shown[found]!.focus()
-    else if (event.key === ' ') this.choose(node, event)
+    else if (matchIndex !== undefined) visibleNodes[matchIndex]!.focus()
+    else if (event.key === ' ') this.activate(node, event)
     else return
     event.preventDefault()
   }
 
-  private choose(node: TreeNode<Item>, event: Event): void {
+  private activate(node: TreeNode<Item>, event: Event): void {
     if (node.isLeaf || !this.openOnClick) this.click(node, event)
-    else this.fold(node)
+    else this.toggleBranch(node)
   }
 
   private nodeAt(target: EventTarget | null): TreeNode<Item> | undefined {
@@ -291,7 +291,7 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
     return node ? (controlOf(node) as TreeNode<Item> | undefined) : undefined
   }
 
-  private find(selector: string): TreeNode<Item>[] {
+  private findNodes(selector: string): TreeNode<Item>[] {
     return [...this.domNode.querySelectorAll(selector)].map((node) => controlOf(node) as TreeNode<Item>)
   }
 }

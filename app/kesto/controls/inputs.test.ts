@@ -1,5 +1,5 @@
-import followRequests from 'toolkit/followRequests.fixture'
 import type { Markup } from 'toolkit/template'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
@@ -46,8 +46,8 @@ test("a label shows HTML, but its scripts don't run", () => {
 test('only one radio button of the same group and class can be selected', async () => {
   const add = (options = {}) => new RadioBtn({ group: 'g', ...options }).placeAt(layout)
   const [a, b, other] = [add(), add(), add({ class: 'other', checked: true })]
-  const alone = add({ group: null, checked: true })
-  const state = () => [a, b, other, alone].map(({ checked }) => checked)
+  const ungrouped = add({ group: null, checked: true })
+  const state = () => [a, b, other, ungrouped].map(({ checked }) => checked)
   const onStateChange = vi.spyOn(a!, 'onStateChange')
   await userEvent.click(a.domNode)
   expect(state()).toEqual([true, false, true, true])
@@ -58,10 +58,10 @@ test('only one radio button of the same group and class can be selected', async 
   expect(state()).toEqual([true, true, true, true])
   a.uncheck()
   expect(state()).toEqual([false, false, true, true])
-  const apart = new RadioBtn({ group: 'g', value: 'later' })
+  const detached = new RadioBtn({ group: 'g', value: 'later' })
   b.check()
-  apart.check()
-  expect([apart.value, state()]).toEqual(['later', [false, false, true, true]])
+  detached.check()
+  expect([detached.value, state()]).toEqual(['later', [false, false, true, true]])
 })
 
 test("the search box passes on the trimmed text, and the page doesn't get its key presses", async () => {
@@ -75,15 +75,15 @@ test("the search box passes on the trimmed text, and the page doesn't get its ke
   await userEvent.click(search.domNode.querySelector('button')!)
   expect(onSearch).toHaveBeenCalledTimes(2)
 
-  const live = vi.fn()
+  const onLiveSearch = vi.fn()
   await userEvent.type(
-    new Search({ onSearch: live, searchWhenInput: true }).placeAt(layout).inputNode,
+    new Search({ onSearch: onLiveSearch, searchWhenInput: true }).placeAt(layout).inputNode,
     'a{Enter}',
   )
-  expect(live.mock.calls).toEqual([['a'], ['a'], ['a']])
+  expect(onLiveSearch.mock.calls).toEqual([['a'], ['a'], ['a']])
 })
 
-const rest = { rest: false }
+const anyUrl = { rest: false }
 const strict = { rest: false, allowNamed: false, allowLocal: false }
 
 test.each([
@@ -93,7 +93,7 @@ test.each([
   ['server/REST/services/Roads', {}, true],
   [' https://www.example.com/a/rest/services ', {}, true],
   ['https://www.example.com/a', {}, false],
-  ['abc', rest, true],
+  ['abc', anyUrl, true],
   ['abc', strict, false],
   ['localhost:8080', strict, false],
   ['localhost:8080', { ...strict, allowLocal: true }, true],
@@ -116,14 +116,14 @@ test('the service at a URL is checked, and only the response for the last URL co
   input.setProcessFunction(onFetch, onError)
   expect(input.getStatus()).toBeNull()
 
-  const allAnswered = followRequests()
+  const awaitResponses = trackRequests()
   input.value = `${services}/switch/late:800/server/rest/services/World/MapServer`
   expect(input.getStatus()).toBe('validating')
   const url = `${services}/server/rest/services/World/MapServer`
   input.value = url
   await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
-  await allAnswered()
-  expect(onFetch.mock.calls.map(([answer]) => answer.url)).toEqual([url])
+  await awaitResponses()
+  expect(onFetch.mock.calls.map(([response]) => response.url)).toEqual([url])
 
   // Not a map service, no service at all, and no URL.
   for (const value of [

@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import { frontOfPage } from 'toolkit/openModal'
+import { getOverlayContainer } from 'toolkit/openModal'
 import { localizeNumber } from '../utils/texts'
 import './exportProgress.css'
 
@@ -34,11 +34,11 @@ export default class ExportProgress extends Control {
   show(): void {
     const corner =
       document.querySelector<HTMLElement>('.kesto-exports') ?? make('div', 'kesto-exports toolkit-notices')
-    frontOfPage().append(corner)
+    getOverlayContainer().append(corner)
     this.placeAt(corner)
   }
 
-  expect(total: number): void {
+  setTotal(total: number): void {
     this.total = total
     this.update()
   }

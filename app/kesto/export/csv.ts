@@ -6,7 +6,7 @@ type Attributes = Record<string, unknown>
 /** A string is both the name and the title of a column. */
 export type Column = string | { name: string; alias?: string | null }
 
-export function csvHead(columns: Column[]): string {
+export function csvHeader(columns: Column[]): string {
   return lines([columns.map((column) => (typeof column === 'string' ? column : column.alias || column.name))])
 }
 

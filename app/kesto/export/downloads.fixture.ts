@@ -11,7 +11,7 @@ export default function catchDownloads(): { name: string; text: Promise<string> 
 }
 
 /** Keeps the byte order mark, if there is one. */
-async function read(address: string): Promise<string> {
-  const content = await (await fetch(address)).arrayBuffer()
+async function read(url: string): Promise<string> {
+  const content = await (await fetch(url)).arrayBuffer()
   return new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)
 }

@@ -32,7 +32,7 @@ export function filterFieldsOf({ fields }: FilteredLayer): FilterFieldInfo[] {
 }
 
 /** A field that a filter uses, although the layer no longer has it. */
-export function goneField({ name, type = '', shortType }: FilterField): FilterFieldInfo {
+export function missingField({ name, type = '', shortType }: FilterField): FilterFieldInfo {
   return { name, type, shortType, alias: name, displayName: name }
 }
 

@@ -49,11 +49,11 @@ export interface ParseError {
   msg: string
 }
 
-export function isSet(part: FilterPart | FilterSet): part is FilterSet {
+export function isFilterSet(part: FilterPart | FilterSet): part is FilterSet {
   return Array.isArray(part.parts)
 }
 
 /** All comparisons, including those in sets. */
 export function comparisonsOf({ parts }: Pick<FilterObject, 'parts'>): FilterPart[] {
-  return parts.flatMap((part) => (isSet(part) ? part.parts : [part]))
+  return parts.flatMap((part) => (isFilterSet(part) ? part.parts : [part]))
 }

@@ -53,8 +53,8 @@ export function dayBeginningAt(moment: Date): Date | null {
   if (isDayStart(start)) return start
   if (time % (15 * minute)) return null
   // Midnight comes first to New Zealand, 13 hours before it comes to Greenwich, and last to Hawaii.
-  const elsewhere = new Date(time + 13 * hour)
+  const inNewZealand = new Date(time + 13 * hour)
   const day = new Date(2000, 0)
-  day.setFullYear(elsewhere.getUTCFullYear(), elsewhere.getUTCMonth(), elsewhere.getUTCDate())
+  day.setFullYear(inNewZealand.getUTCFullYear(), inNewZealand.getUTCMonth(), inNewZealand.getUTCDate())
   return day
 }

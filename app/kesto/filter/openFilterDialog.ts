@@ -12,13 +12,13 @@ interface Texts {
   setFilterTip: string
 }
 
-/** Opens a dialog for editing a layer's filter. `take` only gets complete filters. */
+/** Opens a dialog for editing a layer's filter. `onSave` only gets complete filters. */
 export default function openFilterDialog(
   { title, noFilterTip, setFilterTip }: Texts,
   url: string,
   filter: FilterObject | null,
   layer: FilteredLayer,
-  take: (filter: FilterObject) => void,
+  onSave: (filter: FilterObject) => void,
 ): Popup {
   const editor = new Filter({ noFilterTip })
   const popup = new Popup({
@@ -33,7 +33,7 @@ export default function openFilterDialog(
         return
       }
       popup.close()
-      take(edited)
+      onSave(edited)
     }),
   })
   popup.own(editor)

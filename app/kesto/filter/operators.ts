@@ -46,9 +46,9 @@ export const operators = Object.fromEntries(
 ) as Record<Operator, string>
 
 /** What an operator compares a field with: nothing, one value, a part of one, or the two ends of a range. */
-export type Shape = 'blank' | 'value' | 'pattern' | 'range'
+export type OperandKind = 'blank' | 'value' | 'pattern' | 'range'
 
-export function shapeOf(operator: string): Shape {
+export function getOperandKind(operator: string): OperandKind {
   if (/Operator(IsBlank|IsNotBlank)$/.test(operator)) return 'blank'
   if (/Operator(IsBetween|IsNotBetween)$/.test(operator)) return 'range'
   return /Operator(StartsWith|EndsWith|Contains|DoesNotContain)$/.test(operator) ? 'pattern' : 'value'

@@ -8,13 +8,13 @@ export interface ParseContext {
 }
 
 /** A clause without its quoted texts, so that words and signs in these aren't mistaken for parts of the clause. */
-interface Protected {
+interface MaskedClause {
   text: string
   literals: string[]
 }
 
 /** Replaces the content of each quoted text with its number: NAME = '#0#'. */
-function protect(clause: string): Protected {
+function maskLiterals(clause: string): MaskedClause {
   const literals: string[] = []
   const text = clause.replace(/N?'((?:[^']|'')*)'/g, (_, content: string) => {
     literals.push(content.replaceAll("''", "'"))
@@ -25,7 +25,7 @@ function protect(clause: string): Protected {
   return { text, literals }
 }
 
-function restore(text: string, literals: string[]): string {
+function restoreLiterals(text: string, literals: string[]): string {
   return text.replace(
     /'#(\d+)#'/g,
     (_, index: string) => `'${literals[Number(index)]!.replaceAll("'", "''")}'`,
@@ -76,7 +76,7 @@ export function parseClause(
   clause: string,
   context: ParseContext,
 ): { parts: (FilterPart | FilterSet)[]; logicalOperator: 'AND' | 'OR' } {
-  const { text, literals } = protect(clause)
+  const { text, literals } = maskLiterals(clause)
   const { parts, logicalOperator } = splitOnce(unwrap(text))
   const parse = (piece: string) => parseComparison(unwrap(piece), literals, context)
   return {
@@ -87,13 +87,13 @@ export function parseClause(
       return {
         logicalOperator: inner.logicalOperator,
         parts: inner.parts.map(parse),
-        expr: restore(unwrap(piece), literals),
+        expr: restoreLiterals(unwrap(piece), literals),
       }
     }),
   }
 }
 
-class Unreadable extends Error {
+class UnreadableError extends Error {
   constructor(
     readonly code: ParseError['code'],
     message: string,
@@ -102,7 +102,7 @@ class Unreadable extends Error {
   }
 }
 
-const signs: Record<string, Record<FieldKind, string | undefined>> = {
+const operatorsBySign: Record<string, Record<FieldKind, string | undefined>> = {
   '=': { string: 'Is', number: 'Is', date: 'IsOn' },
   '<>': { string: 'IsNot', number: 'IsNot', date: 'IsNotOn' },
   '<': { string: undefined, number: 'IsLessThan', date: 'IsBefore' },
@@ -118,12 +118,12 @@ function parseComparison(text: string, literals: string[], context: ParseContext
     valueObj: { isValid: true, type: 'value' },
     interactiveObj: '',
     caseSensitive: false,
-    expr: restore(text, literals),
+    expr: restoreLiterals(text, literals),
   }
   try {
-    read(part, text, literals, context)
+    readComparison(part, text, literals, context)
   } catch (error) {
-    if (!(error instanceof Unreadable)) throw error
+    if (!(error instanceof UnreadableError)) throw error
     part.error = { code: error.code, msg: error.message }
   }
   const { value, value1 } = part.valueObj
@@ -132,13 +132,15 @@ function parseComparison(text: string, literals: string[], context: ParseContext
   return part
 }
 
-function read(part: FilterPart, given: string, literals: string[], context: ParseContext): void {
+function readComparison(part: FilterPart, clause: string, literals: string[], context: ParseContext): void {
   // If upper and lower case don't matter, both sides of the comparison are converted to upper case.
-  const capitals = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(given)
-  const text = capitals ? `${capitals[1]} ${capitals[2]} ${capitals[3]}` : given
+  const upperMatch = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(
+    clause,
+  )
+  const text = upperMatch ? `${upperMatch[1]} ${upperMatch[2]} ${upperMatch[3]}` : clause
   const [, name, rest] = /^([^\s<>=!]+)\s*(.*)$/s.exec(text) ?? ['', '', '']
   const field = context.findField(name!)
-  if (!field) throw new Unreadable(1, `unknown field name (${name})`)
+  if (!field) throw new UnreadableError(1, `unknown field name (${name})`)
   const { shortType: kind } = field
   part.fieldObj = {
     name: field.name,
@@ -162,25 +164,25 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
   }
   const like = /^(not\s+)?like\b\s*(.*)$/is.exec(rest!)
   if (like) {
-    if (kind !== 'string') throw new Unreadable(3, `operator (like) not supported for ${kind}`)
-    part.caseSensitive = !capitals && !context.isHosted
+    if (kind !== 'string') throw new UnreadableError(3, `operator (like) not supported for ${kind}`)
+    part.caseSensitive = !upperMatch && !context.isHosted
     readPattern(part, like[2]!, !!like[1], literals)
     return
   }
   const range = /^(not\s+)?between\s+(.*)$/is.exec(rest!)
   if (range) {
-    const not = range[1] ? 'NOT BETWEEN' : 'BETWEEN'
-    if (kind === 'string') throw new Unreadable(3, `string field not supported for ${not}`)
+    const keyword = range[1] ? 'NOT BETWEEN' : 'BETWEEN'
+    if (kind === 'string') throw new UnreadableError(3, `string field not supported for ${keyword}`)
     const bounds = range[2]!.split(/\s+and\s+/i)
-    if (bounds.length !== 2) throw new Unreadable(3, `missing AND operator for ${not}`)
+    if (bounds.length !== 2) throw new UnreadableError(3, `missing AND operator for ${keyword}`)
     readRange(part, bounds as [string, string], !!range[1], literals, context)
     return
   }
   const comparison = /^(<>|<=|>=|=|<|>)\s*(.*)$/s.exec(rest!)
-  if (!comparison) throw new Unreadable(2, `unknown operator (${rest!.toLowerCase()})`)
+  if (!comparison) throw new UnreadableError(2, `unknown operator (${rest!.toLowerCase()})`)
   const [, sign, operand] = comparison as unknown as [string, string, string]
-  const suffix = signs[sign]![kind]
-  if (!suffix) throw new Unreadable(3, `operator (${sign}) not supported for ${kind}`)
+  const suffix = operatorsBySign[sign]![kind]
+  if (!suffix) throw new UnreadableError(3, `operator (${sign}) not supported for ${kind}`)
   setOperator(suffix)
   const value = readOperand(operand, kind, literals, context)
   // The clause for "after a day" compares with the start of the next day.
@@ -193,13 +195,23 @@ function readPattern(part: FilterPart, operand: string, isNot: boolean, literals
   const index = /^'#(\d+)#'$/.exec(operand.trim())?.[1]
   const pattern = index === undefined ? undefined : literals[Number(index)]!
   const keyword = isNot ? 'NOT LIKE' : 'LIKE'
-  const unsupported = new Unreadable(3, `value (${pattern ?? operand}) not supported for ${keyword}`)
+  const unsupported = new UnreadableError(3, `value (${pattern ?? operand}) not supported for ${keyword}`)
   if (pattern === undefined) throw unsupported
-  const [first, last] = [pattern.startsWith('%'), pattern.length > 1 && pattern.endsWith('%')]
-  const suffix = first && last ? 'Contains' : first ? 'EndsWith' : last ? 'StartsWith' : undefined
+  const [hasLeadingWildcard, hasTrailingWildcard] = [
+    pattern.startsWith('%'),
+    pattern.length > 1 && pattern.endsWith('%'),
+  ]
+  const suffix =
+    hasLeadingWildcard && hasTrailingWildcard
+      ? 'Contains'
+      : hasLeadingWildcard
+        ? 'EndsWith'
+        : hasTrailingWildcard
+          ? 'StartsWith'
+          : undefined
   if (!suffix || (isNot && suffix !== 'Contains')) throw unsupported
   part.operator = `stringOperator${isNot ? 'DoesNotContain' : suffix}`
-  part.valueObj.value = pattern.slice(first ? 1 : 0, last ? -1 : undefined)
+  part.valueObj.value = pattern.slice(hasLeadingWildcard ? 1 : 0, hasTrailingWildcard ? -1 : undefined)
 }
 
 function readRange(
@@ -234,12 +246,12 @@ type Operand = Date | Pick<FilterValue, 'value' | 'type' | 'label'>
 
 /** A literal of the field's kind, a placeholder, or the name of another field. */
 function readOperand(
-  given: string,
+  operand: string,
   kind: FieldKind,
   literals: string[],
   { findField }: ParseContext,
 ): Operand {
-  const text = given.trim().replace(/^(timestamp|date)\s+(?=')/i, '')
+  const text = operand.trim().replace(/^(timestamp|date)\s+(?=')/i, '')
   const index = /^'#(\d+)#'$/.exec(text)?.[1]
   const literal = index === undefined ? undefined : literals[Number(index)]!
   const plain = literal ?? text
@@ -249,10 +261,10 @@ function readOperand(
     // A time within a day can't be shown as a day, because that would change the filter.
     const day = kind === 'date' && isDateString(literal) ? dayBeginningAt(parseDate(literal)) : null
     if (day) return day
-    throw new Unreadable(3, `value (${literal}) not supported for ${kind}`)
+    throw new UnreadableError(3, `value (${literal}) not supported for ${kind}`)
   }
   if (kind === 'number' && text !== '' && !Number.isNaN(Number(text))) return { value: Number(text) }
   const field = findField(text)
-  if (!field) throw new Unreadable(1, `unknown field name (${text})`)
+  if (!field) throw new UnreadableError(1, `unknown field name (${text})`)
   return { value: field.name, type: 'field', label: field.label }
 }

@@ -6,7 +6,7 @@ import { operatorsByKind } from './operators'
 
 type Attributes = Record<string, string | number | null>
 
-const layers = [
+const layerUrls = [
   '/server/rest/services/Planning/LandAndBuildings/FeatureServer/8',
   '/server/rest/services/Transportation/Traffic/MapServer/1',
   '/demo/server/rest/services/CitizenRequests/FeatureServer/0',
@@ -15,18 +15,18 @@ const layers = [
 /** Characters and words with a special meaning in clauses. */
 const oddTexts = ["O'Brien", "x' OR 1=1 --", 'a AND b', 'Łódź 東京', 'ST_', '%e%', '\\', '"', '{0}', '😀']
 
-async function ask<T>(url: string, parameters: Record<string, string> = {}): Promise<T> {
-  const answer = await (
+async function request<T>(url: string, parameters: Record<string, string> = {}): Promise<T> {
+  const response = await (
     await fetch(url, { method: 'POST', body: new URLSearchParams({ f: 'json', ...parameters }) })
   ).json()
-  if (answer.error) throw new Error(`${answer.error.message} (${parameters['where']})`)
-  return answer as T
+  if (response.error) throw new Error(`${response.error.message} (${parameters['where']})`)
+  return response as T
 }
 
-async function read(url: string, where: string): Promise<Attributes[]> {
+async function readRecords(url: string, where: string): Promise<Attributes[]> {
   const records: Attributes[] = []
   for (;;) {
-    const { features, exceededTransferLimit } = await ask<{
+    const { features, exceededTransferLimit } = await request<{
       features: { attributes: Attributes }[]
       exceededTransferLimit?: boolean
     }>(`${url}/query`, {
@@ -42,31 +42,38 @@ async function read(url: string, where: string): Promise<Attributes[]> {
 }
 
 /** Values that some records have, values between these, and values that no record has. */
-function valuesFor(kind: FieldKind, operator: string, known: unknown[], other: string): FilterValue[] {
+function valuesFor(
+  kind: FieldKind,
+  operator: string,
+  existingValues: unknown[],
+  otherFieldName: string,
+): FilterValue[] {
   if (/Blank$/.test(operator)) return [{ value: null }]
-  const first = known[0] as string
-  const second = (known.find((value) => value !== first) ?? first) as string
+  const first = existingValues[0] as string
+  const second = (existingValues.find((value) => value !== first) ?? first) as string
   if (kind === 'string') {
     const parts = [first, first.slice(0, 3).toLowerCase(), first.slice(-3), ...oddTexts]
     const values: FilterValue[] = parts.map((value) => ({ value }))
     const isExact = /Is(Not)?$/.test(operator)
-    return isExact ? [...values, { type: 'field', value: other }, { type: 'unique', value: second }] : values
+    return isExact
+      ? [...values, { type: 'field', value: otherFieldName }, { type: 'unique', value: second }]
+      : values
   }
   const day = (time: unknown) => new Date(time as number).toDateString()
   const [low, high] = [first, second].map(Number).sort((a, b) => a - b) as [number, number]
   if (/Between$/.test(operator))
     return kind === 'date' ? [{ value1: day(low), value2: day(high) }] : [{ value1: low, value2: high }]
-  const field: FilterValue = { type: 'field', value: other }
+  const field: FilterValue = { type: 'field', value: otherFieldName }
   if (kind === 'date') return [{ value: day(low) }, { value: 'Sun Mar 09 2025' }, field]
   return [{ value: low }, { value: -0.5 }, { value: 1e21 }, { type: 'unique', value: high }, field]
 }
 
 /** Whether a record matches the filter, determined without a clause. */
-function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, record: Attributes): boolean {
-  const has = record[fieldObj.name]!
+function matches({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, record: Attributes): boolean {
+  const actual = record[fieldObj.name]!
   const [, name] = /Operator(.+)/.exec(operator)!
-  if (name === 'IsBlank') return has === null
-  if (has === null) return false
+  if (name === 'IsBlank') return actual === null
+  if (actual === null) return false
   if (name === 'IsNotBlank') return true
   const { type, value, value1, value2 } = valueObj
   const startOf = (day: unknown, shift = 0) => {
@@ -74,47 +81,47 @@ function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, reco
     return date.setDate(date.getDate() + shift)
   }
   const isDay = fieldObj.shortType === 'date' && type !== 'field'
-  const wanted = (type === 'field' ? record[value as string] : value) as string | number | null
-  if (wanted === null) return false
+  const expected = (type === 'field' ? record[value as string] : value) as string | number | null
+  if (expected === null) return false
   const isLike = (pattern: string) => {
     const source = pattern
       .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
       .replaceAll('%', '.*')
       .replaceAll('_', '.')
-    return new RegExp(`^${source}$`, caseSensitive ? 'su' : 'sui').test(String(has))
+    return new RegExp(`^${source}$`, caseSensitive ? 'su' : 'sui').test(String(actual))
   }
   const isWithin = (from: unknown, to: unknown) =>
     isDay
-      ? (has as number) >= startOf(from) && (has as number) < startOf(to, 1)
-      : (has as number) >= Number(from) && (has as number) <= Number(to)
+      ? (actual as number) >= startOf(from) && (actual as number) < startOf(to, 1)
+      : (actual as number) >= Number(from) && (actual as number) <= Number(to)
   const tests: Record<string, () => boolean> = {
-    Is: () => has === wanted,
-    IsNot: () => has !== wanted,
-    StartsWith: () => isLike(`${wanted}%`),
-    EndsWith: () => isLike(`%${wanted}`),
-    Contains: () => isLike(`%${wanted}%`),
-    DoesNotContain: () => !isLike(`%${wanted}%`),
-    IsAtLeast: () => has >= wanted,
-    IsLessThan: () => has < wanted,
-    IsAtMost: () => has <= wanted,
-    IsGreaterThan: () => has > wanted,
+    Is: () => actual === expected,
+    IsNot: () => actual !== expected,
+    StartsWith: () => isLike(`${expected}%`),
+    EndsWith: () => isLike(`%${expected}`),
+    Contains: () => isLike(`%${expected}%`),
+    DoesNotContain: () => !isLike(`%${expected}%`),
+    IsAtLeast: () => actual >= expected,
+    IsLessThan: () => actual < expected,
+    IsAtMost: () => actual <= expected,
+    IsGreaterThan: () => actual > expected,
     IsBetween: () => isWithin(value1, value2),
     IsNotBetween: () => !isWithin(value1, value2),
-    IsOn: () => (isDay ? isWithin(value, value) : has === wanted),
-    IsNotOn: () => (isDay ? !isWithin(value, value) : has !== wanted),
-    IsBefore: () => has < (isDay ? startOf(value) : wanted),
-    IsAfter: () => (isDay ? Number(has) >= startOf(value, 1) : has > wanted),
+    IsOn: () => (isDay ? isWithin(value, value) : actual === expected),
+    IsNotOn: () => (isDay ? !isWithin(value, value) : actual !== expected),
+    IsBefore: () => actual < (isDay ? startOf(value) : expected),
+    IsAfter: () => (isDay ? Number(actual) >= startOf(value, 1) : actual > expected),
   }
   return tests[name!]!()
 }
 
-test.each(layers)(
+test.each(layerUrls)(
   '%s returns the right records for each comparison',
   async (url) => {
-    const { fields } = await ask<{ fields: FieldDescription[] }>(url)
+    const { fields } = await request<{ fields: FieldDescription[] }>(url)
     // Other tests add and delete citizen requests, but not the first ones.
-    const own = url.includes('Requests') ? 'OBJECTID <= 400' : '1=1'
-    const records = await read(url, own)
+    const stableWhere = url.includes('Requests') ? 'OBJECTID <= 400' : '1=1'
+    const records = await readRecords(url, stableWhere)
     const filters = new FilterUtils()
     filters.isHosted = shared.isHostedService(url)
     expect(filters.isHosted).toBe(url.includes('/demo/'))
@@ -123,10 +130,10 @@ test.each(layers)(
     const parts = Object.entries(operatorsByKind).flatMap(([kind, operators]) => {
       const all = filters.fieldsStore!.filter(({ shortType }) => shortType === kind)
       return all.slice(0, 2).flatMap((field, index) => {
-        const known = records.map((record) => record[field.name]).filter((value) => value !== null)
+        const existingValues = records.map((record) => record[field.name]).filter((value) => value !== null)
         const other = all[(index + 1) % all.length]!
         return operators.flatMap((operator) =>
-          valuesFor(kind as FieldKind, operator, known, other.name).flatMap((valueObj) =>
+          valuesFor(kind as FieldKind, operator, existingValues, other.name).flatMap((valueObj) =>
             (kind === 'string' ? [false, true] : [false]).map(
               (caseSensitive): FilterPart => ({ fieldObj: field, operator, valueObj, caseSensitive }),
             ),
@@ -137,8 +144,8 @@ test.each(layers)(
     const counts = await Promise.all(
       parts.map(async (part) => {
         const where = filters.getExprByFilterObj({ logicalOperator: 'AND', parts: [part] })!
-        const { count } = await ask<{ count: number }>(`${url}/query`, {
-          where: `(${where}) AND ${own}`,
+        const { count } = await request<{ count: number }>(`${url}/query`, {
+          where: `(${where}) AND ${stableWhere}`,
           returnCountOnly: 'true',
         })
         return `${where}: ${count}`
@@ -147,7 +154,7 @@ test.each(layers)(
     expect(counts).toEqual(
       parts.map((part, index) => {
         const where = counts[index]!.replace(/: \d+$/, '')
-        return `${where}: ${records.filter((record) => holds(part, record)).length}`
+        return `${where}: ${records.filter((record) => matches(part, record)).length}`
       }),
     )
   },

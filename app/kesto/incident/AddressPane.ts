@@ -2,14 +2,14 @@ import type Point from 'corvane/geometry/Point'
 import { project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
-import { whenProjectable } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/reproject'
 import Font from 'corvane/symbols/Font'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import type AddressCandidate from 'corvane/tasks/AddressCandidate'
 import Locator from 'corvane/tasks/locator'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import portalServices from '../portalServices'
+import loadPortalServices from '../loadPortalServices'
 import type { IncidentTexts } from './IncidentTexts'
 
 interface Options {
@@ -27,8 +27,8 @@ const template = `
 </div>`
 
 /** How far from a location its address may be, in meters. */
-const reach = 100
-const degrees = { wkid: 4326 }
+const maxDistance = 100
+const wgs84 = { wkid: 4326 }
 
 /** Shows the address nearest to a location, here and on the map. */
 export default class AddressPane extends Control {
@@ -50,22 +50,22 @@ export default class AddressPane extends Control {
     this.label = null
   }
 
-  tell(place: Point): void {
+  showAddress(location: Point): void {
     this.clear()
     this.text.replaceChildren()
     this.domNode.hidden = false
-    const ask = () =>
-      this.find(place).catch((cause) => {
+    const request = () =>
+      this.find(location).catch((cause) => {
         throw new Error(this.options.nls.reverse_geocoded_error, { cause })
       })
-    void this.load(ask, (found) => this.show(found), this.text)
+    void this.load(request, (found) => this.show(found), this.text)
   }
 
-  private async find(place: Point): Promise<AddressCandidate> {
-    const { spatialReference } = place
-    const url = this.options.url || (await portalServices(this.options.portalUrl)).geocoder
-    const asked = await whenProjectable([spatialReference, degrees], () => project(place, degrees))
-    const found = await new Locator(url!).locationToAddress(asked, reach)
+  private async find(point: Point): Promise<AddressCandidate> {
+    const { spatialReference } = point
+    const url = this.options.url || (await loadPortalServices(this.options.portalUrl)).geocoder
+    const projected = await whenProjectable([spatialReference, wgs84], () => project(point, wgs84))
+    const found = await new Locator(url!).locationToAddress(projected, maxDistance)
     found.location = project(found.location, spatialReference)
     return found
   }

@@ -7,15 +7,15 @@ test.each(['{Enter}', '{Tab}'])('%s applies the typed distance, up to the maximu
   const range = { minimum: 100, maximum: 3000 }
   const box = new DistanceBox({ id: 'distance', label: 'Around', unit: 'Meters', range, value: 200 })
   box.placeAt(freshPage())
-  const told = vi.fn()
-  box.on('change', () => told(box.value))
+  const onChange = vi.fn()
+  box.on('change', () => onChange(box.value))
   const field = page.getByRole('textbox', { name: 'Around (Meters)' })
   for (const text of ['1,000', '1,5', '2x50 m', '900 ft', '5000']) {
     await userEvent.fill(field, '')
     await userEvent.type(field, text)
     await userEvent.keyboard(key)
   }
-  expect(told.mock.calls.flat()).toEqual([1000, 100, 250, 3000])
+  expect(onChange.mock.calls.flat()).toEqual([1000, 100, 250, 3000])
   await expect.element(field).toHaveValue('3000')
   box.destroy()
 })

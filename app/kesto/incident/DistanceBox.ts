@@ -34,13 +34,13 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private slider = this.attached<HTMLInputElement>('slider')
   private box: NumberBox
   /** Letters that the user typed after the number. They have been removed from the field. */
-  private letters = ''
+  private typedUnit = ''
 
   constructor(private options: Options) {
     super({ template, texts: options })
     const { id, label, unit, range, value } = options
     const { minimum, maximum } = range
-    const limits = { min: minimum, max: maximum, yields: true }
+    const limits = { min: minimum, max: maximum, autoCorrect: true }
     this.box = this.own(new NumberBox({ value, ...limits }, this.attached('sliderValue')))
     this.box.inputNode.setAttribute('aria-labelledby', `${id}_label`)
     showMarkup(this.attached('buffer_lbl'), `${label} (${unit})`)
@@ -56,10 +56,10 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     })
     this.listen(slider, 'change', () => this.emit('change', {}))
     const { inputNode } = this.box
-    this.listen(inputNode, 'input', () => this.check())
+    this.listen(inputNode, 'input', () => this.checkInput())
     // Browsers don't fire "change" if the page has changed the text itself.
-    for (const type of ['change', 'blur']) this.listen(inputNode, type, () => this.take())
-    this.listen(inputNode, 'keydown', ({ key }) => key === 'Enter' && this.take())
+    for (const type of ['change', 'blur']) this.listen(inputNode, type, () => this.applyInput())
+    this.listen(inputNode, 'keydown', ({ key }) => key === 'Enter' && this.applyInput())
   }
 
   setValue(value: number): void {
@@ -76,22 +76,22 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   }
 
   /** Immediately removes what can't become a distance. A number that is too small may still become a larger one. */
-  private check(): void {
+  private checkInput(): void {
     const { box } = this
     const { maximum } = this.options.range
     const [letters = ''] = /[\p{L}\p{M}]+$/u.exec(box.value) ?? []
     // Typed letters arrive one by one.
-    this.letters = letters.length === 1 ? this.letters + letters : letters
+    this.typedUnit = letters.length === 1 ? this.typedUnit + letters : letters
     if (letters) box.inputNode.value = box.value.slice(0, -letters.length)
     if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
     else if (readNumber(box.value) > maximum) box.inputNode.value = writeNumber(maximum)
   }
 
-  private take(): void {
-    const isOwn = this.isOwnUnit(this.letters)
-    this.letters = ''
+  private applyInput(): void {
+    const isConfiguredUnit = this.matchesUnit(this.typedUnit)
+    this.typedUnit = ''
     // If the user typed another unit, restore the previous distance.
-    if (!isOwn) this.show()
+    if (!isConfiguredUnit) this.show()
     const typed = this.box.getValue()!
     if (typed === this.value) return
     this.setValue(typed)
@@ -99,9 +99,9 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   }
 
   /** Whether letters abbreviate the configured unit: its name has to contain them in this order. "m" isn't miles. */
-  private isOwnUnit(letters: string): boolean {
+  private matchesUnit(letters: string): boolean {
     const { unit, unitName = unit } = this.options
-    const sign = new RegExp(`^${[...letters.replace(/^m$/i, 'met')].join('.*')}`, 'iu')
-    return sign.test(unit) || sign.test(unitName)
+    const pattern = new RegExp(`^${[...letters.replace(/^m$/i, 'met')].join('.*')}`, 'iu')
+    return pattern.test(unit) || pattern.test(unitName)
   }
 }

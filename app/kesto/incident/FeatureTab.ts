@@ -7,16 +7,16 @@ import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import make from 'toolkit/make'
-import noteIncomplete from '../utils/noteIncomplete'
 import showFailure from '../utils/showFailure'
+import showIncompleteNote from '../utils/showIncompleteNote'
 import textColorOn from '../utils/textColorOn'
-import { middleOf } from './around'
-import chosenItems from './chosenItems'
+import { centerOf } from './buffers'
+import getSelectedItems from './getSelectedItems'
 import InfoTab from './InfoTab'
 import type Source from './Source'
 import Strip from './Strip'
 
-export interface Found {
+export interface FoundFeature {
   feature: Graphic
   source: Source
   /** In the widget's unit. */
@@ -25,7 +25,7 @@ export interface Found {
 
 /** In pixels. A column has room for three lines of values. */
 const columnWidth = 220
-const mostValues = 3
+const maxValues = 3
 
 /** Shows features side by side, with their distances and their numbers on the map. */
 export default abstract class FeatureTab extends InfoTab {
@@ -42,94 +42,102 @@ export default abstract class FeatureTab extends InfoTab {
   }
 
   /** The columns before the features. */
-  protected leadingColumns(_found: Found[]): HTMLElement[] {
+  protected createLeadingColumns(_found: FoundFeature[]): HTMLElement[] {
     return []
   }
 
   /** Replaces the tab's content with the features found in its layers. Layers that fail don't affect the others. */
   protected search(
-    find: (source: Source, signal: AbortSignal) => Promise<Found[]>,
-    arrange = (found: Found[]) => found,
+    find: (source: Source, signal: AbortSignal) => Promise<FoundFeature[]>,
+    sort = (found: FoundFeature[]) => found,
   ): void {
     this.clear()
     this.domNode.replaceChildren()
-    const ask = async (signal: AbortSignal) => {
+    const request = async (signal: AbortSignal) => {
       const sources = await this.openSources(true)
       signal.throwIfAborted()
-      const answers = await Promise.allSettled(sources.map((source) => find(source, signal)))
+      const results = await Promise.allSettled(sources.map((source) => find(source, signal)))
       signal.throwIfAborted()
-      const failed = answers.filter((answer) => answer.status === 'rejected')
-      if (failed.length && failed.length === answers.length) throw failed[0]!.reason
-      const found = answers.flatMap((answer, index) => {
-        if (answer.status === 'fulfilled') return answer.value
-        this.miss(sources[index]!, answer.reason)
+      const failed = results.filter((result) => result.status === 'rejected')
+      if (failed.length && failed.length === results.length) throw failed[0]!.reason
+      const found = results.flatMap((result, index) => {
+        if (result.status === 'fulfilled') return result.value
+        this.markUnavailable(sources[index]!, result.reason)
         return []
       })
-      return { found: arrange(found), isWhole: sources.every((source) => source.isWhole) }
+      return { found: sort(found), isComplete: sources.every((source) => source.isComplete) }
     }
-    void this.load(ask, ({ found, isWhole }) => this.show(found, isWhole), this.domNode)
+    void this.load(request, ({ found, isComplete }) => this.show(found, isComplete), this.domNode)
   }
 
   protected fieldsOf(source: Source): string[] {
-    const chosen = chosenItems(this.tab, source.layer).filter(({ type }) => type === 'out')
-    return source.fieldsToShow(chosen.map(({ expression }) => expression))
+    const selected = getSelectedItems(this.tab, source.layer).filter(({ type }) => type === 'out')
+    return source.fieldsToShow(selected.map(({ expression }) => expression))
   }
 
-  private show(found: Found[], isWhole: boolean): void {
+  private show(found: FoundFeature[], isComplete: boolean): void {
     const isEmpty = !found.length
-    const note = this.part('div', 'col')
-    const { remark } = this
-    showFailure(note, remark, this.failure ? () => this.parent.renew(this.tab) : undefined)
+    const note = this.makeElement('div', 'col')
+    const { warning } = this
+    showFailure(note, warning, this.failure ? () => this.parent.updateTab(this.tab) : undefined)
     if (isEmpty) {
-      this.say(this.parent.nls.noFeaturesFound)
+      this.showMessages(this.parent.nls.noFeaturesFound)
       this.domNode.append(note)
     }
-    const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
-    if (remark && !isEmpty) before.unshift(note)
-    if (!isWhole) before.unshift(noteIncomplete(this.part('div', 'col'), isWhole))
-    const columns = before.length + found.length
-    if (!columns) return
-    const strip = new Strip(columns, columnWidth, (index) => {
-      const place = index - before.length
-      return before[index] ?? this.column(found[place]!, place + 1)
+    const leading =
+      isEmpty && !this.parent.variant.canDownloadEmptyList ? [] : this.createLeadingColumns(found)
+    if (warning && !isEmpty) leading.unshift(note)
+    if (!isComplete) leading.unshift(showIncompleteNote(this.makeElement('div', 'col'), isComplete))
+    const columnCount = leading.length + found.length
+    if (!columnCount) return
+    const strip = new Strip(columnCount, columnWidth, (index) => {
+      const featureIndex = index - leading.length
+      return leading[index] ?? this.createColumn(found[featureIndex]!, featureIndex + 1)
     })
     this.strip = strip
-    strip.domNode.classList.add(`${this.parent.twin.classes}_tabPanelContent`)
+    strip.domNode.classList.add(`${this.parent.variant.classPrefix}_tabPanelContent`)
     strip.placeAt(this.domNode).startup()
     // Draw the nearest features last, so that they are on top.
-    for (let index = found.length; index > 0; index--) this.drawMark(found[index - 1]!, index)
+    for (let index = found.length; index > 0; index--) this.drawMarker(found[index - 1]!, index)
   }
 
-  private column({ feature, source, distance }: Found, number: number): HTMLElement {
-    const { nls, config, twin, incident } = this.parent
-    const point = middleOf(feature.geometry as Geometry)
+  private createColumn({ feature, source, distance }: FoundFeature, number: number): HTMLElement {
+    const { nls, config, variant, incident } = this.parent
+    const point = centerOf(feature.geometry as Geometry)
     const title = `${nls.showOnMap} ${number}`
-    const badge = this.part('button', 'colRecNum', { type: 'button', textContent: String(number), title })
+    const badge = this.makeElement('button', 'colRecNum', {
+      type: 'button',
+      textContent: String(number),
+      title,
+    })
     badge.addEventListener('click', () => this.parent.zoomToLocation(point))
-    const bar = this.part('div', 'colRecBar')
+    const bar = this.makeElement('div', 'colRecBar')
     bar.append(badge)
-    if (!twin.measuresPointsOnly || incident?.geometry?.type === 'point') {
-      const text = this.part('span', 'colDistance')
+    if (!variant.measuresPointsOnly || incident?.geometry?.type === 'point') {
+      const text = this.makeElement('span', 'colDistance')
       const unit = make('bdi', '', { textContent: `${nls[config.distanceUnits]}:` })
       text.append(unit, ' ', make('b', '', { textContent: String(Math.round(distance * 100) / 100) }))
       bar.append(text)
     }
     if (config.enableRouting) {
-      const way = this.part('button', 'colDir', { type: 'button', title: nls.get_directions })
-      way.ariaLabel = `${nls.get_directions} ${number}`
-      way.addEventListener('click', () => this.parent.routeToIncident(point))
-      bar.append(way)
+      const directionsButton = this.makeElement('button', 'colDir', {
+        type: 'button',
+        title: nls.get_directions,
+      })
+      directionsButton.ariaLabel = `${nls.get_directions} ${number}`
+      directionsButton.addEventListener('click', () => this.parent.routeToIncident(point))
+      bar.append(directionsButton)
     }
-    const values = this.part('div', 'colInfo', { dir: 'auto' })
-    for (const name of this.fieldsOf(source).slice(0, mostValues))
+    const values = this.makeElement('div', 'colInfo', { dir: 'auto' })
+    for (const name of this.fieldsOf(source).slice(0, maxValues))
       values.append(make('div', '', { textContent: this.textOf(feature, name, source) }))
-    const column = this.part('div', 'colRec')
+    const column = this.makeElement('div', 'colRec')
     column.append(bar, values)
     return column
   }
 
   private textOf({ attributes }: Graphic, name: string, { layer, popupInfo }: Source): string {
-    const info = this.parent.twin.datesOfPopup
+    const info = this.parent.variant.usesPopupDates
       ? popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
       : null
     const format: ValueFormat = { digitSeparator: false }
@@ -137,12 +145,12 @@ export default abstract class FeatureTab extends InfoTab {
     return fieldText(attributes, name, layer, format)
   }
 
-  private drawMark({ feature }: Found, number: number): void {
+  private drawMarker({ feature }: FoundFeature, number: number): void {
     const { color } = this.parent.config
-    const point = middleOf(feature.geometry as Geometry)
+    const point = centerOf(feature.geometry as Geometry)
     const circle = new SimpleMarkerSymbol('circle', 24, new SimpleLineSymbol('solid', color, 1), color)
     const font = new Font('12px', undefined, undefined, 'bold', 'Arial')
     const text = new TextSymbol(String(number), font, textColorOn(color!)).setOffset(0, -4)
-    for (const symbol of [circle, text]) this.marks.add(new Graphic(point, symbol, feature.attributes))
+    for (const symbol of [circle, text]) this.markers.add(new Graphic(point, symbol, feature.attributes))
   }
 }

@@ -5,7 +5,7 @@ export type DistanceUnit = 'miles' | 'kilometers' | 'feet' | 'meters' | 'yards' 
 /** What a summary calculates for the features in the buffer. */
 export type Measure = 'count' | 'area' | 'length' | 'sum' | 'avg' | 'min' | 'max'
 
-export interface ChosenField {
+export interface SelectedField {
   value?: number
   /** The field's name. */
   expression: string
@@ -23,9 +23,9 @@ export interface TabConfig {
   /** The weather service, or an image of the weather. */
   url?: string
   /** What the tab shows in `IncidentAnalysis`, as a list. "out" stands for fields of single features. */
-  advConfig?: { url?: string; fields?: (ChosenField & { type: Measure | 'out' })[] } | null
+  advConfig?: { url?: string; fields?: (SelectedField & { type: Measure | 'out' })[] } | null
   /** What the tab shows in `SituationAwareness`, by type of statistic. */
-  advStat?: { url?: string; stats?: Partial<Record<Measure | 'outFields', ChosenField[]>> } | null
+  advStat?: { url?: string; stats?: Partial<Record<Measure | 'outFields', SelectedField[]>> } | null
 }
 
 /** The settings of both incident widgets. */

@@ -5,16 +5,16 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import { project } from 'corvane/geometry/projection'
-import { metresOf } from 'corvane/geometry/unitCodes'
+import { metersOf } from 'corvane/geometry/unitCodes'
 import Graphic from 'corvane/graphic'
-import type { Trace } from 'corvane/layers/features/arrivals'
+import type { SubmissionKey } from 'corvane/layers/features/traces'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
-import { whenProjectable } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/reproject'
 import { areClicksTaken } from 'corvane/map/takeClicks'
 import Draw from 'corvane/toolbars/draw'
 import Edit from 'corvane/toolbars/edit'
-import { userAt } from 'corvane/unsaved/whoIsHere'
+import { getSignedInUser } from 'corvane/unsaved/signedInUsers'
 import applicationKey from 'toolkit/applicationKey'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -25,49 +25,49 @@ import type { LiveAppConfig, Position } from '../AppConfig'
 import BaseWidget from '../BaseWidget'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
+import loadStyleColor from '../loadStyleColor'
+import overlays from '../overlays'
 import PopupAction, { type ButtonInfo } from '../PopupActions/PopupAction'
-import room from '../room'
-import styleColor from '../styleColor'
-import ShownLayers from '../utils/ShownLayers'
+import LayerVisibilityOverrides from '../utils/LayerVisibilityOverrides'
 import textColorOn from '../utils/textColorOn'
 import AddressPane from './AddressPane'
-import { isLong, middleOf, surveyAround } from './around'
+import { centerOf, createBuffer, isComplex } from './buffers'
 import ClosestInfo from './ClosestInfo'
+import createSymbols from './createSymbols'
 import DistanceBox from './DistanceBox'
 import findLayers from './findLayers'
 import type IncidentConfig from './IncidentConfig'
 import type { IncidentTexts } from './IncidentTexts'
 import template from './IncidentWidget.html?raw'
 import type { Tab } from './InfoTab'
-import leadWay from './leadWay'
 import ProximityInfo from './ProximityInfo'
 import SummaryInfo from './SummaryInfo'
+import showDirections from './showDirections'
 import { canStoreIncident, storeIncident, takeStoredIncident } from './storedIncident'
-import symbolsOf from './symbolsOf'
 import TabStrip from './TabStrip'
-import type Twin from './twins'
 import WeatherInfo from './WeatherInfo'
+import type WidgetVariant from './WidgetVariant'
 import './css/incident.css'
 
-const kinds = {
+const infoClasses = {
   summary: SummaryInfo,
   closest: ClosestInfo,
   proximity: ProximityInfo,
   weather: WeatherInfo,
 }
-const drawings = [Draw.POINT, Draw.POLYLINE, Draw.POLYGON] as const
-const clearing = drawings.length
+const drawTools = [Draw.POINT, Draw.POLYLINE, Draw.POLYGON] as const
+const clearIndex = drawTools.length
 /** The height of the bar, in pixels. */
-const height = 140
+const barHeight = 140
 
 /** Shows an incident on the map, and what is around it in tabs. */
 export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   static override templateString = template
-  static twin: Twin
+  static variant: WidgetVariant
 
   declare config: IncidentConfig
   /** Identifies the record that the current incident was saved as. */
-  protected savedAs: Trace | undefined
+  protected savedAs: SubmissionKey | undefined
   /** The incident and the buffer around it, both in the map's coordinate system. */
   incident: Graphic | null = null
   buffer: Graphic | null = null
@@ -77,19 +77,19 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   tabs: Tab[] = []
   toolbar!: Draw
   private mover!: Edit
-  private drawnFrom: HTMLElement | null = null
-  distance!: DistanceBox
+  private toolButton: HTMLElement | null = null
+  distanceBox!: DistanceBox
 
   protected lyrBuffer = new GraphicsLayer()
   private lyrIncidents = new GraphicsLayer()
-  private symbols!: ReturnType<typeof symbolsOf>
-  private shownLayers = new ShownLayers()
+  private symbols!: ReturnType<typeof createSymbols>
+  private visibilityOverrides = new LayerVisibilityOverrides()
   private strip!: TabStrip
-  private address!: AddressPane
+  private addressPane!: AddressPane
   /** Whether the area around the incident is still being calculated. */
-  private isSurveying = false
+  private isBuffering = false
   /** The geometry that becomes the incident once it can be projected to the map's coordinate system. */
-  private wanted: Geometry | null = null
+  private pendingGeometry: Geometry | null = null
   /** Whether the browser has stored an incident of this widget. */
   private isStored = false
   /** The user whose incident this is, even after they have signed out. */
@@ -97,14 +97,14 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /**
    * Removes what the widget only has while it is open: its reserved space on the page, and its button in the pop-up.
    */
-  private taken: Handle | null = null
+  private openHandle: Handle | null = null
 
-  get twin(): Twin {
-    return (this.constructor as typeof IncidentWidget).twin
+  get variant(): WidgetVariant {
+    return (this.constructor as typeof IncidentWidget).variant
   }
 
   /** Whether downloads have all fields. */
-  get exportsAll(): boolean {
+  get exportsAllFields(): boolean {
     return String(this.config.csvAllFields) === 'true'
   }
 
@@ -113,7 +113,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { map } = this
     this.domNode.classList.add('kesto-incident')
     this.readConfig()
-    this.paint(this.config.color!)
+    this.setColor(this.config.color!)
     void this.findColor()
     for (const layer of [this.lyrBuffer, this.lyrIncidents]) map.addLayer(layer)
     this.createTabs()
@@ -125,14 +125,14 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.listen(window, 'beforeunload', (event) => {
       if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
     })
-    void this.followLayers()
+    void this.watchLayers()
     this.onSignIn()
   }
 
   override onSignIn(): void {
     // From now on, the incident belongs to the user who has signed in, so delete the copy that was stored before.
     if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
-    this.user = userAt('').toLowerCase()
+    this.user = getSignedInUser('').toLowerCase()
     if (!this.incident) this._restoreIncidents()
   }
 
@@ -160,11 +160,11 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       },
     }
     const action = new PopupAction({ popupUnion, buttonInfo })
-    const offer = (feature?: Graphic) => (feature?.geometry ? action.show() : action.hide())
-    offer(action._selectedFeature)
-    action.on('selectionChange', offer)
-    this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
-    this.letMove()
+    const updateButton = (feature?: Graphic) => (feature?.geometry ? action.show() : action.hide())
+    updateButton(action._selectedFeature)
+    action.on('selectionChange', updateButton)
+    this.openHandle = handles(this.reserveSpace(), { remove: () => action.destroy() })
+    this.enableMoving()
     if (this.shownTab) void this.showLayers(this.shownTab)
     this._performAnalysis()
   }
@@ -173,9 +173,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   override onClose(): void {
     this._clickIncidentsButton(-1)
     this.mover.deactivate()
-    this.taken?.remove()
-    this.taken = null
-    this.shownLayers.restore()
+    this.openHandle?.remove()
+    this.openHandle = null
+    this.visibilityOverrides.restore()
   }
 
   override destroy(): void {
@@ -202,46 +202,50 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // Position
 
   override setPosition(position: Position, container?: HTMLElement | string): void {
-    const bar = room.placeOf('bar')
+    const bar = overlays.getWidgetPosition('bar')
     if (!bar) {
       const { left, right, top, bottom } = position
       // Some positions have no size.
-      const isWide = left !== undefined && right !== undefined
-      const isHigh = top !== undefined && bottom !== undefined
-      const size = { ...(!isWide && { width: 'min(760px, 100% - 20px)' }), ...(!isHigh && { height }) }
+      const hasWidth = left !== undefined && right !== undefined
+      const hasHeight = top !== undefined && bottom !== undefined
+      const size = {
+        ...(!hasWidth && { width: 'min(760px, 100% - 20px)' }),
+        ...(!hasHeight && { height: barHeight }),
+      }
       super.setPosition({ ...size, ...position }, container)
       return
     }
-    super.setPosition({ ...(this.twin.takesRoom ? room.belowMap : bar), height })
+    super.setPosition({ ...(this.variant.reservesSpace ? overlays.belowMap : bar), height: barHeight })
     // Minimize a sidebar when the bar opens, but not each time it is positioned.
     const [controller] = this.state === 'closed' ? this.widgetManager.getControllerWidgets() : []
     if (controller) this.widgetManager.minimizeWidget(controller)
   }
 
-  private takeRoom(): Handle {
-    if (!this.twin.takesRoom || !room.placeOf('bar')) return room.lieOver(this.domNode)
-    const edge = room.takeLowerEdge(() => this.appConfig.map?.position?.bottom)
-    edge.rise(height)
-    const follow = ({ left, right }: Position) => {
+  private reserveSpace(): Handle {
+    if (!this.variant.reservesSpace || !overlays.getWidgetPosition('bar'))
+      return overlays.registerCover(this.domNode)
+    const reservation = overlays.reserveBottom(() => this.appConfig.map?.position?.bottom)
+    reservation.setHeight(barHeight)
+    const updatePosition = ({ left, right }: Position) => {
       if (left !== undefined || right !== undefined) this.setPosition(this.position!)
     }
-    return handles(edge, topic.subscribe('changeMapPosition', follow))
+    return handles(reservation, topic.subscribe('changeMapPosition', updatePosition))
   }
 
   // Colors
 
   private async findColor(): Promise<void> {
-    const color = await styleColor(this.appConfig, this.config.color)
+    const color = await loadStyleColor(this.appConfig, this.config.color)
     if (this.destroyed || color === this.config.color) return
-    this.paint(color)
+    this.setColor(color)
     if (!this.incident) return
     this.incident.setSymbol(this.symbolOf(this.incident.geometry!))
     this._bufferIncident()
   }
 
-  private paint(color: string): void {
+  private setColor(color: string): void {
     this.config.color = color
-    this.symbols = symbolsOf(color)
+    this.symbols = createSymbols(color)
     this.domNode.style.setProperty('--incident', color)
     this.domNode.style.setProperty('--on-incident', textColorOn(color))
   }
@@ -253,12 +257,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // Tabs
 
   private createTabs(): void {
-    const { nls, twin, config } = this
-    const strip = new TabStrip(this.attached('panelContainer'), twin, this.attached('tabsNode'))
+    const { nls, variant, config } = this
+    const strip = new TabStrip(this.attached('panelContainer'), variant, this.attached('tabsNode'))
     this.strip = this.own(strip)
     strip.add(nls.incident, this.attached('incidentNode'))
     for (const record of config.tabs) {
-      const Info = kinds[record.type]
+      const Info = infoClasses[record.type]
       const tab: Tab = { ...record, updateFlag: false }
       this.tabs.push(tab)
       if (Info) tab.info = new Info(tab, this)
@@ -280,32 +284,32 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   private showTab(): void {
     const { shownTab } = this
-    for (const tab of this.tabs) tab.info?.marks.setVisibility(tab === shownTab)
-    this.shownLayers.restore()
+    for (const tab of this.tabs) tab.info?.markers.setVisibility(tab === shownTab)
+    this.visibilityOverrides.restore()
     if (shownTab) {
       void this.showLayers(shownTab)
-      if (this.twin.looksAgain && /closest|proximity/.test(shownTab.type)) shownTab.updateFlag = true
+      if (this.variant.searchesOnOpen && /closest|proximity/.test(shownTab.type)) shownTab.updateFlag = true
     }
     this._performAnalysis()
   }
 
   private async showLayers(tab: Tab): Promise<void> {
-    if (tab.type === 'summary' && this.twin.leavesSummaryLayers) return
+    if (tab.type === 'summary' && this.variant.keepsSummaryLayersHidden) return
     // The tab itself shows the error.
     await this.layersOf(tab).catch(() => {})
-    if (tab === this.shownTab && this.state !== 'closed') this.shownLayers.show(tab.tabLayers ?? [])
+    if (tab === this.shownTab && this.state !== 'closed') this.visibilityOverrides.show(tab.tabLayers ?? [])
   }
 
   /** Updates the visible tab if necessary. */
   _performAnalysis(): void {
     const { incident, buffer, shownTab: tab } = this
-    if (!tab?.info || !incident || !tab.updateFlag || this.isSurveying) return
+    if (!tab?.info || !incident || !tab.updateFlag || this.isBuffering) return
     tab.updateFlag = false
     tab.info.updateForIncident(incident, buffer)
   }
 
   /** Updates a tab at once if it is visible, or else when the user opens it. */
-  renew(tab: Tab): void {
+  updateTab(tab: Tab): void {
     tab.updateFlag = true
     if (this.state !== 'closed') this._performAnalysis()
   }
@@ -322,73 +326,77 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   /** Updates the tabs when layers change, because some services respond late. */
-  private async followLayers(): Promise<void> {
+  private async watchLayers(): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
-    if (model && !this.destroyed) this.own(model.on('layerInfosChanged', () => this.takeLayers(model)))
+    if (model && !this.destroyed) this.own(model.on('layerInfosChanged', () => this.updateTabLayers(model)))
   }
 
-  protected takeLayers(model: LayerInfos): void {
+  protected updateTabLayers(model: LayerInfos): void {
     for (const tab of this.tabs) {
-      const { tabLayers: before } = tab
+      const { tabLayers: previous } = tab
       const { layers } = findLayers(model.getLayerInfoArray(), tab)
       tab.tabLayers = layers
-      const isSame = before?.length === layers.length && layers.every((info) => before.includes(info))
-      if (before && !isSame) tab.updateFlag = true
+      const isSame = previous?.length === layers.length && layers.every((info) => previous.includes(info))
+      if (previous && !isSame) tab.updateFlag = true
     }
     this._performAnalysis()
   }
 
   /** The name of a tab's download. */
   exportName({ layers, type, tabLayers }: Tab): string {
-    return (this.twin.namesFilesById && tabLayers?.[0]?.id) || layers || type
+    return (this.variant.namesFilesById && tabLayers?.[0]?.id) || layers || type
   }
 
   // Tools
 
   protected createTools(): void {
-    const { nls, twin, config, map } = this
+    const { nls, variant, config, map } = this
     const { bufferRange: range, distanceUnits } = config
-    const start = range.minimum + twin.start
-    const distance = new DistanceBox({
-      id: `${twin.ids}horizontalSliderDiv`,
+    const start = range.minimum + variant.start
+    const distanceBox = new DistanceBox({
+      id: `${variant.idPrefix}horizontalSliderDiv`,
       label: config.bufferLabel || nls.buffer_lbl,
       unit: nls[distanceUnits],
       unitName: distanceUnits,
       range,
       value: start > range.maximum ? range.minimum : start,
     })
-    this.distance = this.own(distance)
-    this.attached('imgContainer').after(distance.domNode)
-    distance.on('move', () => this.drawBuffer())
-    distance.on('change', () => {
+    this.distanceBox = this.own(distanceBox)
+    this.attached('imgContainer').after(distanceBox.domNode)
+    distanceBox.on('move', () => this.drawBuffer())
+    distanceBox.on('change', () => {
       this.savedAs = undefined
       this._bufferIncident()
     })
     const options = { map, nls, url: config.geocodeService?.url, portalUrl: this.appConfig.portalUrl }
-    this.address = this.own(new AddressPane(options, this.attached('div_reverse_geocoding')))
+    this.addressPane = this.own(new AddressPane(options, this.attached('div_reverse_geocoding')))
     for (const text of [nls.drawPoint, nls.drawLine, nls.drawPolygon, nls.clear_incidents]) this.addTool(text)
     this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90, node: this.domNode })
     this.own(this.toolbar.on('draw-end', (event) => this._drawIncident(event)))
-    this.own(this.toolbar.on('draw-end', () => this.drawnFrom?.focus()))
-    this.own(this.toolbar.on('work', ({ isAtWork }) => this.markTool(isAtWork ? this.tool : -1)))
-    this.mover = new Edit(map, { rests: () => areClicksTaken(map) })
-    this.own(this.mover.on('graphic-first-move', () => this.address.clear()))
+    this.own(this.toolbar.on('draw-end', () => this.toolButton?.focus()))
+    this.own(
+      this.toolbar.on('active-change', ({ isReceivingClicks }) =>
+        this.highlightTool(isReceivingClicks ? this.tool : -1),
+      ),
+    )
+    this.mover = new Edit(map, { isSuspended: () => areClicksTaken(map) })
+    this.own(this.mover.on('graphic-first-move', () => this.addressPane.clear()))
     this.own(
       this.mover.on('graphic-move', ({ transform }) => this.buffer?.getShape()?.setTransform(transform)),
     )
-    this.own(this.mover.on('graphic-move-stop', ({ transform }) => this.moved(transform)))
+    this.own(this.mover.on('graphic-move-stop', ({ transform }) => this.onMoved(transform)))
   }
 
   protected addTool(title: string): HTMLButtonElement {
     const container = this.attached('imgContainer')
     const index = container.childElementCount
-    const id = `${this.twin.ids}btn${index}`
+    const id = `${this.variant.idPrefix}btn${index}`
     const button = make('button', `tool tool${index}`, { type: 'button', id, title, ariaLabel: title })
-    if (index < clearing) button.ariaPressed = 'false'
+    if (index < clearIndex) button.ariaPressed = 'false'
     button.addEventListener('click', ({ detail }) => {
       this._clickIncidentsButton(index)
       // Keyboard users select the location on the map, and then return to this button.
-      this.drawnFrom = detail ? null : button
+      this.toolButton = detail ? null : button
       if (!detail && this.tool === index) this.map.surface.focus()
     })
     container.append(button)
@@ -397,16 +405,16 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   _clickIncidentsButton(index: number): void {
     const { toolbar } = this
-    if (index === clearing) {
+    if (index === clearIndex) {
       this._clear()
       return
     }
-    if (index >= 0 && index === this.tool && !toolbar.isAtWork) {
+    if (index >= 0 && index === this.tool && !toolbar.isReceivingClicks) {
       toolbar.resume()
       return
     }
     this.tool = index === this.tool ? -1 : index
-    const drawing = drawings[this.tool]
+    const drawing = drawTools[this.tool]
     if (drawing) {
       this._clear()
       toolbar.activate(drawing)
@@ -414,65 +422,65 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   /** Marks the active tool's button. None is marked while another widget has the map's clicks. */
-  private markTool(pressed: number): void {
-    for (const [place, button] of [...this.attached('imgContainer').children].entries()) {
-      if (place >= clearing) continue
-      button.ariaPressed = String(place === pressed)
-      button.classList.toggle('btnOn', place === pressed)
+  private highlightTool(pressed: number): void {
+    for (const [index, button] of [...this.attached('imgContainer').children].entries()) {
+      if (index >= clearIndex) continue
+      button.ariaPressed = String(index === pressed)
+      button.classList.toggle('btnOn', index === pressed)
     }
   }
 
   _clear(): void {
     for (const layer of [this.lyrBuffer, this.lyrIncidents]) layer.clear()
     this.mover.deactivate()
-    this.incident = this.buffer = this.wanted = null
+    this.incident = this.buffer = this.pendingGeometry = null
     this.drawBuffer()
-    this.address.clear()
+    this.addressPane.clear()
     for (const { info } of this.tabs) info?.clear()
   }
 
   // The incident
 
   /** Replaces the current incident. The geometry can be in any coordinate system. */
-  async setIncident(geometry: Geometry, savedAs?: Trace): Promise<void> {
+  async setIncident(geometry: Geometry, savedAs?: SubmissionKey): Promise<void> {
     const { spatialReference } = this.map
-    this.wanted = geometry
-    const place = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
-    const onMap = await whenProjectable([place.spatialReference, spatialReference], () =>
-      project(place, spatialReference),
+    this.pendingGeometry = geometry
+    const shape = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
+    const projected = await whenProjectable([shape.spatialReference, spatialReference], () =>
+      project(shape, spatialReference),
     )
-    if (this.destroyed || this.wanted !== geometry) return
+    if (this.destroyed || this.pendingGeometry !== geometry) return
     this._clear()
-    this._drawIncident({ geometry: onMap })
+    this._drawIncident({ geometry: projected })
     this.savedAs = savedAs
   }
 
   _drawIncident({ geometry }: { geometry: Geometry }): void {
     this.incident = this.lyrIncidents.add(new Graphic(geometry, this.symbolOf(geometry)))
     this._clickIncidentsButton(-1)
-    this.letMove()
-    this.lookAround()
+    this.enableMoving()
+    this.updateSurroundings()
   }
 
   /**
    * Lets the user drag a point or line. An area can't be dragged, because users would move it when they pan the map.
    */
-  private letMove(): void {
+  private enableMoving(): void {
     const { incident, mover } = this
     const { geometry } = incident ?? {}
     if (geometry instanceof Point || geometry instanceof Polyline) mover.activate(Edit.MOVE, incident!)
   }
 
-  private moved({ dx, dy }: { dx?: number; dy?: number }): void {
+  private onMoved({ dx, dy }: { dx?: number; dy?: number }): void {
     this.buffer?.getShape()?.setTransform(null)
-    if (dx || dy) this.lookAround()
+    if (dx || dy) this.updateSurroundings()
   }
 
-  private lookAround(): void {
-    const place = this.incident!.geometry
+  private updateSurroundings(): void {
+    const geometry = this.incident!.geometry
     this.savedAs = undefined
     this._bufferIncident()
-    if (place instanceof Point) this.address.tell(place)
+    if (geometry instanceof Point) this.addressPane.showAddress(geometry)
   }
 
   /** Calculates the area around the incident again, and updates the tabs. */
@@ -486,32 +494,32 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   /** Draws the buffer. This is also called while the slider moves. */
-  private drawBuffer(then = () => {}): void {
-    const { incident, distance, config } = this
+  private drawBuffer(onDone = () => {}): void {
+    const { incident, distanceBox, config } = this
     const panels = this.attached('panelContainer')
     this.stopLoading(panels)
-    this.isSurveying = false
+    this.isBuffering = false
     if (!incident) return
-    const { value } = distance
-    const place = incident.geometry!
+    const { value } = distanceBox
+    const geometry = incident.geometry!
     const unit = config.distanceSettings[config.distanceUnits]
-    const take = (around: Polygon | null) => {
-      this.isSurveying = false
-      this.showBuffer(place, around)
-      then()
+    const finish = (area: Polygon | null) => {
+      this.isBuffering = false
+      this.showBuffer(geometry, area)
+      onDone()
     }
-    if (!(value > 0)) take(null)
-    else if (!isLong(place)) take(geodesicBuffer(place, value, unit))
+    if (!(value > 0)) finish(null)
+    else if (!isComplex(geometry)) finish(geodesicBuffer(geometry, value, unit))
     else {
-      this.isSurveying = true
-      void this.load((signal) => surveyAround(place, value, unit, signal), take, panels)
+      this.isBuffering = true
+      void this.load((signal) => createBuffer(geometry, value, unit, signal), finish, panels)
     }
   }
 
-  private showBuffer(place: Geometry, around: Polygon | null): void {
+  private showBuffer(geometry: Geometry, bufferArea: Polygon | null): void {
     const { symbols } = this
-    const area = around ?? (place instanceof Polygon ? place : null)
-    const symbol = around ? symbols.buffer : symbols.polygon
+    const area = bufferArea ?? (geometry instanceof Polygon ? geometry : null)
+    const symbol = bufferArea ? symbols.buffer : symbols.polygon
     if (!area) this.lyrBuffer.clear()
     this.buffer = area && (this.buffer?.setGeometry(area).setSymbol(symbol) ?? new Graphic(area, symbol))
     if (this.buffer) this.lyrBuffer.add(this.buffer)
@@ -521,7 +529,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   _locateBuffer(area: Polygon): void {
     const { map } = this
     const extent = area.getExtent()!
-    const isLarge = extent.getWidth() > map.seenExtent.getWidth() / 8
+    const isLarge = extent.getWidth() > map.visibleExtent.getWidth() / 8
     if (!isLarge || !map.showsAllOf(extent)) this.goTo(extent.expand(1.2))
   }
 
@@ -529,9 +537,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.goTo(point)
   }
 
-  private goTo(place: Geometry): void {
+  private goTo(geometry: Geometry): void {
     if (this.state === 'closed') return
-    goTo(this.map, place).catch((error) => {
+    goTo(this.map, geometry).catch((error) => {
       if (!this.map.destroyed) console.error(error)
     })
   }
@@ -540,12 +548,12 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   routeToIncident(point: Point): void {
     const { directions } = this
-    const place = this.incident?.geometry
-    if (!place || !directions) return
+    const geometry = this.incident?.geometry
+    if (!geometry || !directions) return
     // Directions can't start at a line or an area.
-    const start = place instanceof Point ? place : ''
-    const stops = this.twin.leadsAway ? [start, point] : [point, middleOf(place)]
-    void leadWay(this.openWidgetById(directions.id!), stops)
+    const start = geometry instanceof Point ? geometry : ''
+    const stops = this.variant.startsAtIncident ? [start, point] : [point, centerOf(geometry)]
+    void showDirections(this.openWidgetById(directions.id!), stops)
   }
 
   // Storing the incident
@@ -562,8 +570,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   private recordOf({ geometry }: Graphic): Parameters<typeof storeIncident> {
-    const { buffer, distance, config, savedAs } = this
-    const [buffer_dist, unit] = [distance.value, config.distanceUnits]
+    const { buffer, distanceBox, config, savedAs } = this
+    const [buffer_dist, unit] = [distanceBox.value, config.distanceUnits]
     const state = { hasBuffer: !!buffer, buffer_dist, unit, savedAs }
     return [this.Incident_Local_Storage_Key, geometry!, state]
   }
@@ -573,10 +581,10 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const stored = takeStoredIncident(this.Incident_Local_Storage_Key)
     if (!stored) return
     const { distanceSettings: codes, distanceUnits } = this.config
-    const own = metresOf(codes[distanceUnits])!
-    const metres = metresOf(codes[stored.unit as typeof distanceUnits]) ?? own
-    const value = (stored.buffer_dist * metres) / own
-    if (Number.isFinite(value)) this.distance.setValue(Math.round(value * 100) / 100)
+    const currentMeters = metersOf(codes[distanceUnits])!
+    const meters = metersOf(codes[stored.unit as typeof distanceUnits]) ?? currentMeters
+    const value = (stored.buffer_dist * meters) / currentMeters
+    if (Number.isFinite(value)) this.distanceBox.setValue(Math.round(value * 100) / 100)
     this.setIncident(stored.geometry, stored.savedAs).catch((error) => console.warn(error))
   }
 }

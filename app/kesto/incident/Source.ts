@@ -3,17 +3,17 @@ import type Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import nextTask from 'corvane/layers/features/nextTask'
-import { readShown } from 'corvane/layers/features/shownFeatures'
+import { readShownFeatures } from 'corvane/layers/features/shownFeatures'
 import type Query from 'corvane/tasks/query'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 
 /** How long measuring a batch may block the page, in milliseconds. */
-const share = 10
+const maxBatchTime = 10
 
 /** A layer of a tab, for queries. */
 export default class Source {
   /** Whether the service has returned all records so far. */
-  isWhole = true
+  isComplete = true
 
   /** Returns null for a layer that can't be queried. Fails if the layer can't be loaded. */
   static async open(info: LayerInfo): Promise<Source | null> {
@@ -32,13 +32,15 @@ export default class Source {
   }
 
   /** The names of the selected fields, or else of those in the pop-up, or else of all. */
-  fieldsToShow(chosen: string[]): string[] {
+  fieldsToShow(selected: string[]): string[] {
     const inPopup = this.popupInfo?.fieldInfos?.filter(({ visible }) => visible).map((info) => info.fieldName)
-    return this.known(chosen.length ? chosen : (inPopup ?? this.layer.fields.map(({ name }) => name)))
+    return this.existingFields(
+      selected.length ? selected : (inPopup ?? this.layer.fields.map(({ name }) => name)),
+    )
   }
 
   /** Removes duplicates and fields that the layer doesn't have, because the service would refuse the query. */
-  known(names: string[]): string[] {
+  existingFields(names: string[]): string[] {
     return [...new Set(names)].filter((name) => this.layer.fields.some((field) => field.name === name))
   }
 
@@ -47,19 +49,19 @@ export default class Source {
    * responsive while they are measured, because some features are points, and others whole countries.
    */
   async *read(area: Polygon, query: Partial<Query>, signal: AbortSignal): AsyncGenerator<Graphic[]> {
-    const there = { geometry: area, outSpatialReference: area.spatialReference }
-    let few = 1
-    const pages = readShown(this.layer, { ...query, ...there }, { signal, together: 1 })
+    const spatialQuery = { geometry: area, outSpatialReference: area.spatialReference }
+    let batchSize = 1
+    const pages = readShownFeatures(this.layer, { ...query, ...spatialQuery }, { signal, concurrency: 1 })
     for await (const page of pages)
-      for (let at = 0; at < page.length; ) {
+      for (let offset = 0; offset < page.length; ) {
         await nextTask()
         signal.throwIfAborted()
-        const start = performance.now()
-        yield page.slice(at, at + few)
-        at += few
-        const pace = share / Math.max(0.1, performance.now() - start)
-        few = Math.max(1, Math.round(few * Math.min(2, pace)))
+        const startedAt = performance.now()
+        yield page.slice(offset, offset + batchSize)
+        offset += batchSize
+        const speedFactor = maxBatchTime / Math.max(0.1, performance.now() - startedAt)
+        batchSize = Math.max(1, Math.round(batchSize * Math.min(2, speedFactor)))
       }
-    this.isWhole &&= pages.isWhole
+    this.isComplete &&= pages.isComplete
   }
 }

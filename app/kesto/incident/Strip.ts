@@ -1,11 +1,11 @@
 import Control from 'toolkit/Control'
 
 /** Extra columns on both sides of the visible ones, so that the Tab key reaches the next one. */
-const spare = 2
+const extraColumns = 2
 
 /** Shows thousands of columns side by side. Only those in view are in the page. */
 export default class Strip extends Control {
-  #shown = new Map<number, HTMLElement>()
+  #visibleColumns = new Map<number, HTMLElement>()
 
   constructor(
     private count: number,
@@ -29,25 +29,26 @@ export default class Strip extends Control {
   private show({ scrollLeft, clientWidth }: HTMLElement): void {
     const { count, width } = this
     const start = Math.abs(scrollLeft)
-    const first = Math.max(0, Math.floor(start / width) - spare)
-    const last = Math.min(count - 1, Math.floor((start + clientWidth) / width) + spare)
-    for (const [index, column] of this.#shown) {
+    const first = Math.max(0, Math.floor(start / width) - extraColumns)
+    const last = Math.min(count - 1, Math.floor((start + clientWidth) / width) + extraColumns)
+    for (const [index, column] of this.#visibleColumns) {
       if ((index >= first && index <= last) || column.contains(document.activeElement)) continue
       column.remove()
-      this.#shown.delete(index)
+      this.#visibleColumns.delete(index)
     }
-    for (let index = first; index <= last; index++) if (!this.#shown.has(index)) this.place(index)
+    for (let index = first; index <= last; index++)
+      if (!this.#visibleColumns.has(index)) this.insertColumn(index)
   }
 
   /** Inserts a column in reading order, whichever way the user scrolls. */
-  private place(index: number): void {
+  private insertColumn(index: number): void {
     const column = this.makeColumn(index)
     column.setAttribute('role', 'listitem')
     column.ariaSetSize = String(this.count)
     column.ariaPosInSet = String(index + 1)
     column.style.insetInlineStart = `${index * this.width}px`
-    const next = Math.min(...[...this.#shown.keys()].filter((other) => other > index))
-    this.domNode.insertBefore(column, this.#shown.get(next) ?? null)
-    this.#shown.set(index, column)
+    const next = Math.min(...[...this.#visibleColumns.keys()].filter((other) => other > index))
+    this.domNode.insertBefore(column, this.#visibleColumns.get(next) ?? null)
+    this.#visibleColumns.set(index, column)
   }
 }

@@ -1,12 +1,12 @@
-import asRecordOf from 'corvane/controls/search/asRecordOf'
+import createRecordTemplate from 'corvane/controls/search/createRecordTemplate'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import CSVUtils from '../CSVUtils'
-import noteIncomplete from '../utils/noteIncomplete'
 import showFailure from '../utils/showFailure'
+import showIncompleteNote from '../utils/showIncompleteNote'
 import type { Measure } from './IncidentConfig'
 import InfoTab from './InfoTab'
 import type Source from './Source'
@@ -15,14 +15,14 @@ import Totals, { squareUnits, statisticsOf } from './statistics'
 /** Summarizes the features in the buffer, and updates the totals while they load. */
 export default class SummaryInfo extends InfoTab {
   private totals: Totals | null = null
-  private figures: HTMLElement[] = []
-  /** Whether none of the layers has the field of a figure anymore. */
-  private isLost: boolean[] = []
+  private valueNodes: HTMLElement[] = []
+  /** Whether none of the layers has the field of a value anymore. */
+  private isMissing: boolean[] = []
   /** The first column. It shows the progress at first, and then the download button. */
-  private first = this.part('div', 'col')
+  private firstColumn = this.makeElement('div', 'col')
 
   override clear(): void {
-    this.stopLoading(this.first)
+    this.stopLoading(this.firstColumn)
     super.clear()
   }
 
@@ -33,103 +33,105 @@ export default class SummaryInfo extends InfoTab {
     }
     this.clear()
     const area = buffer.geometry as Polygon
-    const { first } = this
-    first.replaceChildren()
-    const content = this.part('div', '_tabPanelContent')
-    content.append(first)
+    const { firstColumn } = this
+    firstColumn.replaceChildren()
+    const content = this.makeElement('div', '_tabPanelContent')
+    content.append(firstColumn)
     this.domNode.replaceChildren(content)
-    const ask = async (signal: AbortSignal) => {
+    const request = async (signal: AbortSignal) => {
       const sources = await this.openSources()
       signal.throwIfAborted()
       if (!sources.length) return null
-      const totals = this.begin(sources, area)
-      const sourceOf = new Map<Graphic, Source>()
-      const note = this.part('div', 'colSmall', { hidden: !this.remark })
-      showFailure(note.appendChild(make('div')), this.remark)
-      content.replaceChildren(first, note, ...this.figures.map((figure) => figure.parentElement!))
+      const totals = this.startTotals(sources, area)
+      const sourcesByFeature = new Map<Graphic, Source>()
+      const note = this.makeElement('div', 'colSmall', { hidden: !this.warning })
+      showFailure(note.appendChild(make('div')), this.warning)
+      content.replaceChildren(firstColumn, note, ...this.valueNodes.map((node) => node.parentElement!))
       try {
         for (const source of sources)
-          for await (const features of source.read(area, this.query(source), signal)) {
-            for (const feature of features) sourceOf.set(feature, source)
+          for await (const features of source.read(area, this.createQuery(source), signal)) {
+            for (const feature of features) sourcesByFeature.set(feature, source)
             totals.add(features)
             this.showTotals()
           }
       } catch (error) {
         // Remove partial totals, because they would look complete. If another update has canceled this one, the tab
         // already shows the new one.
-        if (!signal.aborted) content.replaceChildren(first)
+        if (!signal.aborted) content.replaceChildren(firstColumn)
         throw error
       }
       signal.throwIfAborted()
-      totals.order()
+      totals.sortFeatures()
       this.showTotals()
-      if (this.parent.config.summaryDisplayEnabled) this.draw(totals, sourceOf)
-      return { totals, isWhole: sources.every((source) => source.isWhole) }
+      if (this.parent.config.summaryDisplayEnabled) this.draw(totals, sourcesByFeature)
+      return { totals, isComplete: sources.every((source) => source.isComplete) }
     }
-    const show = (answer: { totals: Totals; isWhole: boolean } | null) => {
-      if (!answer) {
-        this.say(this.parent.nls.noFeaturesFound)
+    const show = (result: { totals: Totals; isComplete: boolean } | null) => {
+      if (!result) {
+        this.showMessages(this.parent.nls.noFeaturesFound)
         return
       }
-      first.append(this.downloadButton(answer.totals.features, () => this._exportToCSV()))
-      first.append(noteIncomplete(make('p'), answer.isWhole))
+      firstColumn.append(this.createDownloadButton(result.totals.features, () => this._exportToCSV()))
+      firstColumn.append(showIncompleteNote(make('p'), result.isComplete))
       content.classList.remove('partial')
     }
     content.classList.add('partial')
-    void this.load(ask, show, first)
+    void this.load(request, show, firstColumn)
   }
 
   /** Draws the features as in their own layer, with its pop-up. */
-  private draw({ features }: Totals, sourceOf: Map<Graphic, Source>): void {
-    const sources = new Set(sourceOf.values())
+  private draw({ features }: Totals, sourcesByFeature: Map<Graphic, Source>): void {
+    const sources = new Set(sourcesByFeature.values())
     const [first] = sources
-    this.marks.setRenderer(first?.layer.renderer ?? null)
+    this.markers.setRenderer(first?.layer.renderer ?? null)
     const templates = new Map(
       [...sources].map(({ info, layer }) => {
         const template = info.getInfoTemplate()
-        return [layer, template && asRecordOf(layer, template)]
+        return [layer, template && createRecordTemplate(layer, template)]
       }),
     )
     for (const feature of features) {
-      const { layer } = sourceOf.get(feature)!
+      const { layer } = sourcesByFeature.get(feature)!
       const symbol = layer === first!.layer ? null : layer._getSymbol(feature)
-      this.marks.add(new Graphic(feature.geometry, symbol, feature.attributes, templates.get(layer)))
+      this.markers.add(new Graphic(feature.geometry, symbol, feature.attributes, templates.get(layer)))
     }
   }
 
-  private begin(sources: Source[], area: Polygon): Totals {
+  private startTotals(sources: Source[], area: Polygon): Totals {
     const { distanceUnits, distanceSettings } = this.parent.config
     const units = { length: distanceSettings[distanceUnits], area: squareUnits[distanceUnits] }
     const totals = new Totals(statisticsOf(this.tab, sources, this.parent.nls.count), area, units)
     this.totals = totals
-    this.isLost = totals.statistics.map(
+    this.isMissing = totals.statistics.map(
       ({ type, field }) =>
-        !/count|area|length/.test(type) && !sources.some((source) => source.known([field]).length),
+        !/count|area|length/.test(type) && !sources.some((source) => source.existingFields([field]).length),
     )
     const unit = this.parent.nls[distanceUnits]
-    const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }
+    const unitSuffixes: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }
     const { sum, avg, min, max } = this.parent.nls
-    const kindOf: Partial<Record<Measure, string>> = { sum, avg, min, max }
-    this.figures = totals.statistics.map(({ alias, type }, index) => {
-      const column = this.part('div', 'col', { id: `${this.parent.twin.ids}Demographics_${index}` })
+    const measureLabels: Partial<Record<Measure, string>> = { sum, avg, min, max }
+    this.valueNodes = totals.statistics.map(({ alias, type }, index) => {
+      const column = this.makeElement('div', 'col', {
+        id: `${this.parent.variant.idPrefix}Demographics_${index}`,
+      })
       const label = showMarkup(make('div', 'label', { dir: 'auto' }), alias)
-      label.prepend(kindOf[type] ? `${kindOf[type]} ` : '')
-      label.append(unitOf[type] ?? '')
-      const figure = make('div', 'colSummary')
-      column.append(label, figure)
-      return figure
+      label.prepend(measureLabels[type] ? `${measureLabels[type]} ` : '')
+      label.append(unitSuffixes[type] ?? '')
+      const valueNode = make('div', 'colSummary')
+      column.append(label, valueNode)
+      return valueNode
     })
     return totals
   }
 
-  private query(source: Source) {
+  private createQuery(source: Source) {
     const { statistics } = this.totals!
-    const measures = statistics.some(({ type }) => type === 'area' || type === 'length')
+    const needsGeometry = statistics.some(({ type }) => type === 'area' || type === 'length')
     const isDrawn = !!this.parent.config.summaryDisplayEnabled
     const names = [source.layer.objectIdField, ...statistics.map(({ field }) => field)]
     return {
-      outFields: isDrawn || this.parent.exportsAll ? ['*'] : source.known(names),
-      returnGeometry: measures || isDrawn,
+      outFields: isDrawn || this.parent.exportsAllFields ? ['*'] : source.existingFields(names),
+      returnGeometry: needsGeometry || isDrawn,
     }
   }
 
@@ -137,10 +139,10 @@ export default class SummaryInfo extends InfoTab {
     const { statistics } = this.totals!
     for (const [index, value] of this.totals!.values().entries()) {
       const isMeasure = /area|length/.test(statistics[index]!.type)
-      const isExact = this.parent.twin.tellsDecimals ? isMeasure : value < 100
-      const shown = isExact ? value : Math.round(value)
-      const text = numberFormat({ maximumFractionDigits: 3 }).format(shown)
-      this.figures[index]!.textContent = this.isLost[index] ? '–' : text
+      const isExact = this.parent.variant.hasOnlyMeasureDecimals ? isMeasure : value < 100
+      const rounded = isExact ? value : Math.round(value)
+      const text = numberFormat({ maximumFractionDigits: 3 }).format(rounded)
+      this.valueNodes[index]!.textContent = this.isMissing[index] ? '–' : text
     }
   }
 
@@ -148,7 +150,7 @@ export default class SummaryInfo extends InfoTab {
     const { features, statistics } = this.totals!
     if (!features.length) return
     const records = features.map(({ attributes }) => attributes)
-    const columns = this.parent.exportsAll
+    const columns = this.parent.exportsAllFields
       ? Object.keys(records[0]!)
       : [...new Set(statistics.map(({ field }) => field))]
     CSVUtils.exportCSV(this.parent.exportName(this.tab), records, columns)

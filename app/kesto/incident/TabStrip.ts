@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import { listenToKeys, makeTab, markTab } from '../controls/tabs/tabNodes'
-import type Twin from './twins'
+import { listenToKeys, makeTab, setTabSelected } from '../controls/tabs/tabNodes'
+import type WidgetVariant from './WidgetVariant'
 
 /** Tabs and their panels, one of which is visible. The mouse wheel scrolls both sideways if they are too long. */
 export default class TabStrip extends Control<{ select: { index: number } }> {
@@ -9,39 +9,39 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
 
   constructor(
     private panels: HTMLElement,
-    private twin: Twin,
+    private variant: WidgetVariant,
     node: HTMLElement,
   ) {
     super({ baseClass: 'tabs' }, node)
-    this.domNode.id = `${twin.ids}${twin.classes}_tabs`
+    this.domNode.id = `${variant.idPrefix}${variant.classPrefix}_tabs`
     this.own(listenToKeys(this.domNode))
-    this.listen(panels, 'wheel', (event) => scroll(this.all[this.selected]!, event), { passive: false })
+    this.listen(panels, 'wheel', (event) => scroll(this.allPanels[this.selected]!, event), { passive: false })
     this.listen(this.domNode, 'wheel', (event) => scroll(this.domNode, event), { passive: false })
   }
 
   add(title: string, panel: HTMLElement): void {
-    const { ids, classes } = this.twin
+    const { idPrefix, classPrefix } = this.variant
     const index = this.domNode.childElementCount
-    const tab = make('button', `${classes}Tab`, { type: 'button' })
+    const tab = make('button', `${classPrefix}Tab`, { type: 'button' })
     makeTab(tab, tab, title, panel)
-    tab.id = `${ids}tab${index}`
+    tab.id = `${idPrefix}tab${index}`
     panel.setAttribute('aria-labelledby', tab.id)
     tab.addEventListener('click', () => this.select(index))
     this.domNode.append(tab)
     panel.hidden = index !== this.selected
-    if (index) panel.id = `${ids}tabPanel${index}`
+    if (index) panel.id = `${idPrefix}tabPanel${index}`
     this.panels.append(panel)
   }
 
   select(index: number): void {
     this.selected = index
-    for (const [place, tab] of [...this.domNode.children].entries())
-      markTab(tab as HTMLElement, place === index)
-    for (const [place, panel] of this.all.entries()) panel.hidden = place !== index
+    for (const [tabIndex, tab] of [...this.domNode.children].entries())
+      setTabSelected(tab as HTMLElement, tabIndex === index)
+    for (const [panelIndex, panel] of this.allPanels.entries()) panel.hidden = panelIndex !== index
     this.emit('select', { index })
   }
 
-  private get all(): HTMLElement[] {
+  private get allPanels(): HTMLElement[] {
     return [...this.panels.querySelectorAll<HTMLElement>(':scope > [role="tabpanel"]')]
   }
 }

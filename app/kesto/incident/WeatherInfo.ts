@@ -1,15 +1,15 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { project } from 'corvane/geometry/projection'
 import type Graphic from 'corvane/graphic'
-import { whenProjectable } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/reproject'
 import request from 'corvane/request'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import repeat from 'toolkit/repeat'
-import { middleOf } from './around'
+import { centerOf } from './buffers'
+import getWeatherIcon, { isNight } from './getWeatherIcon'
 import type IncidentWidget from './IncidentWidget'
 import InfoTab, { type Tab } from './InfoTab'
-import weatherSign, { isNight } from './weatherSigns'
 
 interface Day {
   date: string
@@ -37,50 +37,50 @@ interface Report {
 const degrees = { wkid: 4326 }
 const weekdays = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
 /** Milliseconds. */
-const patience = 30_000
+const requestTimeout = 30_000
 /** Milliseconds after which the weather is requested again, because an incident can last all day. */
-const lifetime = 15 * 60_000
+const refreshInterval = 15 * 60_000
 
 /** The weather at the incident, now and in the next days. */
 export default class WeatherInfo extends InfoTab {
   constructor(tab: Tab, parent: IncidentWidget) {
     super(tab, parent)
-    this.own(repeat(lifetime, () => parent.renew(tab)))
+    this.own(repeat(refreshInterval, () => parent.updateTab(tab)))
   }
 
   updateForIncident({ geometry }: Graphic): void {
     const { url = '', label } = this.tab
     this.domNode.replaceChildren()
-    if (this.parent.twin.hasWeatherPictures && label !== 'Weather') {
+    if (this.parent.variant.hasWeatherImages && label !== 'Weather') {
       void this.load(
-        () => this.loadPicture(url, label || this.parent.nls.weather),
-        (picture) => this.domNode.append(picture),
+        () => this.loadImage(url, label || this.parent.nls.weather),
+        (image) => this.domNode.append(image),
         this.domNode,
       )
       return
     }
     void this.load(
-      (signal) => this.ask(url, geometry as Geometry, signal),
+      (signal) => this.requestReport(url, geometry as Geometry, signal),
       (report) => this.show(report),
       this.domNode,
     )
   }
 
-  private async loadPicture(src: string, alt: string): Promise<HTMLElement> {
-    const picture = make('img', 'picture', { src, alt })
-    await picture.decode().catch((cause) => {
+  private async loadImage(src: string, alt: string): Promise<HTMLElement> {
+    const image = make('img', 'picture', { src, alt })
+    await image.decode().catch((cause) => {
       throw new Error(loadingTexts.failed, { cause })
     })
-    return picture
+    return image
   }
 
-  private async ask(service: string, geometry: Geometry, signal: AbortSignal): Promise<Report> {
-    const middle = middleOf(geometry)
-    const place = await whenProjectable([middle.spatialReference, degrees], () => project(middle, degrees))
-    const { x, y } = place.normalize()
-    const { twin, domNode } = this.parent
-    const url = `${service}${twin.namesElement ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`
-    const options = { signal, timeout: patience, useProxy: false }
+  private async requestReport(service: string, geometry: Geometry, signal: AbortSignal): Promise<Report> {
+    const center = centerOf(geometry)
+    const location = await whenProjectable([center.spatialReference, degrees], () => project(center, degrees))
+    const { x, y } = location.normalize()
+    const { variant, domNode } = this.parent
+    const url = `${service}${variant.sendsElementId ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`
+    const options = { signal, timeout: requestTimeout, useProxy: false }
     const { data } = await request<{ data?: Report }>({ url, ...options })
     if (!data?.current_condition && !data?.weather) throw new Error(loadingTexts.failed)
     return data
@@ -89,36 +89,36 @@ export default class WeatherInfo extends InfoTab {
   private show({ current_condition: [now] = [], weather = [], notice }: Report): void {
     const { nls } = this.parent
     const atNight = isNight(now?.localObsDateTime)
-    const sign = (code?: string) => this.sign(code, atNight)
-    const content = this.part('div', '_tabPanelContent')
+    const createIcon = (code?: string) => this.createIcon(code, atNight)
+    const content = this.makeElement('div', '_tabPanelContent')
     if (now) {
       const wind = make('span', 'wind', { textContent: now.winddir16Point ?? '' })
       content.append(
-        this.column(nls.now, sign(now.weatherCode), `${now.temp_F}°`),
-        this.column(nls.wind, wind, `${now.windspeedMiles} MPH`),
+        this.createColumn(nls.now, createIcon(now.weatherCode), `${now.temp_F}°`),
+        this.createColumn(nls.wind, wind, `${now.windspeedMiles} MPH`),
       )
     }
     for (const day of weather) {
       const highest = day.tempMaxF || day.maxtempF
       const lowest = day.tempMinF || day.mintempF
       const code = day.weatherCode || day.hourly?.[0]?.weatherCode
-      content.append(this.column(this._getDay(day.date), sign(code), `${highest}° | ${lowest}°`))
+      content.append(this.createColumn(this._getDay(day.date), createIcon(code), `${highest}° | ${lowest}°`))
     }
-    const last = this.part('div', 'colSmall')
-    last.classList.add(`${this.parent.twin.classes}colLast`)
-    last.append(notice ? make('span', '', { textContent: notice }) : credit())
+    const last = this.makeElement('div', 'colSmall')
+    last.classList.add(`${this.parent.variant.classPrefix}colLast`)
+    last.append(notice ? make('span', '', { textContent: notice }) : createCredit())
     content.append(last)
     this.domNode.replaceChildren(content)
   }
 
-  private column(title: string, sign: HTMLElement, textContent: string): HTMLElement {
-    const column = this.part('div', 'colSmall')
-    column.append(make('div', 'label', { textContent: title }), sign, make('div', 'figure', { textContent }))
+  private createColumn(title: string, icon: HTMLElement, textContent: string): HTMLElement {
+    const column = this.makeElement('div', 'colSmall')
+    column.append(make('div', 'label', { textContent: title }), icon, make('div', 'figure', { textContent }))
     return column
   }
 
-  private sign(code: string | undefined, atNight: boolean): HTMLElement {
-    const { alt, file } = weatherSign(code, atNight)
+  private createIcon(code: string | undefined, atNight: boolean): HTMLElement {
+    const { alt, file } = getWeatherIcon(code, atNight)
     return make('img', '', { src: `${this.parent.folderUrl}images/w/${file}`, alt, title: alt })
   }
 
@@ -129,7 +129,7 @@ export default class WeatherInfo extends InfoTab {
   }
 }
 
-function credit(): HTMLElement {
+function createCredit(): HTMLElement {
   const node = make('span', '', { textContent: 'Powered by ' })
   const link = { href: 'https://www.worldweatheronline.com/', target: '_blank', rel: 'noopener' }
   node.append(make('a', '', { ...link, title: 'Free Weather API', textContent: 'World Weather Online' }))

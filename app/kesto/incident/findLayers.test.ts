@@ -3,14 +3,18 @@ import type LayerInfo from '../LayerInfos/LayerInfo'
 import findLayers from './findLayers'
 import type { TabConfig } from './IncidentConfig'
 
-const near = 'https://town.example/Near/MapServer'
-const names = (number: number, title: string) => ({ id: `near_${number}`, title, url: `${near}/${number}` })
+const serviceUrl = 'https://town.example/Near/MapServer'
+const names = (number: number, title: string) => ({
+  id: `near_${number}`,
+  title,
+  url: `${serviceUrl}/${number}`,
+})
 const infos = ['Schools', 'Doctors', 'Parks, gardens'].map((title, number) => {
   const { id, url } = names(number, title)
   const info = { id, title, getUrl: () => url, isLeaf: () => true }
   return Object.assign(info, { subtree: [info] }) as unknown as LayerInfo
 })
-const advConfig = { url: `${near}/1` }
+const advConfig = { url: `${serviceUrl}/1` }
 
 test.each<[what: string, tab: Omit<TabConfig, 'type'>, found: string[]]>([
   ['a layer that was stored only by title', { layers: 'Doctors', advConfig }, ['Doctors']],

@@ -1,11 +1,11 @@
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import findLayersOnMap, { namesOf } from '../findLayersOnMap'
 import type { LayerNames } from '../findStoredLayers'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import type { TabConfig } from './IncidentConfig'
-import titlesIn from './titlesIn'
+import parseTitles from './parseTitles'
 
-interface Found {
+interface FoundLayers {
   /** From top to bottom, as on the map. */
   layers: LayerInfo[]
   /** The current names of the tab's layers, or the stored names of those that the map doesn't have. */
@@ -13,7 +13,7 @@ interface Found {
   /** The titles of layers that the map doesn't have, or doesn't have yet. */
   missing: string[]
   /** Like `missing`, but without layers whose service just doesn't respond. */
-  gone: string[]
+  removed: string[]
   /**
    * Whether none of the layers has the URL that the tab was set up for: either they only have the same title, or the
    * service has moved.
@@ -26,45 +26,46 @@ interface Found {
  * with these titles. If several layers have the same title, and the tab also stores the URL that its fields were
  * selected from, it uses only the layer with that URL. For the weather, layers can be groups.
  */
-export default function findLayers(infos: LayerInfo[], tab: TabConfig): Found {
+export default function findLayers(infos: LayerInfo[], tab: TabConfig): FoundLayers {
   const { type, layers = '', layerNames, advConfig, advStat } = tab
   const all = infos.flatMap((info) => info.subtree).filter((info) => type === 'weather' || info.isLeaf())
   const titles = all.map(({ title = '' }) => title)
   // If someone has changed the titles by hand, use layers with the new titles, whatever their URL.
-  const isRewritten = !!layerNames && !isTextOf(layerNames, layers)
-  const url = isRewritten ? '' : (advConfig ?? advStat)?.url
+  const isEditedByHand = !!layerNames && !hasSameTitles(layerNames, layers)
+  const url = isEditedByHand ? '' : (advConfig ?? advStat)?.url
   const stored =
-    (!isRewritten && layerNames) || titlesIn(layers, titles).map((title): LayerNames => ({ title, url }))
-  const single = findLayersOnMap(stored, all, namesOf, infos[0]?.map)
-  const isElsewhere = (info: LayerInfo) => !isSameAddress(info.getUrl(), url)
+    (!isEditedByHand && layerNames) ||
+    parseTitles(layers, titles).map((title): LayerNames => ({ title, url }))
+  const matches = findLayersOnMap(stored, all, namesOf, infos[0]?.map)
+  const hasOtherUrl = (info: LayerInfo) => !isSameUrl(info.getUrl(), url)
   const found = stored.map(({ id, title }, index) => {
-    const one = single[index]
-    if (id || one === null) return one ? [one] : []
-    const namesakes = called(title ?? '', all)
+    const match = matches[index]
+    if (id || match === null) return match ? [match] : []
+    const namesakes = findByTitle(title ?? '', all)
     return url && namesakes.length > 1
-      ? namesakes.filter((info) => !isElsewhere(info)).slice(0, 1)
+      ? namesakes.filter((info) => !hasOtherUrl(info)).slice(0, 1)
       : namesakes
   })
   const missing = stored.flatMap(({ title, id }, index) =>
-    found[index]!.length ? [] : { title: title || id || '', isSilent: single[index] === null },
+    found[index]!.length ? [] : { title: title || id || '', isUnavailable: matches[index] === null },
   )
   return {
     layers: all.filter((info) => found.flat().includes(info)),
     names: stored.flatMap((names, index) => (found[index]!.length ? found[index]!.map(namesOf) : names)),
     missing: missing.map(({ title }) => title),
-    gone: missing.flatMap(({ title, isSilent }) => (isSilent ? [] : title)),
-    isReplaced: !layerNames && !!url && found.flat().length > 0 && found.flat().every(isElsewhere),
+    removed: missing.flatMap(({ title, isUnavailable }) => (isUnavailable ? [] : title)),
+    isReplaced: !layerNames && !!url && found.flat().length > 0 && found.flat().every(hasOtherUrl),
   }
 }
 
 /** Whether a tab's text consists of the titles of these layers. Spaces and letter case don't matter. */
-export function isTextOf(names: LayerNames[], layers = ''): boolean {
-  const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
-  return bare(layers) === bare([...new Set(names.map(({ title }) => title))].join())
+export function hasSameTitles(names: LayerNames[], layers = ''): boolean {
+  const normalize = (text: string) => text.replace(/\s/g, '').toLowerCase()
+  return normalize(layers) === normalize([...new Set(names.map(({ title }) => title))].join())
 }
 
 /** Finds layers by title. Letter case counts only if there is an exact match. */
-function called(title: string, all: LayerInfo[]): LayerInfo[] {
+function findByTitle(title: string, all: LayerInfo[]): LayerInfo[] {
   const exact = all.filter((info) => info.title === title)
   return exact.length ? exact : all.filter((info) => info.title?.toLowerCase() === title.toLowerCase())
 }

@@ -3,12 +3,12 @@ import type Source from './Source'
 import { statisticsOf } from './statistics'
 
 const alias = '<a href="/">Sign in</a>'
-const asText = '&lt;a href=&quot;/&quot;&gt;Sign in&lt;/a&gt;'
+const escaped = '&lt;a href=&quot;/&quot;&gt;Sign in&lt;/a&gt;'
 const layer = { fields: [{ name: 'HOUSES', alias, type: 'corvaneFieldTypeInteger' }] }
 
 test.each([
-  ['the sum of a field that was not selected', undefined, asText],
-  ['a field that keeps its own name', alias, asText],
+  ['the sum of a field that was not selected', undefined, escaped],
+  ['a field that keeps its own name', alias, escaped],
   [
     'a field that the author has named',
     '<b>Houses</b><img src="x" onerror="alert(1)">',

@@ -1,4 +1,4 @@
-import clipTo from 'corvane/geometry/clipTo'
+import createClipper from 'corvane/geometry/createClipper'
 import type Geometry from 'corvane/geometry/Geometry'
 import { geodesicArea, geodesicLength } from 'corvane/geometry/geometryEngine'
 import Polygon from 'corvane/geometry/Polygon'
@@ -7,7 +7,7 @@ import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
 import { sanitizeLabel } from 'toolkit/html'
 import { escapeHTML, type Markup } from 'toolkit/template'
-import chosenItems from './chosenItems'
+import getSelectedItems from './getSelectedItems'
 import type { DistanceUnit, Measure, TabConfig } from './IncidentConfig'
 import type Source from './Source'
 
@@ -23,27 +23,29 @@ export function statisticsOf(tab: TabConfig, sources: Source[], count: string): 
     a.type === b.type && (a.field === b.field || /count|area|length/.test(a.type))
   const all: Statistic[] = []
   for (const source of sources) {
-    const own = statisticsOfOne(tab, source)
-    all.push(...own.filter((one) => !all.some((other) => isSame(one, other))))
+    const sourceStatistics = statisticsOfSource(tab, source)
+    all.push(...sourceStatistics.filter((statistic) => !all.some((other) => isSame(statistic, other))))
   }
   const [{ layer }] = sources as [Source]
   return all.length ? all : [{ type: 'count', field: layer.objectIdField, alias: escapeHTML(count) }]
 }
 
 /** The selected statistics, or else the sums of all numeric fields in the pop-up or in the layer. */
-function statisticsOfOne(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
+function statisticsOfSource(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
   const nameOf = (field: string) => layer.fields.find(({ name }) => name === field)?.alias || field
-  const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label }) =>
+  const selected = getSelectedItems(tab, layer).flatMap(({ type, expression: field, label }) =>
     type === 'out' ? [] : { type, field, alias: sanitizeLabel(label, nameOf(field)) },
   )
-  if (chosen.length) return chosen
+  if (selected.length) return selected
   const numbers = layer.fields.filter(
     ({ type, name }) => /Type(Double|Integer|SmallInteger)$/.test(type) && name !== layer.objectIdField,
   )
-  const shown = popupInfo?.fieldInfos?.filter(({ visible }) => visible)
+  const visibleFields = popupInfo?.fieldInfos?.filter(({ visible }) => visible)
   return numbers.flatMap(({ name: field, alias }) => {
-    const info = shown?.find(({ fieldName }) => fieldName === field)
-    return shown && !info ? [] : { type: 'sum', field, alias: escapeHTML(info?.label || alias || field) }
+    const info = visibleFields?.find(({ fieldName }) => fieldName === field)
+    return visibleFields && !info
+      ? []
+      : { type: 'sum', field, alias: escapeHTML(info?.label || alias || field) }
   })
 }
 
@@ -68,9 +70,9 @@ export default class Totals {
     area: Polygon,
     private units: { length: Unit; area: Unit },
   ) {
-    this.#clip = clipTo(area)
-    const { POSITIVE_INFINITY: most, NEGATIVE_INFINITY: least } = Number
-    this.#sums = statistics.map(() => ({ sum: 0, count: 0, min: most, max: least }))
+    this.#clip = createClipper(area)
+    const { POSITIVE_INFINITY: infinity, NEGATIVE_INFINITY: negativeInfinity } = Number
+    this.#sums = statistics.map(() => ({ sum: 0, count: 0, min: infinity, max: negativeInfinity }))
   }
 
   add(features: Graphic[]): void {
@@ -89,9 +91,9 @@ export default class Totals {
   }
 
   /** Sorts the features by the last minimum or maximum among the statistics, because users want to see these first. */
-  order(): void {
-    const order = this.statistics.findLast(({ type }) => type === 'min' || type === 'max')
-    if (order) this.features.sort(by(order))
+  sortFeatures(): void {
+    const criterion = this.statistics.findLast(({ type }) => type === 'min' || type === 'max')
+    if (criterion) this.features.sort(compareBy(criterion))
   }
 
   /** The results, in the order of the statistics. 0 if there are no values. */
@@ -106,17 +108,17 @@ export default class Totals {
   #valueOf({ attributes, geometry }: Graphic, { type, field }: Statistic): number | null {
     if (type === 'count') return 1
     if (type === 'area' || type === 'length') {
-      const part = geometry && this.#clip(geometry)
-      const isArea = part instanceof Polygon
-      if (type === 'area') return isArea ? geodesicArea(part, this.units.area) : null
-      return isArea || part instanceof Polyline ? geodesicLength(part, this.units.length) : null
+      const clipped = geometry && this.#clip(geometry)
+      const isArea = clipped instanceof Polygon
+      if (type === 'area') return isArea ? geodesicArea(clipped, this.units.area) : null
+      return isArea || clipped instanceof Polyline ? geodesicLength(clipped, this.units.length) : null
     }
     const value = attributes[field]
     return typeof value === 'number' ? value : null
   }
 }
 
-function by({ type, field }: Statistic): (a: Graphic, b: Graphic) => number {
+function compareBy({ type, field }: Statistic): (a: Graphic, b: Graphic) => number {
   const direction = type === 'max' ? -1 : 1
   const value = ({ attributes }: Graphic) => (attributes[field] as number | null) ?? 0
   return (a, b) => direction * (value(a) - value(b))

@@ -1,6 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { fromJson } from 'corvane/geometry/jsonUtils'
-import type { Trace } from 'corvane/layers/features/arrivals'
+import type { SubmissionKey } from 'corvane/layers/features/traces'
 import store from 'toolkit/store'
 
 /** An incident as the browser stores it, so that it survives a change of the map or a reload of the page. */
@@ -11,7 +11,7 @@ interface StoredIncident {
   buffer_dist: number
   unit: string
   /** Identifies the record that the incident was saved as. */
-  savedAs?: Trace
+  savedAs?: SubmissionKey
 }
 
 /** Stores an incident, and returns whether that succeeded. The browser's storage may be full or blocked. */
@@ -30,12 +30,11 @@ export function storeIncident(
   }
 }
 
-/** Whether an incident can be stored. */
 export function canStoreIncident(...[key, ...incident]: Parameters<typeof storeIncident>): boolean {
   const trial = `${key}_trial`
-  const isKept = storeIncident(trial, ...incident)
-  if (isKept) store.remove(trial)
-  return isKept
+  const isStored = storeIncident(trial, ...incident)
+  if (isStored) store.remove(trial)
+  return isStored
 }
 
 /** Reads a stored incident, and deletes it. If it can't be read now, it can't be read later, either. */

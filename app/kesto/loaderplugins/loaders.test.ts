@@ -4,19 +4,21 @@ import loadLibrary from './library-loader'
 import loadInOrder from './order-loader'
 
 /** A script from outside the application, with its digest. */
-async function script(text: string) {
+async function createScript(text: string) {
   const url = URL.createObjectURL(new Blob([text], { type: 'text/javascript' }))
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
   return { url, digest: `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}` }
 }
 
 test('a library is loaded once, and then its extensions in order', async () => {
-  const library = await script('globalThis.loads = (globalThis.loads ?? 0) + 1; globalThis.$ = { steps: [] }')
-  const [a, b] = [await script('$.steps.push("a")'), await script('$.steps.push("b")')]
-  const name = ({ url, digest }: typeof library) => `${url}#${digest}`
+  const library = await createScript(
+    'globalThis.loads = (globalThis.loads ?? 0) + 1; globalThis.$ = { steps: [] }',
+  )
+  const [a, b] = [await createScript('$.steps.push("a")'), await createScript('$.steps.push("b")')]
+  const getUrlWithDigest = ({ url, digest }: typeof library) => `${url}#${digest}`
   const [first, second] = await Promise.all([
-    loadLibrary([library, a, b].map(name).join()),
-    loadLibrary(name(library)),
+    loadLibrary([library, a, b].map(getUrlWithDigest).join()),
+    loadLibrary(getUrlWithDigest(library)),
   ])
   expect(first).toBe(second)
   expect(first).toEqual({ steps: ['a', 'b'] })
@@ -24,10 +26,10 @@ test('a library is loaded once, and then its extensions in order', async () => {
 })
 
 test('a script from elsewhere runs only if its digest matches', async () => {
-  const { url } = await script('globalThis.foreign = true')
-  const { digest } = await script('something else')
-  for (const address of [url, `${url}#${digest}`, `${url}#none`, '/portal/item.js', 'libs/../../x.js']) {
-    await expect(loadLibrary(address)).rejects.toThrow()
+  const { url } = await createScript('globalThis.foreign = true')
+  const { digest } = await createScript('something else')
+  for (const source of [url, `${url}#${digest}`, `${url}#none`, '/portal/item.js', 'libs/../../x.js']) {
+    await expect(loadLibrary(source)).rejects.toThrow()
   }
   expect(globalThis).not.toHaveProperty('foreign')
 })

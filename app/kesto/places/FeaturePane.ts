@@ -1,6 +1,6 @@
-import attachmentLink from 'corvane/controls/attachmentLink'
+import createAttachmentLink from 'corvane/controls/createAttachmentLink'
 import PopupTemplate from 'corvane/controls/PopupTemplate'
-import asRecordOf from 'corvane/controls/search/asRecordOf'
+import createRecordTemplate from 'corvane/controls/search/createRecordTemplate'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { AttachmentInfo } from 'corvane/layers/features/attachments'
@@ -27,7 +27,7 @@ export default class FeaturePane extends Control {
     this.attachments.replaceChildren()
     if (!popupInfo) return
     const template = new PopupTemplate({ ...popupInfo, showAttachments: false })
-    const content = asRecordOf(layer, template).getContent(feature) as HTMLElement
+    const content = createRecordTemplate(layer, template).getContent(feature) as HTMLElement
     this.domNode.replaceChildren(content)
     const section = content.querySelector('.attachmentsSection')
     if (!section || !popupInfo.showAttachments || !layer.hasAttachments) return
@@ -45,16 +45,16 @@ export default class FeaturePane extends Control {
   private showAttachments(found: AttachmentInfo[]): void {
     if (!found.length) return
     const list = make('div', 'corvaneCTThumbnailContainer')
-    list.append(...found.map((info) => this.thumbnail(info)))
+    list.append(...found.map((info) => this.createThumbnail(info)))
     this.attachments.append(list)
   }
 
-  private thumbnail({ url, name, contentType }: AttachmentInfo): HTMLElement {
-    const link = attachmentLink({ url }, 'corvaneCTAttachmentHolder')
-    const sign = `${this.folderUrl}images/no-attachment.png`
+  private createThumbnail({ url, name, contentType }: AttachmentInfo): HTMLElement {
+    const link = createAttachmentLink({ url }, 'corvaneCTAttachmentHolder')
+    const icon = `${this.folderUrl}images/no-attachment.png`
     const isImage = !!contentType?.includes('image')
-    const image = make('img', 'corvaneCTAttachmentImg', { src: isImage ? url : sign, alt: name })
-    image.addEventListener('error', () => (image.src = sign), { once: true })
+    const image = make('img', 'corvaneCTAttachmentImg', { src: isImage ? url : icon, alt: name })
+    image.addEventListener('error', () => (image.src = icon), { once: true })
     link.append(image)
     // All other files have the same icon, so show the name.
     if (!isImage) link.append(make('span', '', { textContent: name, ariaHidden: 'true' }))

@@ -1,5 +1,5 @@
 import type { SearchSource } from 'corvane/controls/Search'
-import { nameOfRecord } from 'corvane/controls/search/nameOf'
+import { getRecordName } from 'corvane/controls/search/resultNames'
 import type Point from 'corvane/geometry/Point'
 import { load as loadReference, project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
@@ -41,7 +41,7 @@ interface Events {
 }
 
 /** How long to wait for the portal's list of geocoders, in milliseconds. */
-const patience = 5000
+const timeout = 5000
 /** How far from a clicked location its address may be, in meters. */
 const addressDistance = 100
 const degrees = { wkid: 4326 }
@@ -58,12 +58,12 @@ export default class PlaceFinder extends Control<Events> {
   searchBox: PlaceSearch | null = null
   place: Graphic | null = null
   /** Cancels the requests for a place. */
-  #asking = new AbortController()
+  #requestController = new AbortController()
   /** The map's clicks, while this control receives them. */
-  #taken: Clicks | null = null
-  #showsAddress = false
+  #clicks: Clicks | null = null
+  #isAddressShown = false
   /** Another point that the address shouldn't cover. */
-  #other: Point | null = null
+  #pointToAvoid: Point | null = null
   /** The URL of the geocoder that finds the address of a location. */
   #geocoder: Promise<string>
 
@@ -72,84 +72,94 @@ export default class PlaceFinder extends Control<Events> {
     node?: HTMLElement | null,
   ) {
     super({ template, texts: { header: options.header }, baseClass: 'kesto-place-finder' }, node)
-    this.own({ remove: () => this.release() })
+    this.own({ remove: () => this.deactivate() })
     this.#geocoder = this.#createSearch()
   }
 
   /** Receives the map's clicks from now on. Tools that were activated after `time` take precedence. */
-  take(time?: number): void {
+  activate(time?: number): void {
     const { map } = this.options
-    if (this.#taken) {
-      this.#taken.takeAgain()
+    if (this.#clicks) {
+      this.#clicks.reclaim()
       return
     }
-    const choose = ({ mapPoint }: MapPointerEvent) => {
+    const handleClick = ({ mapPoint }: MapPointerEvent) => {
       this.searchBox?.clear()
-      this.#choose(new Graphic(mapPoint))
+      this.#setPlace(new Graphic(mapPoint))
       void this.#showAddress(mapPoint)
     }
-    const begin = () =>
-      handles(map.on('click', choose), this.#followPointer(), { remove: () => this.#makeRoom() })
-    this.#taken = takeClicks(map, begin, { time, node: this.domNode })
-    this.searchBox?.find()
+    const subscribe = () =>
+      handles(map.on('click', handleClick), this.#showTooltip(), { remove: () => this.#hideForOtherTool() })
+    this.#clicks = takeClicks(map, subscribe, { time, node: this.domNode })
+    this.searchBox?.searchFromUrl()
   }
 
   /** Stops receiving the map's clicks, but keeps the place. */
-  release(): void {
+  deactivate(): void {
     // Stop a search in progress, because other tools may be using the map when it finishes.
     if (!this.place && !this.destroyed) this.searchBox?.stop()
-    this.#askAnew()
+    this.#cancelRequests()
     this.hideAddress()
-    this.#taken?.remove()
-    this.#taken = null
+    this.#clicks?.remove()
+    this.#clicks = null
+  }
+
+  /** The earlier name of `activate`, which widgets from outside may still use. */
+  take(time?: number): void {
+    this.activate(time)
+  }
+
+  /** The earlier name of `deactivate`, which widgets from outside may still use. */
+  release(): void {
+    this.deactivate()
   }
 
   clear(): void {
-    this.#askAnew()
-    this.place = this.#other = null
+    this.#cancelRequests()
+    this.place = this.#pointToAvoid = null
     this.attached('found').textContent = ''
-    if (this.#showsAddress) this.hideAddress()
+    if (this.#isAddressShown) this.hideAddress()
     this.emit('clear')
   }
 
-  /** Tells screen readers what the place is in, because the result isn't where the keyboard focus is. */
-  tell({ attributes }: Graphic, layer: FeatureLayer): void {
-    this.attached('found').textContent = nameOfRecord(attributes, { featureLayer: layer }, false)
+  /** Announces the feature that contains the place to screen readers, because the keyboard focus is elsewhere. */
+  announce({ attributes }: Graphic, layer: FeatureLayer): void {
+    this.attached('found').textContent = getRecordName(attributes, { featureLayer: layer }, false)
   }
 
   /** Moves the address to the side of its location where it doesn't cover another point. */
-  keepClear(other: Point): void {
-    this.#other = other
-    if (this.#showsAddress) this.#placeAddress(this.place!.geometry as Point)
+  avoidPoint(other: Point): void {
+    this.#pointToAvoid = other
+    if (this.#isAddressShown) this.#positionAddress(this.place!.geometry as Point)
   }
 
-  #placeAddress(point: Point): void {
+  #positionAddress(point: Point): void {
     const { map } = this.options
     const anchor = map.getInfoWindowAnchor(map.toScreen(point))
-    const side = this.#other && (this.#other.y > point.y ? 'lower' : 'upper')
+    const side = this.#pointToAvoid && (this.#pointToAvoid.y > point.y ? 'lower' : 'upper')
     map.infoWindow.show(point, side ? anchor.replace(/^(upper|lower)/, side) : anchor)
   }
 
   hideAddress(): void {
     // While this control receives the map's clicks, an open info window is its own.
-    if (this.#taken?.areMine) this.options.map.infoWindow.hide()
-    this.#showsAddress = false
+    if (this.#clicks?.isActive) this.options.map.infoWindow.hide()
+    this.#isAddressShown = false
   }
 
   /** Hides the address if another tool receives clicks, because it would cover what that tool draws. */
-  #makeRoom(): void {
+  #hideForOtherTool(): void {
     const { map } = this.options
     if (!areClicksTaken(map)) return
     map.infoWindow.hide()
-    this.#showsAddress = false
+    this.#isAddressShown = false
   }
 
-  #askAnew(): void {
-    this.#asking.abort()
-    this.#asking = new AbortController()
+  #cancelRequests(): void {
+    this.#requestController.abort()
+    this.#requestController = new AbortController()
   }
 
-  #choose(place: Graphic | null | undefined, source?: SearchSource | null): void {
+  #setPlace(place: Graphic | null | undefined, source?: SearchSource | null): void {
     this.clear()
     if (!place?.geometry) return
     this.place = place
@@ -159,7 +169,7 @@ export default class PlaceFinder extends Control<Events> {
   async #createSearch(): Promise<string> {
     const { map, searchExtent, portalUrl = '' } = this.options
     if (!portalUrl.trim()) return worldGeocoder.url
-    const geocoders = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl.trim())).then(
+    const geocoders = await withTimeout(timeout, portalUtils.getPortalSelfInfo(portalUrl.trim())).then(
       ({ helperServices }) => (helperServices?.['geocode'] ?? []) as unknown as Geocoder[],
       (error) => {
         console.warn('The list of geocoders could not be loaded from the portal.', error)
@@ -177,16 +187,16 @@ export default class PlaceFinder extends Control<Events> {
       searchOptions: { enableHighlight: false, showInfoWindowOnSelect: false },
     })
     this.searchBox = this.own(search)
-    search.on('select-result', ({ result, source }) => this.#taken && this.#choose(result.feature, source))
-    // While the control isn't in use, a result would be ignored. `take` searches later.
-    search.on('search-loaded', () => this.#taken && search.find())
+    search.on('select-result', ({ result, source }) => this.#clicks && this.#setPlace(result.feature, source))
+    // While the control isn't in use, a result would be ignored. `activate` searches later.
+    search.on('search-loaded', () => this.#clicks && search.searchFromUrl())
     search.on('clear-search', () => this.clear())
     search.on('search-results', () => this.clear())
     search.startup()
     return url
   }
 
-  #followPointer(): Handle {
+  #showTooltip(): Handle {
     const { map, tooltip: text } = this.options
     if (!text || !matchMedia('(hover: hover)').matches) return handles()
     const tooltip = new Tooltip(map, 16)
@@ -200,24 +210,24 @@ export default class PlaceFinder extends Control<Events> {
 
   async #showAddress(point: Point): Promise<void> {
     const { map, addressTitle } = this.options
-    const { signal } = this.#asking
+    const { signal } = this.#requestController
     map.infoWindow.hide()
     try {
       await loadReference(point.spatialReference, degrees)
-      const place = project(point, degrees)
+      const location = project(point, degrees)
       const locator = new Locator(await this.#geocoder)
-      const { address } = await locator.locationToAddress(place, addressDistance)
-      const found = (address as Record<string, unknown> | null)?.['Match_addr']
+      const { address } = await locator.locationToAddress(location, addressDistance)
+      const matchedAddress = (address as Record<string, unknown> | null)?.['Match_addr']
       // Another tool may be using the info window by now.
-      if (signal.aborted || !found || !this.#taken?.areMine) return
+      if (signal.aborted || !matchedAddress || !this.#clicks?.isActive) return
       const { infoWindow } = map
       if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
-      const text = () => make('span', '', { textContent: String(found), dir: 'auto' })
+      const text = () => make('span', '', { textContent: String(matchedAddress), dir: 'auto' })
       // On phones, the content is only visible after a tap, so show the address in the title.
       infoWindow.setTitle(appInfo.isRunInMobile ? text() : document.createTextNode(addressTitle))
       infoWindow.setContent(text())
-      this.#placeAddress(point)
-      this.#showsAddress = true
+      this.#positionAddress(point)
+      this.#isAddressShown = true
     } catch (error) {
       // Everything else works without the address.
       if (!signal.aborted) console.warn('The address of the location could not be found.', error)

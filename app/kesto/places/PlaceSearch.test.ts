@@ -5,7 +5,7 @@ import { expect, inject, test, vi } from 'vitest'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
 
 /** As if the page had been reopened after signing out. */
-vi.hoisted(() => history.replaceState({ next: { who: 'nobody' } }, ''))
+vi.hoisted(() => history.replaceState({ next: { userChange: 'nobody' } }, ''))
 
 test('the world geocoder keeps its settings from the portal', async () => {
   const url = `${inject('services')}/server/rest/services/World/GeocodeServer`
@@ -22,7 +22,7 @@ test('the world geocoder keeps its settings from the portal', async () => {
     singleLineFieldName: 'SingleLine',
     name: 'Corvane World Geocoder',
   })
-  // The search box shows what was found, because it may be another place than the one that was typed.
+  // The search box shows the location that was found, because it may differ from the one that was typed.
   await finder.search.search('9 Unknown Road, Lincoln, Nebraska')
   expect(finder.search.inputNode.value).toBe('Lincoln, Nebraska, United States')
   finder.destroy()
@@ -30,17 +30,17 @@ test('the world geocoder keeps its settings from the portal', async () => {
 })
 
 test("a search from the page's URL isn't repeated after signing out", async () => {
-  const address = location.href
+  const originalUrl = location.href
   history.replaceState(null, '', '?find=Lincoln')
   const map = await openWebMap('monuments')
   const domNode = make('div')
   document.body.append(domNode)
   const finder = new PlaceSearch({ map, domNode, geocoders: [] })
-  const isLoaded = new Promise((resolve) => finder.on('search-loaded', resolve))
+  const loaded = new Promise((resolve) => finder.on('search-loaded', resolve))
   finder.startup()
-  await isLoaded
+  await loaded
   expect(finder.search.value).toBe('')
   finder.destroy()
   map.destroy()
-  history.replaceState(null, '', address)
+  history.replaceState(null, '', originalUrl)
 })

@@ -49,7 +49,7 @@ export default class PlaceSearch extends Evented<Events> {
   search!: SearchControl
   /** Whether the user has typed since the last place was selected. If not, suggestions are late and ignored. */
   #isTyping = false
-  #wanted = ''
+  #pendingText = ''
 
   constructor(private config: SearchConfig) {
     super()
@@ -64,7 +64,7 @@ export default class PlaceSearch extends Evented<Events> {
         autoNavigate: false,
         minCharacters: 0,
         ...searchOptions,
-        sources: [...this.geocoders(), ...searchLayers(map)],
+        sources: [...this.createGeocoderSources(), ...createLayerSources(map)],
       },
       domNode,
     )
@@ -75,7 +75,7 @@ export default class PlaceSearch extends Evented<Events> {
     listen(search.inputNode, 'input', () => {
       this.#isTyping = true
     })
-    search.on('load', (event) => this.loaded(event))
+    search.on('load', (event) => this.onLoad(event))
     search.on('select-result', (event) => {
       this.#isTyping = false
       // Show the name of the place, because it may not be the one that was typed.
@@ -108,25 +108,26 @@ export default class PlaceSearch extends Evented<Events> {
   }
 
   /** Searches for the text in the page's URL, but only once. */
-  find(): void {
-    if (this.#wanted) void this.search.search()
-    this.#wanted = ''
+  searchFromUrl(): void {
+    if (this.#pendingText) void this.search.search()
+    this.#pendingText = ''
   }
 
-  private loaded(event: object): void {
+  private onLoad(event: object): void {
     // When the page is reopened, the map keeps the view that the user left.
-    if (!reopened?.who) this.#wanted = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
-    if (this.#wanted) this.search.value = this.#wanted
+    if (!reopened?.userChange)
+      this.#pendingText = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
+    if (this.#pendingText) this.search.value = this.#pendingText
     this.emit('search-loaded', event)
   }
 
-  private geocoders(): SearchSource[] {
+  private createGeocoderSources(): SearchSource[] {
     const { geocoders, searchExtent, map } = this.config
     return geocoders.flatMap((geocoder): SearchSource[] => {
       const { url, singleLineFieldName } = geocoder
       if (!url) return []
       const locator = new Locator(url)
-      if (!worldGeocoder.isAt(url)) return singleLineFieldName ? [{ ...geocoder, locator }] : []
+      if (!worldGeocoder.matchesUrl(url)) return singleLineFieldName ? [{ ...geocoder, locator }] : []
       const name = geocoder.name || 'Corvane World Geocoder'
       return [
         {
@@ -145,7 +146,7 @@ export default class PlaceSearch extends Evented<Events> {
   }
 }
 
-function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
+function createLayerSources({ itemInfo }: CorvaneMap): SearchSource[] {
   const webMap = itemInfo?.itemData as WebMapJSON | undefined
   const properties = webMap?.applicationProperties as { viewing?: { search?: WebMapSearch } } | undefined
   const { enabled, hintText, layers = [] } = properties?.viewing?.search ?? {}
@@ -153,7 +154,8 @@ function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
   return layers.flatMap(({ id, subLayer, field }) => {
     const entry = webMap!.operationalLayers?.find((layer) => layer.id === id)
     if (!entry?.url || !entry.layerObject) return []
-    const { name, url, popupInfo, layerDefinition } = subLayer == null ? whole(entry) : part(entry, subLayer)
+    const { name, url, popupInfo, layerDefinition } =
+      subLayer == null ? describeLayer(entry) : describeSublayer(entry, subLayer)
     const featureLayer = new FeatureLayer(url, {
       outFields: ['*'],
       definitionExpression: layerDefinition?.definitionExpression,
@@ -171,18 +173,18 @@ function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
   })
 }
 
-function whole({ url, title, name, popupInfo, layerDefinition }: OperationalLayerEntry) {
+function describeLayer({ url, title, name, popupInfo, layerDefinition }: OperationalLayerEntry) {
   return { url: url!, name: title || name || '', popupInfo, layerDefinition }
 }
 
-function part(entry: OperationalLayerEntry, id: number) {
+function describeSublayer(entry: OperationalLayerEntry, id: number) {
   const { layerInfos = [] } = entry.layerObject as { layerInfos?: { id: number; name: string }[] }
-  const own = entry.layers?.find((layer) => layer.id === Number(id))
+  const settings = entry.layers?.find((layer) => layer.id === Number(id))
   const sublayer = layerInfos.find((layer) => layer.id === Number(id))?.name
   return {
-    name: [whole(entry).name, sublayer].filter(Boolean).join(' - '),
+    name: [describeLayer(entry).name, sublayer].filter(Boolean).join(' - '),
     url: `${entry.url!.replace(/\/+$/, '')}/${id}`,
-    popupInfo: own?.popupInfo,
-    layerDefinition: own?.layerDefinition,
+    popupInfo: settings?.popupInfo,
+    layerDefinition: settings?.layerDefinition,
   }
 }

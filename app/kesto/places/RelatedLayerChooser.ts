@@ -6,23 +6,23 @@ import type LayerInfo from '../LayerInfos/LayerInfo'
 import template from './RelatedLayerChooser.html?raw'
 import './css/relatedLayerChooser.css'
 
-type Words = Record<
+type ChooserTexts = Record<
   | ('selectPolygonLayerLabel' | 'selectPolygonLayerHintText')
   | ('relatedLabel' | 'relatedHint' | 'nothingRelated' | 'ok' | 'cancel'),
   string
 >
 
 /** Lets the author select a layer of the map, and one that is related to it. */
-export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Words> {
+export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<ChooserTexts> {
   static override baseClass = 'kesto-related-layer-chooser'
   static override templateString = template
 
   /** The type of geometry that layers must have, or "*" for any. */
   geometryType = '*'
   private related = this.attached<HTMLSelectElement>('related')
-  private found: Pair[] = []
+  private pairs: Pair[] = []
 
-  /** Finds related layers for the one at a URL. `layer` is the selected one, because the map may have several there. */
+  /** Finds the layers related to the one at `url`. `layer` tells apart several layers on the map with the same URL. */
   protected abstract findPairs(url: string, signal: AbortSignal, layer?: LayerInfo): Promise<Pair[]>
   /** The title of the related layer. */
   protected abstract titleOf(pair: Pair): string | undefined
@@ -47,34 +47,34 @@ export default abstract class RelatedLayerChooser<Pair> extends EntryEditor<Word
 
   /** Undefined until there is a related layer. */
   getLayerDetails(): Pair | undefined {
-    return this.found[Number(this.related.value)]
+    return this.pairs[Number(this.related.value)]
   }
 
   private find(url?: string, layer?: LayerInfo): void {
     const status = this.attached('status')
-    this.offer([])
+    this.showPairs([])
     this.stopLoading(status)
     if (!url) return
     void this.load(
       (signal) => this.findPairs(url, signal, layer),
-      (found) => {
-        this.offer(found)
-        const text = found.length ? '' : this.nls.nothingRelated
+      (pairs) => {
+        this.showPairs(pairs)
+        const text = pairs.length ? '' : this.nls.nothingRelated
         status.replaceChildren(make('p', 'kesto-state-error-text', { textContent: text }))
       },
       status,
     )
   }
 
-  private offer(found: Pair[]): void {
-    this.found = found
+  private showPairs(pairs: Pair[]): void {
+    this.pairs = pairs
     this.attached('status').replaceChildren()
     this.related.replaceChildren(
-      ...found.map((pair, index) =>
+      ...pairs.map((pair, index) =>
         make('option', '', { value: String(index), textContent: this.titleOf(pair) ?? '' }),
       ),
     )
-    this.related.disabled = !found.length
-    this.allowOk(found.length > 0)
+    this.related.disabled = !pairs.length
+    this.allowOk(pairs.length > 0)
   }
 }

@@ -1,23 +1,23 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import askedLayer from './askedLayer'
+import createQueryLayer from './createQueryLayer'
 import type { WebMapDetails } from './layerDetails'
 
 /** Milliseconds after which a layer that still hasn't loaded is requested again. */
-const patience = 10_000
+const timeout = 10_000
 
 /** A configured layer for queries, with its settings from the web map. */
 export default class Source<Info extends WebMapDetails & { url?: string }> {
   #layer: FeatureLayer | null = null
-  #askedAt = 0
+  #requestedAt = 0
 
   constructor(readonly info: Info) {}
 
   get layer(): FeatureLayer {
     const layer = this.#layer
-    const isLate = !layer?.loaded && performance.now() - this.#askedAt > patience
+    const isLate = !layer?.loaded && performance.now() - this.#requestedAt > timeout
     // If the layer couldn't be loaded, try again.
     if (layer && !layer.loadError && !isLate) return layer
-    this.#askedAt = performance.now()
-    return (this.#layer = askedLayer(this.info.url!, this.info))
+    this.#requestedAt = performance.now()
+    return (this.#layer = createQueryLayer(this.info.url!, this.info))
   }
 }

@@ -7,33 +7,33 @@ import { project } from 'corvane/geometry/projection'
 import representativePoint from 'corvane/geometry/representativePoint'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import readRelated, { type Related } from 'corvane/layers/features/readRelated'
+import readRelated, { type RelatedRecordsResult } from 'corvane/layers/features/readRelated'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
-import { whenProjectable } from 'corvane/map/inReference'
+import { whenProjectable } from 'corvane/map/reproject'
 
 /** How far from a location a point or line may be, in pixels. */
-const reach = 8
+const tolerance = 8
 
 /** Finds the layer's feature at a location, if there is one. */
 export async function findFeature(
   layer: FeatureLayer,
-  place: Geometry,
+  geometry: Geometry,
   map: CorvaneMap,
   signal: AbortSignal,
 ): Promise<Graphic | undefined> {
   await whenLoaded(layer)
   signal.throwIfAborted()
   const { spatialReference } = map
-  const onMap = await whenProjectable([place.spatialReference, spatialReference], () =>
-    project(place, spatialReference),
+  const projected = await whenProjectable([geometry.spatialReference, spatialReference], () =>
+    project(geometry, spatialReference),
   )
-  const point = onMap instanceof Polygon ? middleOf(onMap) : onMap
+  const point = projected instanceof Polygon ? pointInside(projected) : projected
   // For polygons, search only at the location itself, so as not to find a neighbor.
   const isArea = layer.geometryType === 'corvaneGeometryPolygon'
-  const around = map.getResolution() * (isArea ? 0.001 : reach)
+  const distance = map.getResolution() * (isArea ? 0.001 : tolerance)
   const query = {
-    geometry: point instanceof Point ? extentAround(point, around) : point,
+    geometry: point instanceof Point ? extentAround(point, distance) : point,
     outFields: ['*'],
     returnGeometry: true,
     outSpatialReference: spatialReference,
@@ -48,7 +48,7 @@ export async function findRelated(
   feature: Graphic,
   { relationShipId, definitionExpression = '' }: { relationShipId: number; definitionExpression?: string },
   signal: AbortSignal,
-): Promise<{ records: Graphic[] } & Pick<Related, 'isWhole'>> {
+): Promise<{ records: Graphic[] } & Pick<RelatedRecordsResult, 'isComplete'>> {
   const objectId = feature.attributes[layer.objectIdField] as number
   const query = {
     objectIds: [objectId],
@@ -57,14 +57,14 @@ export async function findRelated(
     outFields: ['*'],
     returnGeometry: false,
   }
-  const { records, isWhole } = await readRelated(layer, query, signal)
-  return { records: records.get(String(objectId)) ?? [], isWhole }
+  const { records, isComplete } = await readRelated(layer, query, signal)
+  return { records: records.get(String(objectId)) ?? [], isComplete }
 }
 
 /** A point inside an area. The centroid of a bent area may be in its neighbor. */
-function middleOf(area: Polygon): Geometry {
-  const middle = area.getCentroid()
-  return middle && area.contains(middle) ? middle : (representativePoint(area) ?? area)
+function pointInside(area: Polygon): Geometry {
+  const centroid = area.getCentroid()
+  return centroid && area.contains(centroid) ? centroid : (representativePoint(area) ?? area)
 }
 
 function extentAround({ x, y, spatialReference }: Point, distance: number): Extent {

@@ -1,6 +1,6 @@
-import { usualRouteService } from 'corvane/controls/directions/options'
-import portalServices, { type PortalServices } from '../portalServices'
-import routeLayerAt from '../routeLayerAt'
+import { getRouteServiceUrl } from 'corvane/controls/directions/options'
+import findRouteLayer from '../findRouteLayer'
+import loadPortalServices, { type PortalServices } from '../loadPortalServices'
 
 export interface RouteServices {
   /** The URL of a route layer. */
@@ -15,12 +15,12 @@ export default async function findRouteServices(
   portalUrl?: string,
 ): Promise<RouteServices> {
   if (routeService) return { routeService, travelModeService }
-  const { route, travelModes } = await portalServices(portalUrl).catch((error): PortalServices => {
+  const { route, travelModes } = await loadPortalServices(portalUrl).catch((error): PortalServices => {
     console.error(error)
     return {}
   })
   return {
-    routeService: route ? await routeLayerAt(route) : usualRouteService(),
+    routeService: route ? await findRouteLayer(route) : getRouteServiceUrl(),
     // The portal's travel modes belong to its own route service.
     travelModeService: travelModeService || travelModes,
   }

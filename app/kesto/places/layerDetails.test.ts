@@ -1,28 +1,28 @@
 import type CorvaneMap from 'corvane/map'
 import { expect, test } from 'vitest'
-import { asOnMap } from './layerDetails'
+import { updateFromWebMap } from './layerDetails'
 
 const service = 'https://maps.example.org/rest/services/Town/MapServer'
 const mapOf = (...operationalLayers: object[]) =>
   ({ itemInfo: { itemData: { operationalLayers } } }) as unknown as CorvaneMap
 
-const shown = (id: string, title: string, definitionExpression?: string, place = `${service}/1`) => ({
-  ...{ id, title, url: place },
+const makeLayer = (id: string, title: string, definitionExpression?: string, layerUrl = `${service}/1`) => ({
+  ...{ id, title, url: layerUrl },
   layerDefinition: { definitionExpression },
 })
-const open = shown('a', 'Open requests', 'STATUS = 1')
-const closed = shown('b', 'Closed requests', 'STATUS = 2')
-const moved = `${service.replace('Town', 'City')}/7`
+const open = makeLayer('a', 'Open requests', 'STATUS = 1')
+const closed = makeLayer('b', 'Closed requests', 'STATUS = 2')
+const movedUrl = `${service.replace('Town', 'City')}/7`
 /** A service that was published again, with another layer on top. */
-const anew = (url: string) => ({
+const republished = (url: string) => ({
   ...{ id: 'town', url, layerType: 'OrluneMapServiceLayer' },
   resourceInfo: { layers: ['Signs', 'New', 'Closed requests'].map((name, id) => ({ id, name })) },
 })
-const under = (url: string) => {
+const sublayerAt = (url: string) => {
   return { id: 'town_2', definitionExpression: undefined, url: `${url}/2`, baseURL: `${url}/`, layerId: '2' }
 }
 
-test.each<[what: string, layers: object[], now: object, former?: object]>([
+test.each<[what: string, layers: object[], changes: object, overrides?: object]>([
   [
     'filtered differently',
     [open, { ...closed, layerDefinition: { definitionExpression: 'STATUS = 3' } }],
@@ -35,55 +35,60 @@ test.each<[what: string, layers: object[], now: object, former?: object]>([
   ],
   [
     'renamed and filtered differently',
-    [shown('b', 'Done', 'STATUS = 3'), open],
+    [makeLayer('b', 'Done', 'STATUS = 3'), open],
     { title: 'Done', definitionExpression: 'STATUS = 3' },
   ],
   ['removed and added again', [open, { ...closed, id: 'c' }], { id: 'c' }],
   [
     'moved to another service',
-    [shown('b', 'Closed requests', 'STATUS = 2', moved)],
-    { url: moved, baseURL: moved.slice(0, -1), layerId: '7' },
+    [makeLayer('b', 'Closed requests', 'STATUS = 2', movedUrl)],
+    { url: movedUrl, baseURL: movedUrl.slice(0, -1), layerId: '7' },
   ],
   ['removed', [open], {}],
   [
     'removed, if another service has a layer with its title',
-    [shown('x', 'Closed requests', 'A = 1', moved)],
+    [makeLayer('x', 'Closed requests', 'A = 1', movedUrl)],
     {},
   ],
   [
     'renamed, if it was stored without an ID',
-    [shown('x', 'Done', 'A = 1')],
+    [makeLayer('x', 'Done', 'A = 1')],
     { id: 'x', title: 'Done', definitionExpression: 'A = 1' },
     { id: undefined },
   ],
-  ['given a new number', [anew(service)], under(service), { id: 'town_1' }],
-  ['given a new number, if it was stored without an ID', [anew(service)], under(service), { id: undefined }],
-  ['given a new number in another service', [anew(moved)], under(moved), { id: 'town_1' }],
+  ['given a new number', [republished(service)], sublayerAt(service), { id: 'town_1' }],
+  [
+    'given a new number, if it was stored without an ID',
+    [republished(service)],
+    sublayerAt(service),
+    { id: undefined },
+  ],
+  ['given a new number in another service', [republished(movedUrl)], sublayerAt(movedUrl), { id: 'town_1' }],
   [
     'given a new number, if its URL contains a token',
-    [anew(`${service}?token=a/b`)],
-    { ...under(service), url: `${service}/2?token=a/b`, layerId: '2?token=a/b' },
+    [republished(`${service}?token=a/b`)],
+    { ...sublayerAt(service), url: `${service}/2?token=a/b`, layerId: '2?token=a/b' },
     { id: 'town_1' },
   ],
   [
     'removed, if it was stored without an ID and its service has another layer with its title',
-    [shown('x', 'Closed requests', 'A = 1', `${service}/2`)],
+    [makeLayer('x', 'Closed requests', 'A = 1', `${service}/2`)],
     {},
     { id: undefined },
   ],
   [
     'removed, if it was stored without an ID',
-    [shown('x', 'Closed requests', 'A = 1', moved)],
+    [makeLayer('x', 'Closed requests', 'A = 1', movedUrl)],
     {},
     { id: undefined },
   ],
-])('a stored layer matches the web map after it was %s', (_, layers, now, former) => {
+])('a stored layer matches the web map after it was %s', (_, layers, changes, overrides) => {
   const stored = {
     ...{ id: 'b', title: 'Closed requests', definitionExpression: 'STATUS = 2' },
     ...{ url: `${service}/1`, baseURL: `${service}/`, layerId: 1 },
-    ...former,
+    ...overrides,
   }
-  expect(asOnMap(mapOf(...layers), [stored])).toEqual([{ ...stored, ...now }])
+  expect(updateFromWebMap(mapOf(...layers), [stored])).toEqual([{ ...stored, ...changes }])
 })
 
 test.each([
@@ -103,7 +108,7 @@ test.each([
     layers: [{ id: 1, name: 'One', popupInfo: { title: 'One' } }, { id: 2 }],
   })
   const stored = { baseURL: `${service.toUpperCase()}/`, layerId, popupInfo: { title: 'Old' } }
-  const [found] = asOnMap(map, [stored], { popupInfo: undefined })
+  const [found] = updateFromWebMap(map, [stored], { popupInfo: undefined })
   expect(found).toEqual({ ...stored, id: `town_${layerId}`, ...expected })
 })
 
@@ -116,5 +121,5 @@ test('a stored sublayer gets the title of the one that has taken its number', ()
     layerType: 'OrluneMapServiceLayer',
     resourceInfo: { layers },
   })
-  expect(asOnMap(map, stored).map(({ title }) => title)).toEqual(['New', 'New'])
+  expect(updateFromWebMap(map, stored).map(({ title }) => title)).toEqual(['New', 'New'])
 })

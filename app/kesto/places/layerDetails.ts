@@ -2,8 +2,8 @@ import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
-import { appendPath, isSameAddress } from 'corvane/urlUtils'
-import findStoredLayers, { type LayerNames, renumbered } from '../findStoredLayers'
+import { appendPath, isSameUrl } from 'corvane/urlUtils'
+import findStoredLayers, { type LayerNames, updateSublayerNumbers } from '../findStoredLayers'
 
 /** What a web map specifies for a layer or table. */
 export interface WebMapDetails {
@@ -13,7 +13,7 @@ export interface WebMapDetails {
   renderer?: RendererJSON
 }
 
-type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
+type LayerSettings = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 
 /** What a configuration stores of a layer: which one it is, and what the web map specified for it at that time. */
 interface StoredLayer extends WebMapDetails {
@@ -26,63 +26,68 @@ interface StoredLayer extends WebMapDetails {
 }
 
 /** A layer or sublayer of the web map. */
-interface ShownLayer extends LayerNames {
+interface WebMapLayer extends LayerNames {
   details: WebMapDetails
   /** Whether the web map has settings for the layer itself, and not only for its service. */
   isListed: boolean
 }
 
 /**
- * Updates stored layers with their current settings in the web map. `usual` contains defaults for settings that it
- * leaves out for layers that it lists. Layers that the web map doesn't have stay as they are, because their service can
- * still be queried.
+ * Updates stored layers with their current settings in the web map. If the web map lists a layer but leaves out a
+ * setting, `defaults` replaces the stored one. Layers that the web map doesn't have stay as they are, because their
+ * service can still be queried.
  */
-export function asOnMap<Stored extends StoredLayer>(
+export function updateFromWebMap<Stored extends StoredLayer>(
   map: CorvaneMap | undefined,
   stored: Stored[],
-  usual: WebMapDetails = {},
+  defaults: WebMapDetails = {},
 ): Stored[] {
   const records = stored.map(({ id, title, baseURL, layerId }): LayerNames => {
     return baseURL ? { id, title, url: `${baseURL}${layerId}` } : {}
   })
   // From top to bottom.
-  const shown = (webMapOf(map)?.operationalLayers ?? [])
+  const webMapLayers = (webMapOf(map)?.operationalLayers ?? [])
     .flatMap((entry) => (isMapService(entry) ? sublayersOf(entry, stored) : layerOf(entry)))
     .reverse()
-  const present = renumbered(records, shown)
-  const found = findStoredLayers(present, shown, (layer) => layer)
+  const updatedRecords = updateSublayerNumbers(records, webMapLayers)
+  const found = findStoredLayers(updatedRecords, webMapLayers, (layer) => layer)
   return stored.map((layer, index) => {
-    const { url: place } = records[index]!
+    const { url: storedUrl } = records[index]!
     // If another sublayer has taken this one's number, the service now returns that one.
-    const isMovedThere = (other: (typeof found)[number], at: number) =>
-      present[at] !== records[at] && isSameAddress(other?.url, place)
-    const now = found[index] ?? found.find(isMovedThere)
-    const isThere = isSameAddress(now?.url, present[index]!.url)
+    const hasTakenNumber = (other: (typeof found)[number], position: number) =>
+      updatedRecords[position] !== records[position] && isSameUrl(other?.url, storedUrl)
+    const current = found[index] ?? found.find(hasTakenNumber)
+    const hasStoredUrl = isSameUrl(current?.url, updatedRecords[index]!.url)
     // If neither the URL nor the ID matches, the layer only has the same title, and may be an unrelated one.
-    if (!now || !(isThere || (layer.id && layer.id === now.id))) return layer
-    const { id, url, isListed, details } = now
-    const isMoved = !isSameAddress(url, place)
-    return { ...layer, ...(isListed && usual), ...details, id, ...(isMoved && placeOf(url!)) }
+    if (!current || !(hasStoredUrl || (layer.id && layer.id === current.id))) return layer
+    const { id, url, isListed, details } = current
+    const hasNewUrl = !isSameUrl(url, storedUrl)
+    return { ...layer, ...(isListed && defaults), ...details, id, ...(hasNewUrl && splitLayerUrl(url!)) }
   })
 }
 
-/** Like `asOnMap`, but without the renderer, for settings where only the map determines how a layer is drawn. */
-export function undrawn<Stored extends StoredLayer>(map: CorvaneMap | undefined, stored: Stored[]): Stored[] {
-  return asOnMap(map, stored).map(({ renderer: _, ...layer }) => layer as Stored)
+/**
+ * Like `updateFromWebMap`, but without the renderer, for settings where only the map determines how a layer is drawn.
+ */
+export function updateWithoutRenderer<Stored extends StoredLayer>(
+  map: CorvaneMap | undefined,
+  stored: Stored[],
+): Stored[] {
+  return updateFromWebMap(map, stored).map(({ renderer: _, ...layer }) => layer as Stored)
 }
 
 /** The parts of a layer's URL. */
-export function placeOf(url: string): Required<Pick<StoredLayer, 'url' | 'baseURL' | 'layerId'>> {
+export function splitLayerUrl(url: string): Required<Pick<StoredLayer, 'url' | 'baseURL' | 'layerId'>> {
   // A token in the URL may contain slashes, too.
   const baseURL = url.replace(/[^/?]*(\?.*)?$/s, '')
   return { url, baseURL, layerId: url.slice(baseURL.length) }
 }
 
 /** What the web map specifies for a table. */
-export function tableDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
+export function getTableDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
   const entries = (webMapOf(map)?.tables ?? []) as OperationalLayerEntry[]
-  const own = entries.filter(({ url }) => isSameAddress(url, `${baseURL}${layerId}`))
-  return Object.assign({}, ...own.map(detailsOf))
+  const matches = entries.filter(({ url }) => isSameUrl(url, `${baseURL}${layerId}`))
+  return Object.assign({}, ...matches.map(detailsOf))
 }
 
 function webMapOf(map?: CorvaneMap): WebMapJSON | undefined {
@@ -94,21 +99,24 @@ function isMapService({ layerType }: OperationalLayerEntry): boolean {
 }
 
 /** Returns nothing for a feature collection, because it has no service to query. */
-function layerOf(entry: OperationalLayerEntry): ShownLayer[] {
+function layerOf(entry: OperationalLayerEntry): WebMapLayer[] {
   const { id, title, url } = entry
   return url ? [{ id, title, url, isListed: true, details: detailsOf(entry) }] : []
 }
 
 /** The sublayers that are known from the web map, from the service, which may not respond, or from stored layers. */
-function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): ShownLayer[] {
+function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): WebMapLayer[] {
   const { id: service, url = '', layers = [], resourceInfo } = entry
-  const { layers: described = [] } = (resourceInfo ?? {}) as { layers?: SublayerEntry[] }
-  const named = [...layers, ...described]
-  const own = stored.filter(({ baseURL }) => isSameAddress(baseURL, url))
-  const numbers = new Set([...named.map(({ id }) => id), ...own.map(({ layerId }) => Number(layerId))])
+  const { layers: serviceLayers = [] } = (resourceInfo ?? {}) as { layers?: SublayerEntry[] }
+  const allEntries = [...layers, ...serviceLayers]
+  const storedSublayers = stored.filter(({ baseURL }) => isSameUrl(baseURL, url))
+  const numbers = new Set([
+    ...allEntries.map(({ id }) => id),
+    ...storedSublayers.map(({ layerId }) => Number(layerId)),
+  ])
   return [...numbers].map((number) => {
     const listed = layers.find(({ id }) => id === number)
-    const title = named.find(({ id, name }) => id === number && name)?.name
+    const title = allEntries.find(({ id, name }) => id === number && name)?.name
     const details = detailsOf({ ...listed, title })
     return { id: `${service}_${number}`, title, url: appendPath(url, number), isListed: !!listed, details }
   })
@@ -118,7 +126,7 @@ function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): Shown
  * Contains only settings that exist, because they override stored ones. The filter is always included, so that a
  * removed one doesn't stay.
  */
-function detailsOf({ title, popupInfo, layerDefinition }: Described): WebMapDetails {
+function detailsOf({ title, popupInfo, layerDefinition }: LayerSettings): WebMapDetails {
   const { definitionExpression, drawingInfo } = layerDefinition ?? {}
   return {
     ...(title && { title }),

@@ -3,17 +3,17 @@ import type { AppConfig, WidgetElement } from '../AppConfig'
 import AppVersionManager from './AppVersionManager'
 import BaseVersionManager from './BaseVersionManager'
 
-const widget = (name: string, more: Partial<WidgetElement> = {}) =>
-  ({ id: name, uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
+const widget = (name: string, overrides: Partial<WidgetElement> = {}) =>
+  ({ id: name, uri: `widgets/${name}/Widget`, ...overrides }) as WidgetElement
 const slot = (left: number) => ({ position: { left, top: 45 } }) as WidgetElement
-const config = (widgets: WidgetElement[], more: Partial<AppConfig> = {}): AppConfig => ({
+const config = (widgets: WidgetElement[], overrides: Partial<AppConfig> = {}): AppConfig => ({
   map: {},
   widgetOnScreen: { widgets },
   widgetPool: {},
-  ...more,
+  ...overrides,
 })
-const upgrade = (from: string | undefined, to: string, given: AppConfig) =>
-  new AppVersionManager().upgrade(given, from, to)
+const upgrade = (from: string | undefined, to: string, original: AppConfig) =>
+  new AppVersionManager().upgrade(original, from, to)
 const urisOf = (result: AppConfig) =>
   result.widgetOnScreen.widgets!.map((element) => element.uri?.split('/')[1] ?? '-')
 
@@ -88,15 +88,17 @@ test("later versions reduce the header's padding, and turn on saving the state",
   expect(result.keepAppState).toBe(true)
 })
 
-test('versions are compared as strings, unknown ones count as the newest, and downgrades fail', () => {
-  const manager = new BaseVersionManager<{ way: string[] }>()
-  const step = (version: string) => ({
+test('upgrades follow the order of the list, unknown versions count as the newest, and downgrades fail', () => {
+  const manager = new BaseVersionManager<{ steps: string[] }>()
+  const makeVersion = (version: string) => ({
     version,
-    upgrader: (given: { way: string[] }) => ({ way: [...given.way, version] }),
+    upgrader: (record: { steps: string[] }) => ({ steps: [...record.steps, version] }),
   })
-  manager.versions = [step('1'), step('2'), { version: '2.1' }, step('10')]
-  expect(manager.upgrade({ way: [] }, '', '10').way).toEqual(['1', '2', '10'])
-  expect(manager.upgrade({ way: [] }, '2', 'of next year').way).toEqual(['10'])
-  expect(manager.upgrade({ way: [] }, '2', '2').way).toEqual([])
-  expect(() => manager.upgrade({ way: [] }, '10', '2')).toThrow('New version should higher than old version.')
+  manager.versions = [makeVersion('1'), makeVersion('2'), { version: '2.1' }, makeVersion('10')]
+  expect(manager.upgrade({ steps: [] }, '', '10').steps).toEqual(['1', '2', '10'])
+  expect(manager.upgrade({ steps: [] }, '2', 'of next year').steps).toEqual(['10'])
+  expect(manager.upgrade({ steps: [] }, '2', '2').steps).toEqual([])
+  expect(() => manager.upgrade({ steps: [] }, '10', '2')).toThrow(
+    'New version should higher than old version.',
+  )
 })

@@ -100,7 +100,7 @@ function toVersion13(config: AppConfig): AppConfig {
 
 /** Moves `positionRelativeTo` from elements into their positions. */
 function moveRelativeTo(config: AppConfig): void {
-  const take = (owner: { position?: Position; positionRelativeTo?: 'map' | 'browser' }) => {
+  const moveIntoPosition = (owner: { position?: Position; positionRelativeTo?: 'map' | 'browser' }) => {
     owner.position ??= {}
     if (owner.positionRelativeTo) owner.position.relativeTo = owner.positionRelativeTo
     else delete owner.position.relativeTo
@@ -112,15 +112,15 @@ function moveRelativeTo(config: AppConfig): void {
       panel?: PanelConfig
     }
     if (!owner.positionRelativeTo) return
-    take(owner)
-    if (owner.panel) take(owner.panel)
+    moveIntoPosition(owner)
+    if (owner.panel) moveIntoPosition(owner.panel)
   })
   for (const panel of [config.widgetOnScreen?.panel, config.widgetPool?.panel]) {
-    if (panel?.positionRelativeTo) take(panel)
+    if (panel?.positionRelativeTo) moveIntoPosition(panel)
   }
 }
 
-/** Adds two places for icons to the foldable theme, in the same row as the others. */
+/** Adds two slots for icons to the foldable theme, in the same row as the others. */
 function addSlots(list: WidgetElement[]): void {
   const fifth = list[4]
   if (!fifth) return

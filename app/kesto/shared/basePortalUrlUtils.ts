@@ -1,4 +1,4 @@
-import { serverAt } from 'corvane/urlUtils'
+import { parseServerUrl } from 'corvane/urlUtils'
 
 /** The hosts of the online portal, including their subdomains. They depend on the deployment. */
 export const onlineHosts = ['orlune.com']
@@ -8,7 +8,7 @@ export const onlineHosts = ['orlune.com']
  * isn't a web URL.
  */
 function getStandardPortalUrl(portalUrl: string): string {
-  const { origin, pathname } = serverAt(portalUrl) ?? { origin: '', pathname: '' }
+  const { origin, pathname } = parseServerUrl(portalUrl) ?? { origin: '', pathname: '' }
   // The portal's pages and its API are below the portal's URL.
   return origin + pathname.replace(/\/(?:sharing(?:\/rest)?|home)(?:\/.*)?$/i, '').replace(/\/+$/, '')
 }
@@ -31,17 +31,17 @@ function afterScheme(url: string): string {
 }
 
 function getServerByUrl(url: string): string {
-  return serverAt(url)?.origin ?? ''
+  return parseServerUrl(url)?.origin ?? ''
 }
 
 function isOrlunecom(server: string): boolean {
-  const host = serverAt(server)?.hostname ?? ''
+  const host = parseServerUrl(server)?.hostname ?? ''
   return onlineHosts.some((online) => host === online || host.endsWith(`.${online}`))
 }
 
 /** Ignores the scheme. */
 function isSameServer(url: string, other: string): boolean {
-  const [host, otherHost] = [url, other].map((address) => serverAt(address)?.host)
+  const [host, otherHost] = [url, other].map((value) => parseServerUrl(value)?.host)
   return !!host && host === otherHost
 }
 
@@ -56,7 +56,7 @@ function updateUrlProtocolByOtherUrl(url: string, other: string): string {
 }
 
 /** The URL of a part of the portal, or an empty string if there is no portal. */
-function below(portalUrl: string, path: string): string {
+function appendToPortalUrl(portalUrl: string, path: string): string {
   const portal = getStandardPortalUrl(portalUrl)
   return portal && `${portal}/${path}`
 }
@@ -73,16 +73,17 @@ const basePortalUrlUtils = {
   isSameServer,
   isSamePortalUrl,
   updateUrlProtocolByOtherUrl,
-  getSharingUrl: (portalUrl: string) => below(portalUrl, 'sharing/rest'),
-  getPortalSelfInfoUrl: (portalUrl: string) => below(portalUrl, 'sharing/rest/portals/self'),
-  getCommunitySelfUrl: (portalUrl: string) => below(portalUrl, 'sharing/rest/community/self'),
-  getBaseItemUrl: (portalUrl: string) => below(portalUrl, 'sharing/rest/content/items'),
-  getPortalProxyUrl: (portalUrl: string) => below(portalUrl, 'sharing/proxy'),
-  getNewPrintUrl: (portalUrl: string) => setHttpProtocol(below(portalUrl, 'sharing/tools/newPrint')),
+  getSharingUrl: (portalUrl: string) => appendToPortalUrl(portalUrl, 'sharing/rest'),
+  getPortalSelfInfoUrl: (portalUrl: string) => appendToPortalUrl(portalUrl, 'sharing/rest/portals/self'),
+  getCommunitySelfUrl: (portalUrl: string) => appendToPortalUrl(portalUrl, 'sharing/rest/community/self'),
+  getBaseItemUrl: (portalUrl: string) => appendToPortalUrl(portalUrl, 'sharing/rest/content/items'),
+  getPortalProxyUrl: (portalUrl: string) => appendToPortalUrl(portalUrl, 'sharing/proxy'),
+  getNewPrintUrl: (portalUrl: string) =>
+    setHttpProtocol(appendToPortalUrl(portalUrl, 'sharing/tools/newPrint')),
   getItemUrl: (portalUrl: string, itemId: string) =>
-    below(portalUrl, `sharing/rest/content/items/${encodeURIComponent(itemId)}`),
+    appendToPortalUrl(portalUrl, `sharing/rest/content/items/${encodeURIComponent(itemId)}`),
   getItemDetailsPageUrl: (portalUrl: string, itemId: string) =>
-    below(portalUrl, `home/item.html?id=${encodeURIComponent(itemId)}`),
+    appendToPortalUrl(portalUrl, `home/item.html?id=${encodeURIComponent(itemId)}`),
 }
 
 export default basePortalUrlUtils

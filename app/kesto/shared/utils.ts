@@ -53,7 +53,8 @@ function visitElement(
       })
     for (const [index, group] of (section.groups ?? []).entries()) {
       callback(group, { index, isWidget: false, groupId: group.id, isThemeWidget: false, isOnScreen })
-      for (const [place, widget] of (group.widgets ?? []).entries()) visitWidget(widget, place, group.id)
+      for (const [widgetIndex, widget] of (group.widgets ?? []).entries())
+        visitWidget(widget, widgetIndex, group.id)
     }
     for (const [index, widget] of (section.widgets ?? []).entries()) visitWidget(widget, index, name)
   }

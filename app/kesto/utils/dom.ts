@@ -75,13 +75,13 @@ export function getAncestorWindow(): Window {
   return ancestor
 }
 
-let measuring: Promise<unknown> = Promise.resolve()
+let lastMeasurement: Promise<unknown> = Promise.resolve()
 
 /** Measures an image in pixels. Images are measured one after the other, out of sight. */
 export function getImagesSize(url: string): Promise<[number, number]> {
   if (!/^https?:/i.test(url ?? '')) return Promise.reject()
-  const size = measuring.then(() => measure(url))
-  measuring = size.catch(() => {})
+  const size = lastMeasurement.then(() => measure(url))
+  lastMeasurement = size.catch(() => {})
   return size
 }
 

@@ -1,2 +1,2 @@
 // Widgets from outside may import it from here.
-export { default as keepFocusInside } from 'toolkit/keepFocusInside'
+export { default as keepFocusInside } from 'toolkit/trapFocus'

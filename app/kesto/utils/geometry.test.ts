@@ -9,7 +9,7 @@ import '../testPage'
 import { combineGeometries, restoreToDefaultWebMapExtent } from './geometry'
 
 const point = new Point([1, 2], new SpatialReference(4326))
-const elsewhere = new Point([1, 2], new SpatialReference(3857))
+const mercatorPoint = new Point([1, 2], new SpatialReference(3857))
 const points = new Multipoint({
   points: [
     [3, 4],
@@ -29,7 +29,8 @@ const line = new Polyline({
 const extent = new Extent(0, 0, 2, 1, 4326)
 
 test('geometries of the same type and coordinate system are combined into one', () => {
-  for (const list of [null, [], [point, line], [point, elsewhere]]) expect(combineGeometries(list)).toBeNull()
+  for (const list of [null, [], [point, line], [point, mercatorPoint]])
+    expect(combineGeometries(list)).toBeNull()
   expect(combineGeometries([extent])).toBe(extent)
   expect(combineGeometries([point, points])!.toJson()).toMatchObject({
     points: [

@@ -26,11 +26,11 @@ export function combineGeometries(geometries?: Geometry[] | null): Geometry | nu
   if (!geometries || !first) return null
   if (geometries.length === 1) return first
   const family = families[first.type]
-  const fits = geometries.every(
+  const isSameKind = geometries.every(
     (geometry) =>
       families[geometry.type] === family && geometry.spatialReference.equals(first.spatialReference),
   )
-  if (!family || !fits) return null
+  if (!family || !isSameKind) return null
   const spatialReference = first.spatialReference.toJson()
   if (family === 'point') {
     const points = (geometries as (Point | Multipoint)[]).flatMap((geometry) =>

@@ -1,2 +1,6 @@
 // Widgets from outside may import it from here.
-export { alongColumn, alongLine, default } from 'toolkit/navigateWithArrows'
+export {
+  default,
+  horizontalArrows as alongLine,
+  verticalArrows as alongColumn,
+} from 'toolkit/navigateWithArrows'

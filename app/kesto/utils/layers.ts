@@ -11,12 +11,12 @@ export async function getUniqueValues(
   options: Pick<RequestOptions, 'signal' | 'timeout'> = {},
 ): Promise<unknown[]> {
   const definition = { type: 'uniqueValueDef', uniqueValueFields: [fieldName] }
-  const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
+  const response = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
     url: appendPath(layerUrl, 'generateRenderer'),
     content: { classificationDef: JSON.stringify(definition), f: 'json' },
     ...options,
   })
-  return (answer.uniqueValueInfos ?? []).map((info) => info.value)
+  return (response.uniqueValueInfos ?? []).map((info) => info.value)
 }
 
 /** The layers of map services can be queried, too, if their capabilities allow it. */

@@ -21,10 +21,10 @@ export function processWidgetSetting(element: WidgetElement): void {
 export function addManifestProperies(manifest: Manifest): void {
   manifest.icon = `${manifest.url ?? manifest.amdFolder ?? ''}images/icon.png`
   if (manifest.category === 'theme') return
-  const { '2D': flat, '3D': solid } = manifest
-  if (flat !== undefined) manifest.support2D = flat
-  if (solid !== undefined) manifest.support3D = solid
-  if (flat === undefined && solid === undefined) manifest.support2D = true
+  const { '2D': is2D, '3D': is3D } = manifest
+  if (is2D !== undefined) manifest.support2D = is2D
+  if (is3D !== undefined) manifest.support3D = is3D
+  if (is2D === undefined && is3D === undefined) manifest.support2D = true
   delete manifest['2D']
   delete manifest['3D']
   shared.processWidgetProperties(manifest)
@@ -44,8 +44,8 @@ export function processManifestLabel(manifest: Manifest, forLocale = locale.curr
   const theme = manifest as ThemeManifest
   for (const kind of ['layout', 'style'] as const) {
     for (const entry of theme[`${kind}s`] ?? []) {
-      const own = theme[`i18nLabels_${kind}_${entry.name}`] as I18nLabels | undefined
-      entry.label = own?.[forLocale] ?? own?.['defaultLabel'] ?? entry.label ?? entry.name
+      const entryLabels = theme[`i18nLabels_${kind}_${entry.name}`] as I18nLabels | undefined
+      entry.label = entryLabels?.[forLocale] ?? entryLabels?.['defaultLabel'] ?? entry.label ?? entry.name
     }
   }
 }
@@ -77,22 +77,22 @@ export function lacksPanel({ inPanel, manifest }: Partial<WidgetElement>): boole
 
 /** Copies a manifest's properties to its element, which keeps its own label, and may do without a panel. */
 export function addManifest2WidgetJson(element: WidgetElement, manifest: Manifest): void {
-  const isFree = lacksPanel(element)
+  const isWithoutPanel = lacksPanel(element)
   element.manifest = manifest
   element.name = manifest.name
   element.label ??= manifest.label
   for (const flag of shared.widgetProperties) element[flag] = manifest.properties?.[flag]
-  if (isFree) element.inPanel = false
+  if (isWithoutPanel) element.inPanel = false
 }
 
 /** Replaces placeholders such as `${nls.key}` with texts from a bundle, in a copy of the configuration. */
 export function replacePlaceHolder<T>(config: T, bundle: Texts): T {
   if (typeof config === 'string') {
-    return config.replace(/\$\{\s*(?:nls\.)?([\w.$-]+)\s*\}/g, (whole, path: string) => {
+    return config.replace(/\$\{\s*(?:nls\.)?([\w.$-]+)\s*\}/g, (placeholder, path: string) => {
       let text: unknown = bundle
       for (const key of path.split('.')) text = (text as Texts | undefined)?.[key]
       // Leave other placeholders, such as field names.
-      return typeof text === 'string' ? text : whole
+      return typeof text === 'string' ? text : placeholder
     }) as T
   }
   if (Array.isArray(config)) return config.map((entry) => replacePlaceHolder(entry, bundle)) as T

@@ -78,9 +78,9 @@ export function getAllItemTypes(): string[] {
 /** A search for items of some types. Portals match single words, so similar types have to be excluded by name. */
 export function getItemQueryStringByTypes(types: string[] = []): string {
   if (!types.length) return ''
-  const wanted = types.map((type) => type.toLowerCase())
+  const requestedTypes = types.map((type) => type.toLowerCase())
   const others = [...types, ...itemTypes].filter(
-    (name) => !wanted.some((type) => type.includes(name.toLowerCase())),
+    (name) => !requestedTypes.some((type) => type.includes(name.toLowerCase())),
   )
   const included = types.map((type) => ` type:"${type}" `).join(' OR ')
   return ` ( ${included} ) ${others.map((name) => ` -type:"${name}" `).join('')}`

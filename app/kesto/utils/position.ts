@@ -19,8 +19,8 @@ export function getPositionStyle(position?: Position | null): PositionStyle {
   return style
 }
 
-function toLength(value: number | string | undefined, missing: string): string {
-  return value === undefined ? missing : typeof value === 'number' ? `${value}px` : value
+function toLength(value: number | string | undefined, fallback: string): string {
+  return value === undefined ? fallback : typeof value === 'number' ? `${value}px` : value
 }
 
 function mirror(position: Position): Position {
@@ -49,20 +49,21 @@ export function mixinAppConfigPosition(appConfig: AppConfig, layoutConfig?: Layo
   const config = reCreateObject(appConfig)
   if (!layoutConfig) return config
   const layout = reCreateObject(layoutConfig)
-  const { widgets: places, groups: groupPlaces } = layout.widgetOnScreen ?? {}
+  const { widgets: widgetLayouts, groups: groupLayouts } = layout.widgetOnScreen ?? {}
 
   for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
-    const place = pick<{ position?: Position }>(places, index, keyOfWidget(widget, index))
-    if (place?.position) widget.position = relative(place.position)
+    const widgetLayout = pick<{ position?: Position }>(widgetLayouts, index, keyOfWidget(widget, index))
+    if (widgetLayout?.position) widget.position = withRelativeTo(widgetLayout.position)
   }
   for (const [index, group] of (config.widgetOnScreen?.groups ?? []).entries()) {
-    const place = pick<{ panel?: PanelConfig }>(groupPlaces, index, keyOfGroup(group, index))
-    if (place?.panel?.position) group.panel = { ...group.panel, position: relative(place.panel.position) }
+    const groupLayout = pick<{ panel?: PanelConfig }>(groupLayouts, index, keyOfGroup(group, index))
+    if (groupLayout?.panel?.position)
+      group.panel = { ...group.panel, position: withRelativeTo(groupLayout.panel.position) }
   }
   if (layout.map?.position) config.map = { ...config.map, position: layout.map.position }
   if (layout.widgetPool?.panel && config.widgetPool?.panel) {
     const { position } = layout.widgetPool.panel
-    config.widgetPool.panel.position = position && relative(position)
+    config.widgetPool.panel.position = position && withRelativeTo(position)
   }
   if (layout.mobileLayout) config.mobileLayout = layout.mobileLayout
   return config
@@ -76,10 +77,10 @@ function keyOfGroup(group: GroupElement, index: number): string {
   return group.label || `g_${index}`
 }
 
-function pick<T>(places: T[] | Record<string, T> | undefined, index: number, key: string): T | undefined {
-  return Array.isArray(places) ? places[index] : places?.[key]
+function pick<T>(entries: T[] | Record<string, T> | undefined, index: number, key: string): T | undefined {
+  return Array.isArray(entries) ? entries[index] : entries?.[key]
 }
 
-function relative(position: Position): Position {
+function withRelativeTo(position: Position): Position {
   return { ...position, relativeTo: position.relativeTo ?? 'map' }
 }

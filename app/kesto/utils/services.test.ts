@@ -5,7 +5,7 @@ import { getBestDisplayAttributes, getBestDisplayValue } from './fields'
 import { getUniqueValues } from './layers'
 import { processUrlInWidgetConfig } from './manifest'
 import { getItemQueryStringByTypes } from './portalItems'
-import { loadStyleLink, rebase } from './styles'
+import { loadStyleLink, resolveStyleUrls } from './styles'
 import { localizeNumber } from './texts'
 
 const services = inject('services')
@@ -22,9 +22,9 @@ test('the distinct values of a field come from the layer', async () => {
 })
 
 test('images measured at the same time each get their own size', async () => {
-  const address = (name: string) => new URL(`kesto/images/${name}`, location.origin).href
+  const toUrl = (name: string) => new URL(`kesto/images/${name}`, location.origin).href
   const names = ['CorvaneBluePinCircle26.png', 'loading2.gif', 'none.png', 'CorvaneBluePinCircle26.png']
-  const sizes = await Promise.allSettled(names.map((name) => getImagesSize(address(name))))
+  const sizes = await Promise.allSettled(names.map((name) => getImagesSize(toUrl(name))))
   expect(sizes.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected', 'fulfilled'])
   const [pin, loading, , again] = sizes.map((size) => 'value' in size && size.value)
   expect(pin).toEqual([26, 26])
@@ -79,8 +79,8 @@ test("files in a widget's configuration are relative to its folder, unless they 
 })
 
 test('all attributes of a record are formatted for display', () => {
-  const shown = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size, year])
-  expect(shown).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
+  const formatted = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size, year])
+  expect(formatted).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
 })
 
 test('a search for item types excludes similar types', () => {
@@ -107,7 +107,7 @@ test('a style sheet is added once for each ID, before the given element, and a m
 
 test('relative URLs in a style sheet are resolved from its own URL', () => {
   const sheet = `a { background: url(images/a.png) } b { mask: url("../b.svg"), url('data:x'), url(/c.png), url(#d) }`
-  expect(rebase(sheet, 'https://x.org/widgets/A/css/style.css')).toBe(
+  expect(resolveStyleUrls(sheet, 'https://x.org/widgets/A/css/style.css')).toBe(
     `a { background: url(https://x.org/widgets/A/css/images/a.png) } b { mask: url("https://x.org/widgets/A/b.svg"), url('data:x'), url(/c.png), url(#d) }`,
   )
 })

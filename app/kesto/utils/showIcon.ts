@@ -1,20 +1,24 @@
 import Retry from 'corvane/layers/Retry'
 
-const plain = 'kesto/images/group_icon.png'
+const defaultIcon = 'kesto/images/group_icon.png'
 
 /** Shows the icon of a widget or group, or a plain one if the image is missing or doesn't load. */
-export default function showIcon(image: HTMLImageElement, icon = '', standIn = plain): HTMLImageElement {
+export default function showIcon(
+  image: HTMLImageElement,
+  icon = '',
+  fallback = defaultIcon,
+): HTMLImageElement {
   // If the plain icon doesn't load either, the connection is down: try both again later.
-  const wait = () => retry.schedule()
+  const retryLater = () => retry.schedule()
   const show = () => {
     image.onerror = () => {
-      image.onerror = wait
-      image.src = standIn
+      image.onerror = retryLater
+      image.src = fallback
     }
-    image.src = icon || standIn
+    image.src = icon || fallback
   }
   // By then, the image may be gone or show something else.
-  const retry = new Retry(() => image.isConnected && image.onerror === wait && show())
+  const retry = new Retry(() => image.isConnected && image.onerror === retryLater && show())
   show()
   return image
 }

@@ -1,2 +1,2 @@
 // Widgets from outside may import it from here.
-export { besideOf, default, placeBeside } from 'toolkit/stayBeside'
+export { default, placeNextTo as placeBeside, positionNextTo as besideOf } from 'toolkit/keepNextTo'

@@ -1,4 +1,4 @@
-import { inTime } from 'toolkit/registry'
+import { withLoadTimeout } from 'toolkit/registry'
 import { loadStyleText } from '../modules'
 import { toUrl } from './manifest'
 
@@ -17,10 +17,10 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   }
   if (text !== undefined) {
     const style = document.createElement('style')
-    const own = rebase(text, toUrl(path))
+    const css = resolveStyleUrls(text, toUrl(path))
     // Some browsers support masks only with a prefix.
-    const knowsMasks = CSS.supports('mask-image', 'none')
-    style.textContent = knowsMasks ? own : own.replace(/(?<=[\s;{])(?=mask(-\w+)?\s*:)/g, '-webkit-')
+    const supportsMasks = CSS.supports('mask-image', 'none')
+    style.textContent = supportsMasks ? css : css.replace(/(?<=[\s;{])(?=mask(-\w+)?\s*:)/g, '-webkit-')
     insert(style)
     return 'load'
   }
@@ -32,7 +32,7 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
     link.addEventListener('error', () => reject(new Error(`The style sheet ${path} can't be loaded.`)))
     insert(link)
   })
-  return inTime(loaded)
+  return withLoadTimeout(loaded)
 }
 
 /** Removes a style sheet, and ends any wait for it, because a link that is no longer in the page fires no events. */
@@ -43,7 +43,7 @@ export function removeStyle(id: string): void {
 }
 
 /** Makes the relative URLs in a style sheet absolute, because its text moves to the page. */
-export function rebase(text: string, sheetUrl: string): string {
+export function resolveStyleUrls(text: string, sheetUrl: string): string {
   return text.replace(
     /url\(\s*(['"]?)(?!data:|#|[a-z][a-z\d+.-]*:|\/)([^'")]+)\1\s*\)/gi,
     (_, quote: string, path: string) => {

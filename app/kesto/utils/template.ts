@@ -40,7 +40,7 @@ function toSegment(text: string): Segment {
 }
 
 /** The value of a member. If it is a list, the entry at the segment's index. */
-function step(owner: unknown, { key, index }: Segment): unknown {
+function getMember(owner: unknown, { key, index }: Segment): unknown {
   // Paths come from outside, so they must not reach inherited members.
   const member = isRecord(owner) && Object.hasOwn(owner, key) ? owner[key] : undefined
   return Array.isArray(member) ? member[index] : member
@@ -54,7 +54,7 @@ export function accessValueByPath(object: unknown, path: string, value?: unknown
   const isDeletion = path.endsWith('--')
   const segments = (isDeletion ? path.slice(0, -2) : path).split('_').map(toSegment)
   const last = segments.at(-1)!
-  const owner = segments.slice(1, -1).reduce<unknown>(step, object)
+  const owner = segments.slice(1, -1).reduce<unknown>(getMember, object)
   if (!isRecord(owner) || ['__proto__', 'constructor', 'prototype'].includes(last.key)) return undefined
   const member = owner[last.key]
   if (isDeletion) {
@@ -63,7 +63,7 @@ export function accessValueByPath(object: unknown, path: string, value?: unknown
     else delete owner[last.key]
     return undefined
   }
-  if (value === undefined) return step(owner, last)
+  if (value === undefined) return getMember(owner, last)
   if (Array.isArray(member) && !Array.isArray(value)) member[last.index] = value
   else owner[last.key] = value
   return undefined
@@ -116,7 +116,7 @@ export function mergeTemplateAppConfigToAppConfig(
     if (title) config.title ??= escapeHTML(title)
     if (snippet) config.subtitle ??= escapeHTML(snippet)
   }
-  for (const [path, value] of Object.entries(values)) lay(accessConfigValueByPath, config, path, value)
+  for (const [path, value] of Object.entries(values)) mergeAt(accessConfigValueByPath, config, path, value)
   return config
 }
 
@@ -127,17 +127,17 @@ export function mergeTemplateValuesToWidgetConfig(
   { values = {} }: TemplateData,
 ): Keyed | undefined {
   const element = { config: reCreateObject(config ?? {}) }
-  const start = `widgets[${widgetId}]_`
-  const own = Object.entries(values).flatMap(([path, value]) => {
-    const [, rest] = path.replaceAll('/', '_').split(start)
+  const prefix = `widgets[${widgetId}]_`
+  const widgetValues = Object.entries(values).flatMap(([path, value]) => {
+    const [, rest] = path.replaceAll('/', '_').split(prefix)
     return rest?.startsWith('config_') ? [[`widgets_${rest}`, value] as const] : []
   })
-  for (const [path, value] of own) lay(accessValueByPath, element, path, value)
-  return own.length ? element.config : config
+  for (const [path, value] of widgetValues) mergeAt(accessValueByPath, element, path, value)
+  return widgetValues.length ? element.config : config
 }
 
 /** Merges records and lists into existing ones. Any other value replaces the old one. */
-function lay<T>(
+function mergeAt<T>(
   access: (object: T, path: string, value?: unknown) => unknown,
   object: T,
   path: string,

@@ -27,10 +27,10 @@ test('a position becomes a style, mirrored on right-to-left pages', () => {
   expect(getPositionStyle(null)).toEqual({})
 })
 
-const knot: Record<string, unknown> = {}
-knot['self'] = knot
-const otherKnot: Record<string, unknown> = {}
-otherKnot['self'] = otherKnot
+const circular: Record<string, unknown> = {}
+circular['self'] = circular
+const otherCircular: Record<string, unknown> = {}
+otherCircular['self'] = otherCircular
 
 test.each([
   [Number.NaN, Number.NaN, true],
@@ -43,8 +43,8 @@ test.each([
   [{ a: 1 }, { a: 1, b: undefined }, false],
   [[1], { 0: 1 }, true],
   [new Date(5), new Date(5), true],
-  [knot, knot, true],
-  [knot, otherKnot, false],
+  [circular, circular, true],
+  [circular, otherCircular, false],
 ])('%o and %o are equal: %s', (a, b, equal) => {
   expect(isEqual(a, b)).toBe(equal)
 })

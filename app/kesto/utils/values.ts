@@ -5,7 +5,7 @@ export function isEqual(a: unknown, b: unknown): boolean {
   return areEqual(a, b, [], [])
 }
 
-function areEqual(a: unknown, b: unknown, above: unknown[], besides: unknown[]): boolean {
+function areEqual(a: unknown, b: unknown, ancestorsOfA: unknown[], ancestorsOfB: unknown[]): boolean {
   if (a == null || b == null) return a === b
   if (Object.is(a, b) || a === b) return true
   for (const kind of [Function, Date, RegExp, String, Number]) {
@@ -13,13 +13,13 @@ function areEqual(a: unknown, b: unknown, above: unknown[], besides: unknown[]):
   }
   if (typeof a !== 'object' || typeof b !== 'object') return false
   // A circular value equals only itself.
-  if (above.includes(a) || besides.includes(b)) return false
+  if (ancestorsOfA.includes(a) || ancestorsOfB.includes(b)) return false
   const [left, right] = [a as Keyed, b as Keyed]
   const keys = new Set([...Object.keys(left), ...Object.keys(right)])
   for (const key of keys) {
     if (Object.hasOwn(left, key) !== Object.hasOwn(right, key)) return false
     if (typeof left[key] !== typeof right[key]) return false
-    if (!areEqual(left[key], right[key], [...above, a], [...besides, b])) return false
+    if (!areEqual(left[key], right[key], [...ancestorsOfA, a], [...ancestorsOfB, b])) return false
   }
   return true
 }

@@ -8,7 +8,7 @@ import TileWMS from 'ol/source/TileWMS'
 import Vector from 'ol/source/Vector'
 import settings from '../settings'
 import { style_Watches0 } from '../styles/Watches0_style'
-import reportPictures from './reportPictures'
+import reportImageErrors from './reportImageErrors'
 
 const credit = document.createElement('a')
 credit.textContent = 'kovrin'
@@ -28,8 +28,8 @@ const radar = new TileWMS({
   url: settings.radar,
   params: { LAYERS: '1', TILED: 'true', VERSION: '1.3.0' },
 })
-reportPictures(osm, 'basemap')
-reportPictures(radar, 'radar')
+reportImageErrors(osm, 'basemap')
+reportImageErrors(radar, 'radar')
 
 const labels: Record<string, string> = {
   url: 'inline label',
@@ -67,16 +67,16 @@ export const layersList = [
   new Tile({ source: radar, opacity: 0.8, properties: { title: 'NEXRAD Radar' } }),
 ]
 
-const turn = createTransformFromCoordinateTransform(([x, y]) => [y!, x!])
+const swapAxes = createTransformFromCoordinateTransform(([x, y]) => [y!, x!])
 
 /** Adds the areas of a feature collection. */
 export function getWatches0Json(geojson: unknown): void {
   const features = new GeoJSON().readFeatures(geojson)
   const shapes = features.flatMap((feature) => feature.getGeometry() ?? [])
   // Some servers return latitude first.
-  const isTurned = shapes.some((shape) => shape.getExtent().some((edge, i) => i % 2 && Math.abs(edge) > 90))
+  const isSwapped = shapes.some((shape) => shape.getExtent().some((edge, i) => i % 2 && Math.abs(edge) > 90))
   for (const shape of shapes) {
-    if (isTurned) shape.applyTransform(turn)
+    if (isSwapped) shape.applyTransform(swapAxes)
     shape.transform('EPSG:4326', 'EPSG:3857')
   }
   watches.getSource()!.addFeatures(features)

@@ -1,9 +1,9 @@
-import tell from '../notices'
+import showNotice from '../notices'
 import settings from '../settings'
 import { getWatches0Json } from './layers'
 
 /** In this version, longitude comes first. If a server needs other parameters, its URL contains them. */
-const request = {
+const defaultParameters = {
   service: 'WFS',
   version: '1.0.0',
   request: 'GetFeature',
@@ -14,19 +14,19 @@ const request = {
 
 /** Loads the warnings, and reports if that fails, because a map without warnings would look like good weather. */
 export default async function loadWatches(): Promise<void> {
-  tell('warnings', 'Loading warnings …')
+  showNotice('warnings', 'Loading warnings …')
   try {
     const url = new URL(settings.warnings)
-    for (const [name, value] of Object.entries(request))
+    for (const [name, value] of Object.entries(defaultParameters))
       if (!url.searchParams.has(name)) url.searchParams.set(name, value)
-    const answer = await fetch(url, { signal: AbortSignal.timeout(60_000) })
-    if (!answer.ok) throw new Error(`${url} returned status ${answer.status}.`)
-    const found = await answer.json()
-    if (found?.type !== 'FeatureCollection') throw new Error(`${url} returned an unexpected response.`)
-    getWatches0Json(found)
-    tell('warnings')
+    const response = await fetch(url, { signal: AbortSignal.timeout(60_000) })
+    if (!response.ok) throw new Error(`${url} returned status ${response.status}.`)
+    const collection = await response.json()
+    if (collection?.type !== 'FeatureCollection') throw new Error(`${url} returned an unexpected response.`)
+    getWatches0Json(collection)
+    showNotice('warnings')
   } catch (error) {
     console.error(error)
-    tell('warnings', 'The warnings could not be loaded.', loadWatches)
+    showNotice('warnings', 'The warnings could not be loaded.', loadWatches)
   }
 }

@@ -17,7 +17,7 @@ export default function featureTable(feature: Feature, layer: BaseLayer): HTMLTa
     if (fieldLabels[name] === 'header label') cell.append(element('strong', alias), element('br'))
     if (value === null) continue
     if (fieldImages[name] === 'Photo') cell.append(photo(String(value)))
-    else cell.append(...linked(String(value)))
+    else cell.append(...linkUrls(String(value)))
   }
   return table
 }
@@ -32,7 +32,7 @@ function photo(value: string): HTMLImageElement {
 }
 
 /** The text, with links in place of its URLs. */
-function linked(text: string): (string | HTMLElement)[] {
+function linkUrls(text: string): (string | HTMLElement)[] {
   return text.split(/(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/i).map((part, i) => {
     if (i % 2 === 0) return part
     return Object.assign(element('a', part), { href: part, target: '_blank', rel: 'noopener noreferrer' })

@@ -7,13 +7,13 @@ import Circle from 'ol/style/Circle'
 import Fill from 'ol/style/Fill'
 import Stroke from 'ol/style/Stroke'
 import Style from 'ol/style/Style'
-import tell from '../notices'
+import showNotice from '../notices'
 import MapButton from './MapButton'
 import map from './map'
-import picture from './map-marker.svg'
+import iconUrl from './map-marker.svg'
 
 let isTracking = false
-let failed = false
+let hasFailed = false
 
 const positionFeature = new Feature()
 positionFeature.setStyle(
@@ -37,36 +37,36 @@ const geolocation = new Geolocation({
 geolocation.on('change:position', () => {
   const position = geolocation.getPosition()
   positionFeature.setGeometry(position && new Point(position))
-  report()
+  updateNotice()
 })
 geolocation.on('change:accuracyGeometry', () =>
   accuracyFeature.setGeometry(geolocation.getAccuracyGeometry() ?? undefined),
 )
 geolocation.on('error', () => {
-  failed = true
-  report()
+  hasFailed = true
+  updateNotice()
 })
 geolocation.setTracking(true)
 
-export const geolocateControl = new MapButton('geolocate', 'Show where I am', picture, () => {
+export const geolocateControl = new MapButton('geolocate', 'Show where I am', iconUrl, () => {
   isTracking = !isTracking
   if (isTracking) {
     map.addLayer(geolocateOverlay)
     const position = geolocation.getPosition()
     if (position) map.getView().setCenter(position)
     // Users who denied access at first may have allowed it since, but browsers don't try again by themselves.
-    else if (failed) {
-      failed = false
+    else if (hasFailed) {
+      hasFailed = false
       geolocation.setTracking(false)
       geolocation.setTracking(true)
     }
   } else map.removeLayer(geolocateOverlay)
-  report()
+  updateNotice()
   return isTracking
 })
 
-function report(): void {
+function updateNotice(): void {
   const isMissing = isTracking && !geolocation.getPosition()
-  const text = failed ? 'Your location could not be found.' : 'Finding your location …'
-  tell('location', isMissing ? text : undefined)
+  const text = hasFailed ? 'Your location could not be found.' : 'Finding your location …'
+  showNotice('location', isMissing ? text : undefined)
 }

@@ -4,7 +4,7 @@ import type MapBrowserEvent from 'ol/MapBrowserEvent'
 import loadWatches from '../layers/loadWatches'
 import { geolocateControl } from './geolocate'
 import map from './map'
-import { drawAt, dropLine, measureControl, measuring, onMeasureMove } from './measure'
+import { cancelLine, drawAt, measureControl, measuring, onMeasureMove } from './measure'
 import { onPointerMove, onSingleClick, showAt } from './popups'
 
 map.addControl(measureControl)
@@ -17,13 +17,13 @@ map.on('singleclick', onSingleClick)
 
 const element = map.getTargetElement()!
 element.addEventListener('keydown', ({ key, target }) => {
-  const middle = map.getView().getCenter()!
+  const center = map.getView().getCenter()!
   if (key === 'Enter' && target === element) {
-    if (measuring) drawAt(middle)
-    else onSingleClick({ coordinate: middle })
+    if (measuring) drawAt(center)
+    else onSingleClick({ coordinate: center })
   }
   if (key === 'Escape') {
-    dropLine()
+    cancelLine()
     showAt()
   }
 })

@@ -12,7 +12,7 @@ import Style from 'ol/style/Style'
 import { formatLength } from './formatLength'
 import MapButton from './MapButton'
 import map from './map'
-import picture from './measure-control.png'
+import iconUrl from './measure-control.png'
 import { showAt } from './popups'
 
 export let measuring = false
@@ -21,11 +21,11 @@ let sketch: LineString | undefined
 let helpTooltip: Overlay | undefined
 let measureTooltip: Overlay | undefined
 
-const veil = new Fill({ color: 'rgba(255, 255, 255, 0.2)' })
+const lightFill = new Fill({ color: 'rgba(255, 255, 255, 0.2)' })
 const measureLayer = new VectorLayer({
   source: new VectorSource(),
   style: new Style({
-    fill: veil,
+    fill: lightFill,
     stroke: new Stroke({ color: '#ffcc33', width: 3 }),
     image: new Circle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
   }),
@@ -33,7 +33,7 @@ const measureLayer = new VectorLayer({
 map.addLayer(measureLayer)
 const draw = addInteraction()
 
-export const measureControl = new MapButton('measure-control', 'Measure a distance', picture, () => {
+export const measureControl = new MapButton('measure-control', 'Measure a distance', iconUrl, () => {
   measuring = !measuring
   if (measuring) {
     showAt()
@@ -48,18 +48,18 @@ export const measureControl = new MapButton('measure-control', 'Measure a distan
 })
 
 export function onMeasureMove({ dragging, coordinate }: MapBrowserEvent): void {
-  if (measuring && !dragging) help(coordinate)
+  if (measuring && !dragging) showHelp(coordinate)
 }
 
 /** Adds a corner when the user presses Enter. A second one at the same location ends the line. */
-export function drawAt(place: Coordinate): void {
+export function drawAt(point: Coordinate): void {
   const corners = sketch?.getCoordinates() ?? []
-  const isLast = corners.at(-1)?.every((value, i) => Math.abs(value - place[i]!) < 1e-6)
-  if (!isLast) draw.appendCoordinates([place])
+  const isLastCorner = corners.at(-1)?.every((value, i) => Math.abs(value - point[i]!) < 1e-6)
+  if (!isLastCorner) draw.appendCoordinates([point])
   else if (corners.length > 2) draw.finishDrawing()
 }
 
-export function dropLine(): void {
+export function cancelLine(): void {
   draw.abortDrawing()
 }
 
@@ -70,9 +70,9 @@ function addInteraction(): Draw {
     // Don't open a pop-up when a click adds a corner.
     stopClick: true,
     style: new Style({
-      fill: veil,
+      fill: lightFill,
       stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.5)', lineDash: [10, 10], width: 2 }),
-      image: new Circle({ radius: 5, stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.7)' }), fill: veil }),
+      image: new Circle({ radius: 5, stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.7)' }), fill: lightFill }),
     }),
   })
   interaction.on('drawstart', ({ feature }) => {
@@ -99,39 +99,42 @@ function endSketch(): void {
   sketch?.un('change', showLength)
   sketch = undefined
   // The next click starts another line. Say so now, because the pointer may not move before that.
-  if (last) help(last)
+  if (last) showHelp(last)
 }
 
 function showLength(): void {
   const last = sketch!.getLastCoordinate()
   measureTooltip!.getElement()!.textContent = formatLength(sketch!)
   measureTooltip!.setPosition(last)
-  help(last)
+  showHelp(last)
 }
 
-function help(place: Coordinate): void {
+function showHelp(point: Coordinate): void {
   const element = helpTooltip!.getElement()!
   const text = sketch ? 'Click to continue drawing the line' : 'Click to start drawing'
   // Setting the same text again would update the layout with every move.
   if (element.textContent !== text) element.textContent = text
-  helpTooltip!.setPosition(place)
-  const room = map.getSize()![0]! - map.getPixelFromCoordinate(place)[0]!
-  const fits = element.offsetWidth + 15 <= room
+  helpTooltip!.setPosition(point)
+  const available = map.getSize()![0]! - map.getPixelFromCoordinate(point)[0]!
+  const fits = element.offsetWidth + 15 <= available
   helpTooltip!.setPositioning(fits ? 'center-left' : 'center-right')
   helpTooltip!.setOffset([fits ? 15 : -15, 0])
 }
 
 function createHelpTooltip(): void {
-  helpTooltip = tooltip('tooltip hidden')
+  helpTooltip = createTooltip('tooltip hidden')
   // Start at the center of the map, because touch and keyboard users have no pointer.
-  help(map.getView().getCenter()!)
+  showHelp(map.getView().getCenter()!)
 }
 
 function createMeasureTooltip(): void {
-  measureTooltip = tooltip('tooltip tooltip-measure', { offset: [0, -15], positioning: 'bottom-center' })
+  measureTooltip = createTooltip('tooltip tooltip-measure', {
+    offset: [0, -15],
+    positioning: 'bottom-center',
+  })
 }
 
-function tooltip(className: string, options?: Options): Overlay {
+function createTooltip(className: string, options?: Options): Overlay {
   const element = Object.assign(document.createElement('div'), { className })
   const overlay = new Overlay({ element, stopEvent: false, ...options })
   map.addOverlay(overlay)

@@ -33,7 +33,7 @@ export function onPointerMove(event: MapBrowserEvent<PointerEvent>): void {
   const { pointerType, target } = event.originalEvent
   // A pop-up that was opened with a click stays while the pointer is in it.
   if (event.dragging || pointerType === 'touch' || popup.contains(target as Node)) return
-  hold(false)
+  setInteractive(false)
   showAt(event.coordinate)
 }
 
@@ -41,31 +41,31 @@ export function onPointerMove(event: MapBrowserEvent<PointerEvent>): void {
  * Touch users can't hover, so a tap shows the pop-up. After a mouse click, the pointer can enter it to reach its links.
  */
 export function onSingleClick({ coordinate }: { coordinate: Coordinate }): void {
-  hold(true)
+  setInteractive(true)
   showAt(coordinate)
 }
 
 /** A pop-up that follows the pointer must not catch its clicks. */
-function hold(isHeld: boolean): void {
-  popup.classList.toggle('held', isHeld)
-  popup.parentElement!.style.pointerEvents = isHeld ? 'auto' : 'none'
+function setInteractive(isInteractive: boolean): void {
+  popup.classList.toggle('held', isInteractive)
+  popup.parentElement!.style.pointerEvents = isInteractive ? 'auto' : 'none'
 }
 
 /** Highlights the area at a location and shows its pop-up. Without a location, both disappear. */
-export function showAt(place?: Coordinate): void {
-  const found = place && lowestAreaAt(place)
-  if (found !== highlight) {
+export function showAt(point?: Coordinate): void {
+  const area = point && findLowestArea(point)
+  if (area !== highlight) {
     const source = featureOverlay.getSource()!
     source.clear(true)
-    if (found) source.addFeature(found)
-    highlight = found
+    if (area) source.addFeature(area)
+    highlight = area
     content.replaceChildren()
-    const table = found && featureTable(found, watches)
+    const table = area && featureTable(area, watches)
     if (table) content.append(table)
   }
-  if (place && content.firstChild) {
-    overlayPopup.setPosition(place)
-    keepInside(map.getPixelFromCoordinate(place))
+  if (point && content.firstChild) {
+    overlayPopup.setPosition(point)
+    keepInside(map.getPixelFromCoordinate(point))
   } else {
     if (popup.contains(document.activeElement)) map.getTargetElement()!.focus()
     overlayPopup.setPosition(undefined)
@@ -73,8 +73,8 @@ export function showAt(place?: Coordinate): void {
 }
 
 /** Finds the bottom area at a location. Only areas can be hit, so it's enough to test the few around it exactly. */
-function lowestAreaAt(place: Coordinate): Feature | undefined {
-  const [x, y] = wrapX([...place], map.getView().getProjection()) as [number, number]
+function findLowestArea(point: Coordinate): Feature | undefined {
+  const [x, y] = wrapX([...point], map.getView().getProjection()) as [number, number]
   return (
     watches
       .getSource()!
@@ -93,12 +93,12 @@ function keepInside([x, y]: number[]): void {
   const gap = fitsBeside ? 0 : 12
   popup.style.maxBlockSize = fitsBeside ? '' : `${Math.floor(Math.max(y!, height - y!)) - gap}px`
   overlayPopup.setOffset([
-    offset(x!, width, popup.offsetWidth, 0),
-    offset(y!, height, popup.offsetHeight, gap),
+    getOffset(x!, width, popup.offsetWidth, 0),
+    getOffset(y!, height, popup.offsetHeight, gap),
   ])
 }
 
-function offset(start: number, room: number, size: number, gap: number): number {
-  if (start + gap + size <= room) return gap
-  return start - gap >= size ? -size - gap : room - start - size
+function getOffset(start: number, available: number, size: number, gap: number): number {
+  if (start + gap + size <= available) return gap
+  return start - gap >= size ? -size - gap : available - start - size
 }

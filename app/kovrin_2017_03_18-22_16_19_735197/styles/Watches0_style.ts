@@ -4,7 +4,7 @@ import Stroke from 'ol/style/Stroke'
 import Style from 'ol/style/Style'
 import Text from 'ol/style/Text'
 
-const colours: Record<string, string> = {
+const colors: Record<string, string> = {
   'Areal Flood Advisory': '217,54,158',
   'Areal Flood Warning': '66,232,227',
   'Areal Flood Watch': '116,212,32',
@@ -35,11 +35,11 @@ const colours: Record<string, string> = {
 export const styleCache_Watches0: Record<string, Style> = {}
 
 export function categories_Watches0(_feature: FeatureLike, value: unknown): Style[] {
-  const colour = Object.hasOwn(colours, String(value)) ? colours[String(value)] : '233,55,210'
+  const color = Object.hasOwn(colors, String(value)) ? colors[String(value)] : '233,55,210'
   return [
     new Style({
       stroke: new Stroke({ color: 'rgba(0,0,0,0.54)', lineCap: 'butt', lineJoin: 'miter', width: 0 }),
-      fill: new Fill({ color: `rgba(${colour},0.54)` }),
+      fill: new Fill({ color: `rgba(${color},0.54)` }),
     }),
   ]
 }

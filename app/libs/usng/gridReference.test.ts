@@ -3,14 +3,14 @@ import { expect, it } from 'vitest'
 import gridReference from './gridReference'
 
 it.each([
-  ['at home', -77.0365, 38.8977, '18S UJ 23394 07395'],
-  ['in a zone of one digit', -157.8583, 21.3069, '04Q FJ'],
+  ['in Washington, D.C.', -77.0365, 38.8977, '18S UJ 23394 07395'],
+  ['in a zone with a single-digit number', -157.8583, 21.3069, '04Q FJ'],
   ['in the wide zone of western Norway', 5.3221, 60.3913, '32V KN'],
   ['in the wide zones of Svalbard', 15.6356, 78.2232, '33X WG'],
   ['beyond the date line', 185, -17, '01K GB'],
   ['at the north pole', 30, 90, 'Z AH 00000 00000'],
   ['at the south pole', 0, -90, 'B AN 00000 00000'],
-  ['where the north begins', 0, 84, 'Z AA 00000 33272'],
+  ['on the edge of the north polar area', 0, 84, 'Z AA 00000 33272'],
 ])('returns the reference of a location %s', (_, longitude, latitude, text) => {
   expect(gridReference(longitude, latitude).join(' ')).toContain(text)
 })

@@ -1,4 +1,4 @@
-import type { Theme } from 'kesto/room'
+import type { Theme } from 'kesto/overlays'
 
 /** What the framework needs to know about the theme, besides its style sheets, texts, panels, and widgets. */
 const theme: Theme = {

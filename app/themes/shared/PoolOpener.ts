@@ -1,15 +1,15 @@
 import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+import overlays from 'kesto/overlays'
 import type PanelManager from 'kesto/PanelManager'
-import room from 'kesto/room'
 import Evented from 'toolkit/Evented'
 
 /** The controller that shows the pool. */
 export interface PoolOwner extends BaseWidget {
   panelManager: PanelManager
   /** Positions a widget without a panel. Called again whenever the widget's size has changed. */
-  placeBesideIcon(widget: BaseWidget): void
+  positionOffPanelWidget(widget: BaseWidget): void
 }
 
 /**
@@ -22,21 +22,21 @@ export default class PoolOpener extends Evented<{
   /** An element has opened, or couldn't be opened. */
   open: ConfigElement
   /** An element has reopened by itself, for example after something else had taken its place for a while. */
-  back: ConfigElement
+  reopen: ConfigElement
   /** An element has closed, for whatever reason. */
   close: ConfigElement
 }> {
   openedIds: string[] = []
   /** Those of `openedIds` that are on the page. */
-  private shown = new Set<string>()
+  private shownIds = new Set<string>()
   private closing: Promise<unknown> = Promise.resolve()
-  private followed = new WeakSet<object>()
+  private watched = new WeakSet<object>()
   private isOneAtATime = false
 
-  /** `staysChosen` tells which elements stay selected when they close by themselves. */
+  /** `staysSelected` tells which elements stay selected when they close by themselves. */
   constructor(
     private owner: PoolOwner,
-    private staysChosen: (element: ConfigElement) => boolean = () => false,
+    private staysSelected: (element: ConfigElement) => boolean = () => false,
   ) {
     super()
   }
@@ -46,22 +46,22 @@ export default class PoolOpener extends Evented<{
     return this.openedIds.at(-1) ?? ''
   }
 
-  isWanted(id: string): boolean {
+  isOpened(id: string): boolean {
     return this.openedIds.includes(id)
   }
 
   /** Whether an element was opened, but isn't on the page yet. */
-  isOnItsWay(id: string): boolean {
-    return this.isWanted(id) && !this.shown.has(id)
+  isLoading(id: string): boolean {
+    return this.isOpened(id) && !this.shownIds.has(id)
   }
 
   /** Closes what is open, then opens another, unless the user has changed their mind by then. */
-  openInstead(element: ConfigElement): void {
+  switchTo(element: ConfigElement): void {
     this.isOneAtATime = true
     for (const id of this.openedIds) this.waitFor(this.close(id))
-    this.choose(element.id)
+    this.addOpened(element.id)
     void this.closing.then(() => {
-      if (this.isWanted(element.id) && !this.owner.destroyed) void this.open(element)
+      if (this.isOpened(element.id) && !this.owner.destroyed) void this.open(element)
     })
   }
 
@@ -71,14 +71,14 @@ export default class PoolOpener extends Evented<{
   }
 
   async open(element: ConfigElement): Promise<void> {
-    this.choose(element.id)
+    this.addOpened(element.id)
     try {
-      if (isOffPanel(element)) await this.showBesideIcon(element)
+      if (isOffPanel(element)) await this.showWithoutPanel(element)
       else await this.showInPanel(element)
     } catch (error) {
       // The managers have already shown the error.
       console.error(error)
-      this.forget(element.id)
+      this.removeOpened(element.id)
     }
     if (!this.owner.destroyed) this.emit('open', element)
   }
@@ -86,20 +86,20 @@ export default class PoolOpener extends Evented<{
   /** Resolves once the element is closed, with or without a panel. */
   close(id: string): Promise<void> {
     const { panelManager, widgetManager } = this.owner
-    this.shown.delete(id)
-    this.forget(id)
+    this.shownIds.delete(id)
+    this.removeOpened(id)
     const panel = panelManager.getPanelById(`${id}_panel`)
     if (panel) return panelManager.closePanel(panel)
     widgetManager.closeWidget(id)
     return Promise.resolve()
   }
 
-  private choose(id: string): void {
-    if (!this.isWanted(id)) this.openedIds.push(id)
+  private addOpened(id: string): void {
+    if (!this.isOpened(id)) this.openedIds.push(id)
     this.emit('change', undefined)
   }
 
-  forget(id: string): void {
+  removeOpened(id: string): void {
     this.openedIds = this.openedIds.filter((other) => other !== id)
     this.emit('change', undefined)
   }
@@ -108,65 +108,65 @@ export default class PoolOpener extends Evented<{
     const { panelManager } = this.owner
     const panel = await panelManager.showPanel(element)
     if (this.owner.destroyed) return
-    if (this.isWanted(element.id)) this.follow(panel, element)
+    if (this.isOpened(element.id)) this.watch(panel, element)
     else panelManager.destroyPanel(panel)
   }
 
-  private async showBesideIcon(element: WidgetElement): Promise<void> {
+  private async showWithoutPanel(element: WidgetElement): Promise<void> {
     const { widgetManager } = this.owner
     const widget = await widgetManager.loadWidget(element)
-    if (this.owner.destroyed || !this.isWanted(element.id)) return
-    this.owner.placeBesideIcon(widget)
+    if (this.owner.destroyed || !this.isOpened(element.id)) return
+    this.owner.positionOffPanelWidget(widget)
     widgetManager.openWidget(widget)
     // Only an open widget has a size, so position it again.
-    this.owner.placeBesideIcon(widget)
-    if (!this.followed.has(widget)) widget.own(room.standFree(widget.domNode))
-    this.follow(widget, element)
+    this.owner.positionOffPanelWidget(widget)
+    if (!this.watched.has(widget)) widget.own(overlays.registerMovable(widget.domNode))
+    this.watch(widget, element)
   }
 
   /** Listens for events of a panel or widget, but only once for each. */
-  private follow(shown: BaseWidgetPanel | BaseWidget, element: ConfigElement): void {
-    this.shown.add(element.id)
-    if (this.followed.has(shown)) return
-    this.followed.add(shown)
-    this.owner.own(shown.on('closing', () => this.onClosing(element)))
-    this.owner.own(shown.on('close', () => this.onClose(element)))
-    this.owner.own(shown.on('opening', () => this.onOpening(element)))
+  private watch(target: BaseWidgetPanel | BaseWidget, element: ConfigElement): void {
+    this.shownIds.add(element.id)
+    if (this.watched.has(target)) return
+    this.watched.add(target)
+    this.owner.own(target.on('closing', () => this.onClosing(element)))
+    this.owner.own(target.on('close', () => this.onClose(element)))
+    this.owner.own(target.on('opening', () => this.onOpening(element)))
   }
 
   /** An element that reopens by itself replaces the open one, if only one can be open at a time. */
   private onOpening(element: ConfigElement): void {
-    if (this.isWanted(element.id)) return
+    if (this.isOpened(element.id)) return
     const others = this.isOneAtATime ? [...this.openedIds] : []
-    this.shown.add(element.id)
-    this.choose(element.id)
+    this.shownIds.add(element.id)
+    this.addOpened(element.id)
     for (const id of others) void this.close(id)
-    this.emit('back', element)
+    this.emit('reopen', element)
   }
 
   /** An element that fades out no longer counts as open, but the next one waits until it is gone. */
   private onClosing({ id }: ConfigElement): void {
-    if (this.shown.has(id)) this.waitFor(this.close(id))
+    if (this.shownIds.has(id)) this.waitFor(this.close(id))
   }
 
   /** An element that is already loading again stays selected when its earlier closing ends. */
   private onClose(element: ConfigElement): void {
-    if (this.shown.has(element.id) && !this.staysChosen(element)) {
-      this.shown.delete(element.id)
-      this.forget(element.id)
+    if (this.shownIds.has(element.id) && !this.staysSelected(element)) {
+      this.shownIds.delete(element.id)
+      this.removeOpened(element.id)
     }
     this.emit('close', element)
   }
 }
 
 /** A group's widgets without those that are hidden in the builder. */
-export function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
+export function getVisibleWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
   return widgets.filter(({ visible }) => visible !== false)
 }
 
 /** A group whose widgets are all hidden would open an empty panel. */
 export function hasContent(element: ConfigElement): boolean {
-  return !element.widgets || shownWidgets(element).length > 0
+  return !element.widgets || getVisibleWidgets(element).length > 0
 }
 
 export function isOffPanel(element: ConfigElement): element is WidgetElement {

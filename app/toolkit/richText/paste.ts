@@ -1,7 +1,7 @@
 import { sanitizeHTML } from '../html'
 
 /** The styles that text from a word processor keeps. Others would clash with the page. */
-const kept = ['text-align', 'font-weight', 'font-style', 'text-decoration', 'color', 'background-color']
+const keptStyles = ['text-align', 'font-weight', 'font-style', 'text-decoration', 'color', 'background-color']
 
 /** Cleans markup that comes from another program. */
 export function cleanPasted(
@@ -13,7 +13,7 @@ export function cleanPasted(
   if (!isFromWord) return holder.innerHTML
   for (const element of holder.content.querySelectorAll<HTMLElement>('*')) {
     for (const name of ['class', 'lang', 'id']) element.removeAttribute(name)
-    const styles = kept.map((name) => [name, element.style.getPropertyValue(name)] as const)
+    const styles = keptStyles.map((name) => [name, element.style.getPropertyValue(name)] as const)
     element.removeAttribute('style')
     for (const [name, value] of styles) element.style.setProperty(name, value)
     if (element.matches('span:not([style])')) element.replaceWith(...element.childNodes)

@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, it, vi } from 'vitest'
 import config from './config.json'
@@ -51,24 +51,24 @@ it('fills in the map’s title in text, but not in attributes', () => {
   expect(content.querySelector('img')!.getAttribute('src')).toBe('/?${map.title}')
 })
 
-function openSettings(edited: Record<string, unknown>) {
+function openSettings(initialConfig: Record<string, unknown>) {
   globalThis.productVersion = 'Online 2.0'
-  const page = new Setting({ config: edited, nls, templateString: settingTemplate })
+  const page = new Setting({ config: initialConfig, nls, templateString: settingTemplate })
   page.postCreate()
   page.placeAt(freshPage()).startup()
   return page
 }
 
 it('adds the version once, and only if the author hasn’t changed the content', () => {
-  const first = saved(openSettings(structuredClone(config)))
-  const lines = first.about!.aboutContent!.match(/Online 2.0|2\.0/g)
-  expect(lines).toHaveLength(2)
-  const second = saved(openSettings(structuredClone(first)))
+  const first = getSavedConfig(openSettings(structuredClone(config)))
+  const matches = first.about!.aboutContent!.match(/Online 2.0|2\.0/g)
+  expect(matches).toHaveLength(2)
+  const second = getSavedConfig(openSettings(structuredClone(first)))
   expect(second.about!.aboutContent).toBe(first.about!.aboutContent)
 
   const changed = { about: { aboutContent: config.about.aboutContent.trim() } }
-  expect(saved(openSettings(changed)).about!.aboutContent).not.toContain('Online 2.0')
-  expect(saved(openSettings({})).about!.aboutContent).toBe(nls.defaultContent)
+  expect(getSavedConfig(openSettings(changed)).about!.aboutContent).not.toContain('Online 2.0')
+  expect(getSavedConfig(openSettings({})).about!.aboutContent).toBe(nls.defaultContent)
 })
 
 it('inserts a selected image at the cursor', () => {
@@ -78,5 +78,7 @@ it('inserts a selected image at the cursor', () => {
   document.getSelection()!.collapse(text, 1)
   vi.spyOn(Date, 'now').mockReturnValue(1412759111499)
   page.editor!.chooseImage.button!.onImageChange(dot)
-  expect(saved(page).about!.aboutContent).toBe(`<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`)
+  expect(getSavedConfig(page).about!.aboutContent).toBe(
+    `<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`,
+  )
 })

@@ -1,6 +1,6 @@
 import BaseWidget from 'kesto/BaseWidget'
-import fitPictures from 'kesto/utils/fitPictures'
-import quoteMap from 'kesto/utils/quoteMap'
+import fitImages from 'kesto/utils/fitImages'
+import replaceMapPlaceholders from 'kesto/utils/replaceMapPlaceholders'
 import { sanitizePage } from 'toolkit/html'
 import showMarkup from 'toolkit/showMarkup'
 import type texts from './nls/strings.json'
@@ -22,7 +22,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._hasContent = this.config.about?.aboutContent || false
     if (!this._hasContent) return
     showMarkup(this.customContentNode, this._hasContent, sanitizePage)
-    quoteMap(this.customContentNode, this.map?.itemInfo?.item)
+    replaceMapPlaceholders(this.customContentNode, this.map?.itemInfo?.item)
   }
 
   override startup(): void {
@@ -35,6 +35,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _resizeContentImg(): void {
-    if (this._hasContent) fitPictures(this.customContentNode)
+    if (this._hasContent) fitImages(this.customContentNode)
   }
 }

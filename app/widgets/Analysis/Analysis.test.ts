@@ -13,36 +13,36 @@ import type Widget from './Widget'
 
 afterEach(() => IdentityManager.destroyCredentials())
 
-const open = (...names: string[]) => openOn('city-regions', ...names)
-const openOn = async (map: string, ...names: string[]) => {
+const open = (...names: string[]) => openOnMap('city-regions', ...names)
+const openOnMap = async (map: string, ...names: string[]) => {
   const config: AnalysisConfig = {
     analysisTools: names.map((name) => ({ name, returnFeatureCollection: true, allowToExport: true })),
   }
   return openWidget<Widget>('Analysis', { map: await openWebMap(map), config })
 }
-const toolOf = (name: string) => page.getByRole('button', { name, exact: true })
+const getButton = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('lists permitted tools, disables those without suitable layers, and adds results to the map, ready to export', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'TraceDownstream', 'ExtractData')
-  await expect.element(toolOf('Create Buffers')).toBeEnabled()
-  await expect.element(toolOf('Extract Data')).toBeDisabled()
+  await expect.element(getButton('Create Buffers')).toBeEnabled()
+  await expect.element(getButton('Extract Data')).toBeDisabled()
   expect(widget.toolCountInList).toBe(2)
-  await userEvent.click(toolOf('Create Buffers'))
+  await userEvent.click(getButton('Create Buffers'))
   await userEvent.click(page.getByRole('button', { name: 'Run' }))
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
   await expect.poll(() => widget.map.graphicsLayerIds.length).toBe(4)
   await expect.element(page.getByRole('button', { name: /^Export/ })).toBeVisible()
   // Going back to the list focuses the tool that was open, and the results stay available.
   await userEvent.click(page.getByRole('button', { name: nls.allTools }))
-  await expect.element(toolOf('Create Buffers')).toHaveFocus()
+  await expect.element(getButton('Create Buffers')).toHaveFocus()
   await userEvent.click(page.getByRole('button', { name: nls.results }))
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
 })
 
 test('a third-party form opens and closes like the built-in ones, and a tool without a form isn’t listed', async () => {
   let form: Control
-  class OwnForm extends Control {
+  class ThirdPartyForm extends Control {
     override startup() {
       super.startup()
       form = this
@@ -51,7 +51,7 @@ test('a third-party form opens and closes like the built-in ones, and a tool wit
       this.domNode.textContent = `A form for ${title}`
     }
   }
-  registry.add({ 'widgets/Own/Form': async () => ({ default: OwnForm }) })
+  registry.add({ 'widgets/Own/Form': async () => ({ default: ThirdPartyForm }) })
   await signIn('publisher')
   const config = {
     analysisTools: [
@@ -61,7 +61,7 @@ test('a third-party form opens and closes like the built-in ones, and a tool wit
     ],
   }
   const widget = await openWidget<Widget>('Analysis', { map: await openWebMap('city-regions'), config })
-  await toolOf('Merge Layers').click()
+  await getButton('Merge Layers').click()
   await expect.element(page.getByText('A form for Merge Layers')).toBeVisible()
   form!.emit('start', {})
   form!.emit('job-status', { jobId: 'a', jobStatus: 'corvaneJobSucceeded', message: 'All merged' })
@@ -69,27 +69,27 @@ test('a third-party form opens and closes like the built-in ones, and a tool wit
   expect(widget.domNode.querySelector('.job-message.waiting')).toBe(null)
   widget.onClose()
   widget.onOpen()
-  await toolOf(nls.allTools).click()
-  await expect.element(toolOf('Merge Layers')).toHaveFocus()
+  await getButton(nls.allTools).click()
+  await expect.element(getButton('Merge Layers')).toHaveFocus()
   expect(widget.toolCountInList).toBe(2)
 })
 
 test('a job that the service is still canceling counts as stopped, and one that timed out as failed', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers')
-  await expect.element(toolOf('Run Analysis')).toBeVisible()
+  await expect.element(getButton('Run Analysis')).toBeVisible()
   const { fetch } = window
-  const answer = { jobId: 'j', jobStatus: '', messages: [] }
-  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
-    const url = given instanceof Request ? given.url : String(given)
-    return url.includes('/submitJob') ? Response.json(answer) : fetch(given, init)
+  const response = { jobId: 'j', jobStatus: '', messages: [] }
+  vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
+    const url = input instanceof Request ? input.url : String(input)
+    return url.includes('/submitJob') ? Response.json(response) : fetch(input, init)
   })
   for (const [jobStatus, text] of [
     ['corvaneJobCancelling', nls.jobStopped],
     ['corvaneJobTimedOut', nls.jobFailed],
   ]) {
-    answer.jobStatus = jobStatus!
-    await toolOf('Run Analysis').click()
+    response.jobStatus = jobStatus!
+    await getButton('Run Analysis').click()
     await expect.element(page.getByText(text!, { exact: true })).toBeVisible()
     widget.showForm()
   }
@@ -99,7 +99,7 @@ test('a job that the service is still canceling counts as stopped, and one that 
 test('an empty result shows a message, and the map doesn’t change', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers')
-  await expect.element(toolOf('Run Analysis')).toBeVisible()
+  await expect.element(getButton('Run Analysis')).toBeVisible()
   const form = controlOf(widget.domNode.querySelector('.corvaneAnalysis')!)!
   const { extent, graphicsLayerIds } = widget.map
   const before = [...graphicsLayerIds]
@@ -114,9 +114,9 @@ test('an empty result shows a message, and the map doesn’t change', async () =
 test('if two tools are opened in quick succession, the later one stays open', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'AggregatePoints')
-  await toolOf('Create Buffers').click()
+  await getButton('Create Buffers').click()
   widget._switchToPrevious()
-  await toolOf('Aggregate Points').click()
+  await getButton('Aggregate Points').click()
   await expect.element(page.getByRole('form', { name: 'Aggregate Points' })).toBeVisible()
   await vi.waitFor(() => expect(widget.domNode.querySelectorAll('form').length).toBe(1))
   expect(widget.domNode.querySelector('form')!.ariaLabel).toBe('Aggregate Points')
@@ -126,14 +126,14 @@ test('users without the privilege see a message, and the next user who signs in 
   await signIn('viewer')
   const widget = await open('CreateBuffers', 'AggregatePoints')
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
-  const signInHere = page.getByRole('button', { name: 'Sign in' })
-  expect(signInHere.elements()).toEqual([])
+  const signInButton = page.getByRole('button', { name: 'Sign in' })
+  expect(signInButton.elements()).toEqual([])
   IdentityManager.destroyCredentials()
   widget.onSignOut()
-  await expect.element(signInHere).toBeVisible()
+  await expect.element(signInButton).toBeVisible()
   await signIn('publisher')
   widget.onSignIn(IdentityManager.findCredential(`${inject('services')}/portal/sharing`))
-  await expect.element(toolOf('Create Buffers')).toBeVisible()
+  await expect.element(getButton('Create Buffers')).toBeVisible()
   IdentityManager.destroyCredentials()
   widget.onSignOut()
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
@@ -143,20 +143,20 @@ test('users without the privilege see a message, and the next user who signs in 
 test('privileges that arrive after the user has signed out are ignored', async () => {
   await signIn('publisher')
   const widget = await open('CreateBuffers', 'AggregatePoints')
-  const asked = widget._checkValidation()
+  const check = widget._checkValidation()
   IdentityManager.destroyCredentials()
   widget.onSignOut()
-  await asked
+  await check
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
   expect(widget.privilegeUtil.getUser()).toBeNull()
 })
 
 test('on a map with every kind of layer, a tool offers only layers with records', async () => {
   await signIn('publisher')
-  const widget = await openOn('every-kind', 'ExtractData')
+  const widget = await openOnMap('every-kind', 'ExtractData')
   await expect.element(page.getByRole('checkbox', { name: 'Bicycle Counts' })).toBeVisible()
-  const any = { name: 'inputLayers', geomTypes: ['*'] }
-  const offered = widget._prepareLayers(await widget._getLayerObjects(), any)
+  const parameter = { name: 'inputLayers', geomTypes: ['*'] }
+  const offered = widget._prepareLayers(await widget._getLayerObjects(), parameter)
   expect(offered.map(({ declaredClass }) => declaredClass)).not.toContain('corvane.layers.WMSLayer')
   expect(offered.filter((layer) => !('toJson' in layer))).toEqual([])
 })
@@ -164,20 +164,20 @@ test('on a map with every kind of layer, a tool offers only layers with records'
 test('shapes that were drawn for a tool are on the map only while its form is visible', async () => {
   await signIn('publisher')
   const widget = await open('PlanRoutes', 'CalculateDensity')
-  await toolOf('Calculate Density').click()
+  await getButton('Calculate Density').click()
   await expect.element(page.getByRole('button', { name: 'Draw' })).toBeVisible()
   const { map } = widget
   const form = widget.domNode.querySelector('.corvaneAnalysis form')!.parentElement!
   const { bounds } = controlOf(form) as CalculateDensity
   bounds.drawButton!.activate()
   bounds.drawButton!.toolbar!.emit('draw-end', { geometry: map.extent } as never)
-  const areShown = () => map.graphics.graphics.map(({ visible }) => visible)
-  expect(areShown()).toEqual([true])
+  const getVisibility = () => map.graphics.graphics.map(({ visible }) => visible)
+  expect(getVisibility()).toEqual([true])
   widget.onClose()
-  expect(areShown()).toEqual([false])
+  expect(getVisibility()).toEqual([false])
   widget.onOpen()
-  expect(areShown()).toEqual([true])
-  expect(bounds.hasAnswer).toBe(true)
+  expect(getVisibility()).toEqual([true])
+  expect(bounds.hasValue).toBe(true)
   widget._switchToPrevious()
-  expect(areShown()).toEqual([false])
+  expect(getVisibility()).toEqual([false])
 })

@@ -1,11 +1,11 @@
 import {
-  documentationAddress,
+  findLanguage,
+  getDocumentationUrl,
+  getHelpUrl,
+  getTopicSize,
   type HelpMap,
-  helpAddress,
-  languageOf,
-  pages,
+  helpLanguages,
   showTopic,
-  sizeOf,
 } from 'corvane/controls/analysis/shared/helpPages'
 import { isDefined } from 'corvane/lang'
 import request from 'corvane/request'
@@ -19,8 +19,7 @@ interface HelpOptions {
   analysisGpServer?: string | null
 }
 
-/** The languages of the online documentation. */
-const documentation = 'ar da de es fr it ja ko ru nl no pl pt-br pt-pt ro sv zh-cn'
+const documentationLanguages = 'ar da de es fr it ja ko ru nl no pl pt-br pt-pt ro sv zh-cn'
 
 const template = `
 <div>
@@ -55,31 +54,31 @@ export default class HelpContent {
     this._setHelpTopic(helpId)
     const content = toElement(this.structure)
     new Popup({ title: helpFileName, content, width: 480, maxHeight: 300 })
-    void showTopic(content.querySelector('iframe')!, helpFileName, languageOf(pages), helpId)
+    void showTopic(content.querySelector('iframe')!, helpFileName, findLanguage(helpLanguages), helpId)
   }
 
   generateHelpUrl(helpFileName: string, topic: string): string {
-    return `${helpAddress(`${helpFileName}.html`, languageOf(pages))}#${topic}`
+    return `${getHelpUrl(`${helpFileName}.html`, findLanguage(helpLanguages))}#${topic}`
   }
 
   _setHelpTopic(topic: string): void {
     const { helpFileName, nls } = this
     const path = this.onlineHelpMap[helpFileName]?.[topic]
     this.showLearnMore = isDefined(path)
-    const language = languageOf(documentation) ?? 'en'
+    const language = findLanguage(documentationLanguages) ?? 'en'
     this.structure = fillTemplate(template, {
       topic,
       title: helpFileName,
       page: this.generateHelpUrl(helpFileName, topic),
       ...this._computeSize(topic),
       hidden: path ? '' : 'hidden',
-      link: path ? documentationAddress(path, language, this._analysisGpServer) : '#',
+      link: path ? getDocumentationUrl(path, language, this._analysisGpServer) : '#',
       learnMore: nls.learnMore,
     })
   }
 
   _computeSize(topic: string): { w: number; h: number } {
-    return sizeOf(topic)
+    return getTopicSize(topic)
   }
 
   _getAbsoluteUrl(url: string): string {

@@ -2,22 +2,22 @@ import type { PortalSelf } from 'kesto/Portal'
 import type Role from 'kesto/Role'
 
 /** The portal services and the user privilege that each kind of analysis needs. */
-const needs: Record<string, { services: string[]; right: (role: Role) => boolean }> = {
+const requirements: Record<string, { services: string[]; isPermitted: (role: Role) => boolean }> = {
   networkanalysis: {
     services: ['asyncClosestFacility', 'asyncServiceArea', 'asyncVRP'],
-    right: (role) => role.canUseNetworkAnalysis(),
+    isPermitted: (role) => role.canUseNetworkAnalysis(),
   },
-  locafill: { services: ['locafill'], right: (role) => role.canUseLocafill() },
-  elevation: { services: ['elevation'], right: (role) => role.canUseElevation() },
+  locafill: { services: ['locafill'], isPermitted: (role) => role.canUseLocafill() },
+  elevation: { services: ['elevation'], isPermitted: (role) => role.canUseElevation() },
   drivetimearea: {
     services: ['routingUtilities', 'asyncServiceArea'],
-    right: (role) => role.canUseNetworkAnalysis(),
+    isPermitted: (role) => role.canUseNetworkAnalysis(),
   },
   planroutes: {
     services: ['routingUtilities', 'asyncVRP'],
-    right: (role) => role.canUseNetworkAnalysis(),
+    isPermitted: (role) => role.canUseNetworkAnalysis(),
   },
-  od: { services: ['routingUtilities', 'asyncRoute'], right: (role) => role.canUseNetworkAnalysis() },
+  od: { services: ['routingUtilities', 'asyncRoute'], isPermitted: (role) => role.canUseNetworkAnalysis() },
 }
 
 /** Checks which analyses a user may run. */
@@ -53,13 +53,13 @@ export default class PortalAnalysis {
   _canPerformODAnalysis = () => this.#has('od')
 
   #has(capability: string): boolean {
-    const need = Object.hasOwn(needs, capability) ? needs[capability] : undefined
+    const requirement = Object.hasOwn(requirements, capability) ? requirements[capability] : undefined
     const { helperServices } = this.portalSelf
     return (
-      !!need &&
+      !!requirement &&
       this.canPerformAnalysis() &&
-      need.services.every((name) => helperServices?.[name] != null) &&
-      need.right(this.userRole!)
+      requirement.services.every((name) => helperServices?.[name] != null) &&
+      requirement.isPermitted(this.userRole!)
     )
   }
 }

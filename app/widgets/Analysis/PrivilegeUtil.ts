@@ -28,8 +28,8 @@ export default class PrivilegeUtil {
     if (!portal) return false
     if (portal.haveSignIn()) return this.#loadUser(portal)
     const { portalHostname } = await portal.loadSelfInfo()
-    const host = portalUtils.getPortal(portalHostname ?? '')
-    return host ? this.#loadUser(host, await host.signIn()) : false
+    const hostPortal = portalUtils.getPortal(portalHostname ?? '')
+    return hostPortal ? this.#loadUser(hostPortal, await hostPortal.signIn()) : false
   }
 
   getUser(): UserRecord | null {
@@ -64,14 +64,14 @@ export default class PrivilegeUtil {
     const { role = '', roleId, privileges } = user
     const userRole = new Role({ id: roleId || role, role })
     if (privileges) userRole.setPrivileges(privileges)
-    if (credential) registerFor(this.userPortalUrl!, credential)
+    if (credential) registerToken(this.userPortalUrl!, credential)
     Object.assign(this, { userRole, portalSelf: self, portalAnalysis: new PortalAnalysis(userRole, self) })
     return true
   }
 }
 
 /** Registers the portal's token for the URL of the user's organization, too. */
-function registerFor(portalUrl: string, credential: Credential): void {
+function registerToken(portalUrl: string, credential: Credential): void {
   const server = `${portalUrlUtils.getStandardPortalUrl(portalUrl)}/sharing/rest`
   kernel.id.registerToken({ ...credential.toJson(), server, resources: [server] })
 }

@@ -47,27 +47,27 @@ export default class ResultList extends Control {
 
   /** If the extracted file has a name, says that it was saved in the portal. */
   _onExtracted(): void {
-    if (this.output) this.#tell(this.widget.nls.outputSaveInPortal)
+    if (this.output) this.#showMessage(this.widget.nls.outputSaveInPortal)
   }
 
-  _onJobResultData({ paramName, value: given }: JobResult): void {
+  _onJobResultData({ paramName, value: rawValue }: JobResult): void {
     // If a tool didn't produce an output, services send nothing or an empty string.
-    const value = Object(given) as JobResult['value']
+    const value = Object(rawValue) as JobResult['value']
     const isFile = this.setting.controlID.includes('ExtractData')
     const { itemId, layerInfo, url } = value as Partial<ItemResult>
-    const line = make('li', 'output-item')
-    this.#outputSection.append(line)
+    const listItem = make('li', 'output-item')
+    this.#outputSection.append(listItem)
     this.domNode.hidden = false
     const name = this.#nameOf(paramName, itemId)
-    if (itemId) line.append(this.#linkTo(itemId, name))
-    else line.append(make('span', '', { textContent: name }))
+    if (itemId) listItem.append(this.#createItemLink(itemId, name))
+    else listItem.append(make('span', '', { textContent: name }))
     if (isFile) {
-      if (url) line.append(linkToFile(url))
-    } else if (itemId) this._fetchResultByItemId(name, itemId, layerInfo?.popupInfo ?? null, line)
-    else if ('layerDefinition' in value) this.#showCollection(name, value, line)
+      if (url) listItem.append(createFileLink(url))
+    } else if (itemId) this._fetchResultByItemId(name, itemId, layerInfo?.popupInfo ?? null, listItem)
+    else if ('layerDefinition' in value) this.#showCollection(name, value, listItem)
   }
 
-  #tell(text: string): void {
+  #showMessage(text: string): void {
     this.domNode.hidden = false
     this.attached('outputtip').textContent = stripHTML(text)
   }
@@ -77,42 +77,44 @@ export default class ResultList extends Control {
     return (itemId && itemId === itemProperties?.itemId && serviceProperties?.name) || paramName
   }
 
-  #linkTo(itemId: string, name: string): HTMLElement {
+  #createItemLink(itemId: string, name: string): HTMLElement {
     const href = portalUrlUtils.getItemDetailsPageUrl(this.widget.userPortalUrl, itemId)
     return make('a', '', { href, target: '_blank', rel: 'noopener', textContent: stripHTML(name) })
   }
 
-  #showCollection(name: string, value: CollectionResult, line: HTMLElement): void {
+  #showCollection(name: string, value: CollectionResult, listItem: HTMLElement): void {
     const data = new FeatureSet({ ...value.featureSet, fields: value.layerDefinition.fields })
     if (!data.features.length) {
-      tellNothing(line)
+      showNoResults(listItem)
       return
     }
-    this.#tell(this.widget.nls.outputtip)
-    const infoTemplate = templateFor(name, value.layerDefinition)
+    this.#showMessage(this.widget.nls.outputtip)
+    const infoTemplate = createPopupTemplate(name, value.layerDefinition)
     const layer = new FeatureLayer(value as ConstructorParameters<typeof FeatureLayer>[0], { infoTemplate })
     layer.title = name
     this.widget.map.addLayer(layer)
     this.#goTo(data.features)
-    this._createExportNode(line, { type: 'FeatureSet', filename: name, data })
+    this._createExportNode(listItem, { type: 'FeatureSet', filename: name, data })
   }
 
   /** Shows the layers and tables of the item's service on the map. */
-  _fetchResultByItemId(name: string, itemId: string, popupInfo: object | null, line: HTMLElement): void {
+  _fetchResultByItemId(name: string, itemId: string, popupInfo: object | null, listItem: HTMLElement): void {
     const { map, userPortalUrl } = this.widget
-    const ask = async (signal: AbortSignal) => {
+    const loadLayers = async (signal: AbortSignal) => {
       const item = await portalUtils.getPortal(userPortalUrl)!.getItemById(itemId)
       const url = String(item['url'])
       const service = await readDescription<ServiceRecord>(url, { signal })
-      const parts = [service.layers ?? [], service.tables ?? []].flat()
-      const found = await Promise.all(parts.map(({ id }) => hasRecords(`${url}/${id}`, signal)))
-      if (!found.includes(true)) return null
-      const records = [...(service.layers ?? [])].reverse()
-      const isAlone = records.length === 1
-      const layers = records.map(async ({ id, name: own }) => {
-        const title = isAlone ? name : own
-        const template = isAlone ? popupInfo : null
-        const layer = await this._buildFeatureLayer(title, `${url}/${id}`, template, itemId)
+      const layersAndTables = [service.layers ?? [], service.tables ?? []].flat()
+      const haveRecords = await Promise.all(
+        layersAndTables.map(({ id }) => hasRecords(`${url}/${id}`, signal)),
+      )
+      if (!haveRecords.includes(true)) return null
+      const layerRecords = [...(service.layers ?? [])].reverse()
+      const isOnlyLayer = layerRecords.length === 1
+      const layers = layerRecords.map(async ({ id, name: layerName }) => {
+        const title = isOnlyLayer ? name : layerName
+        const layerPopupInfo = isOnlyLayer ? popupInfo : null
+        const layer = await this._buildFeatureLayer(title, `${url}/${id}`, layerPopupInfo, itemId)
         return { id, title, layer: await whenLoaded(layer) }
       })
       return {
@@ -123,24 +125,34 @@ export default class ResultList extends Control {
       }
     }
     void this.load(
-      ask,
-      (found) => {
-        if (!found) return tellNothing(line)
-        const { url, service, layers, model } = found
-        const isAlone = layers.length + (service.tables?.length ?? 0) === 1
-        this.#tell(this.widget.nls.outputtip)
+      loadLayers,
+      (result) => {
+        if (!result) return showNoResults(listItem)
+        const { url, service, layers, model } = result
+        const isOnlyLayer = layers.length + (service.tables?.length ?? 0) === 1
+        this.#showMessage(this.widget.nls.outputtip)
         for (const table of [...(service.tables ?? [])].reverse()) {
-          const address = `${url}/${table.id}`
-          model.addTable({ url: address, title: `${name} - ${table.name}`, options: { outFields: ['*'] } })
-          this.#addExport(line, table.name, { type: 'table', filename: table.name, url: address }, isAlone)
+          const tableUrl = `${url}/${table.id}`
+          model.addTable({ url: tableUrl, title: `${name} - ${table.name}`, options: { outFields: ['*'] } })
+          this.#addExport(
+            listItem,
+            table.name,
+            { type: 'table', filename: table.name, url: tableUrl },
+            isOnlyLayer,
+          )
         }
         for (const { title: filename, id, layer } of layers) {
           map.addLayer(layer)
-          this.#addExport(line, filename, { type: 'FeatureSet', filename, url: `${url}/${id}` }, isAlone)
+          this.#addExport(
+            listItem,
+            filename,
+            { type: 'FeatureSet', filename, url: `${url}/${id}` },
+            isOnlyLayer,
+          )
         }
         if (service.initialExtent) this.#goTo(new Extent(service.initialExtent))
       },
-      line,
+      listItem,
     )
   }
 
@@ -159,7 +171,7 @@ export default class ResultList extends Control {
     const template = popupInfo
       ? new PopupTemplate({ ...popupInfo, title: escapeHTML(name) })
       : await readDescription<CollectionResult['layerDefinition']>(url).then(
-          (record) => templateFor(name, record),
+          (definition) => createPopupTemplate(name, definition),
           () => null,
         )
     const options = template && { mode: FeatureLayer.MODE_SNAPSHOT, infoTemplate: template, outFields: ['*'] }
@@ -168,23 +180,23 @@ export default class ResultList extends Control {
   }
 
   /** Adds an export button next to the layer's name, or next to the result's name if there is only one layer. */
-  #addExport(line: HTMLElement, name: string, source: DataSourceOptions, isAlone: boolean): void {
+  #addExport(listItem: HTMLElement, name: string, source: DataSourceOptions, isOnlyLayer: boolean): void {
     if (!this.setting.allowToExport) return
-    if (isAlone) {
-      this._createExportNode(line, source)
+    if (isOnlyLayer) {
+      this._createExportNode(listItem, source)
       return
     }
-    const place = make('div', 'output-layer')
-    place.append(make('span', '', { textContent: stripHTML(name) }))
-    line.append(place)
-    this._createExportNode(place, source)
+    const container = make('div', 'output-layer')
+    container.append(make('span', '', { textContent: stripHTML(name) }))
+    listItem.append(container)
+    this._createExportNode(container, source)
   }
 
-  _createExportNode(place: HTMLElement, source: DataSourceOptions): void {
+  _createExportNode(container: HTMLElement, source: DataSourceOptions): void {
     if (!this.setting.allowToExport) return
     const title = substitute({ name: source.filename }, this.widget.nls.exportResult)
     const button = make('button', 'export-node', { type: 'button', title, ariaLabel: title })
-    place.append(button)
+    container.append(button)
     offerExport(this, button, source)
   }
 }
@@ -193,31 +205,31 @@ export default class ResultList extends Control {
 async function hasRecords(url: string, signal: AbortSignal): Promise<boolean> {
   const content = { f: 'json', where: '1=1', returnCountOnly: true }
   try {
-    const asked = request<{ count?: number }>({ url: `${url}/query`, content, signal })
-    return (await asked).count !== 0
+    const response = request<{ count?: number }>({ url: `${url}/query`, content, signal })
+    return (await response).count !== 0
   } catch {
     return true
   }
 }
 
-function tellNothing(line: HTMLElement): void {
-  line.append(make('p', 'nothing', { textContent: kestoNls.itemSelector.noItems }))
+function showNoResults(listItem: HTMLElement): void {
+  listItem.append(make('p', 'nothing', { textContent: kestoNls.itemSelector.noItems }))
 }
 
-function linkToFile(href: string): HTMLElement {
+function createFileLink(href: string): HTMLElement {
   const textContent = kestoNls.layerInfosMenu.itemDownload
   return make('a', 'file', { href, download: '', target: '_blank', rel: 'noopener', textContent })
 }
 
 /** Creates a pop-up with all fields except the object ID. */
-function templateFor(
+function createPopupTemplate(
   title: string,
   { fields, objectIdField }: CollectionResult['layerDefinition'],
 ): PopupTemplate {
-  const shown = fields.filter(({ name }) => name !== objectIdField)
+  const visibleFields = fields.filter(({ name }) => name !== objectIdField)
   return new PopupTemplate({
     title: escapeHTML(title),
-    fieldInfos: shown.map(({ name: fieldName, alias }) => ({
+    fieldInfos: visibleFields.map(({ name: fieldName, alias }) => ({
       fieldName,
       visible: true,
       label: alias,

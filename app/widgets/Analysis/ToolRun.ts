@@ -11,12 +11,12 @@ import type { JobResult } from './results'
 import type Widget from './Widget'
 
 /** A tool's form. Configurations can specify a third-party form, which may lack some of the methods. */
-export type ToolForm = Omit<AnalysisTool, Extra> & Partial<Pick<AnalysisTool, Extra>>
-type Extra = 'cancel' | 'clear' | 'showMarks' | 'stopDrawing'
+export type ToolForm = Omit<AnalysisTool, OptionalMethod> & Partial<Pick<AnalysisTool, OptionalMethod>>
+type OptionalMethod = 'cancel' | 'clear' | 'showGraphics' | 'stopDrawing'
 
 type Kind = 'failed' | 'success'
 
-const failures = [
+const failureStatuses = [
   JobInfo.STATUS_FAILED,
   JobInfo.STATUS_CANCELLED,
   JobInfo.STATUS_DELETED,
@@ -37,7 +37,7 @@ export default class ToolRun extends Control {
   isRunning = false
   messageSection = this.attached('messageSection')
   #results: ResultList
-  #isLeft = false
+  #isFormClosed = false
 
   constructor(
     readonly widget: Widget,
@@ -52,8 +52,8 @@ export default class ToolRun extends Control {
   }
 
   /** Destroys the form, and also the run if it has no running job, results, or messages. */
-  leave(): void {
-    this.#isLeft = true
+  closeForm(): void {
+    this.#isFormClosed = true
     this.control.destroy()
     if (!this.isRunning && this.#results.isEmpty && !this.messageSection.childElementCount) this.destroy()
   }
@@ -78,7 +78,7 @@ export default class ToolRun extends Control {
   _onJobStart(): void {
     this.isRunning = true
     this._clearMessageLogs()
-    this.#wait()
+    this.#showProgress()
     this.widget.showRun(this)
   }
 
@@ -86,15 +86,15 @@ export default class ToolRun extends Control {
     const { nls } = this.widget
     this.#results.output = OutputName ? JSON.parse(OutputName) : null
     this._appendMessage(`${this.widget.titleOf(this.setting)} ${nls.jobSubmitted}`)
-    this.#wait()
+    this.#showProgress()
   }
 
   _onJobStatusChange({ jobStatus, message }: JobEvents['job-status']): void {
-    const hasFailed = failures.includes(jobStatus)
+    const hasFailed = failureStatuses.includes(jobStatus)
     if (jobStatus === JobInfo.STATUS_EXECUTING) this._appendExecutingMessage()
     else if (hasFailed || jobStatus === JobInfo.STATUS_SUCCEEDED) {
       this._onJobDone()
-      this.#say(message, hasFailed ? 'failed' : undefined)
+      this.#appendMessageOnce(message, hasFailed ? 'failed' : undefined)
     }
   }
 
@@ -107,7 +107,7 @@ export default class ToolRun extends Control {
   _onJobFailed({ type, message, analysisReport }: JobEvents['job-fail']): void {
     const { widget, control } = this
     this._onJobDone()
-    if (type === 'warning' && !this.#isLeft) {
+    if (type === 'warning' && !this.#isFormClosed) {
       this._clearMessageLogs()
       control.set('disableRunAnalysis', false)
       widget.showForm()
@@ -133,9 +133,9 @@ export default class ToolRun extends Control {
     const { messageSection, setting, control, widget } = this
     messageSection.querySelector('.waiting')?.remove()
     if (messageSection.querySelector('.job-executing')) return
-    const line = this.#wait('job-executing', widget.nls.executing)
-    const isFixed = setting.controlID.includes('EnrichLayer') && control.enableTravelModes
-    if (setting.cannotCancel || isFixed || !control.cancel) return
+    const line = this.#showProgress('job-executing', widget.nls.executing)
+    const usesTravelModes = setting.controlID.includes('EnrichLayer') && control.enableTravelModes
+    if (setting.cannotCancel || usesTravelModes || !control.cancel) return
     const button = make('button', 'kesto-btn kesto-btn-vacation job-cancel', {
       type: 'button',
       textContent: widget.nls.cancelJob,
@@ -149,14 +149,14 @@ export default class ToolRun extends Control {
     try {
       await this.control.cancel?.()
     } catch (error) {
-      this.#say((error as Error).message, 'failed')
+      this.#appendMessageOnce((error as Error).message, 'failed')
       button.disabled = false
     }
   }
 
-  #say(text = '', kind?: Kind): void {
-    const said = [...this.messageSection.children].some(({ textContent }) => textContent === text)
-    if (text && !said) this._appendMessage(stripHTML(text), kind)
+  #appendMessageOnce(text = '', kind?: Kind): void {
+    const isShown = [...this.messageSection.children].some(({ textContent }) => textContent === text)
+    if (text && !isShown) this._appendMessage(stripHTML(text), kind)
   }
 
   _appendMessage(text: string, kind?: Kind): void {
@@ -168,7 +168,7 @@ export default class ToolRun extends Control {
   }
 
   /** Shows a progress line in place of the previous one. */
-  #wait(className = 'waiting', text = ''): HTMLElement {
+  #showProgress(className = 'waiting', text = ''): HTMLElement {
     this.messageSection.querySelector('.waiting')?.remove()
     const line = make('p', `job-message ${className}`, { textContent: text })
     line.prepend(make('span', 'kesto-loading job-running-icon'))

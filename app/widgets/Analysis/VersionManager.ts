@@ -2,10 +2,10 @@ import BaseVersionManager from 'kesto/shared/BaseVersionManager'
 import type AnalysisConfig from './AnalysisConfig'
 import type { ToolEntry } from './AnalysisConfig'
 
-const shown = ['showHelp', 'showCredits', 'showChooseExtent', 'showReadyToUseLayers'] as const
+const visibilityOptions = ['showHelp', 'showCredits', 'showChooseExtent', 'showReadyToUseLayers'] as const
 
 /** Options that entries could already have before version 1.3. */
-const lasting = ['toolLabel', 'returnFeatureCollection', 'allowToExport', 'disableRunAnalysis'] as const
+const olderOptions = ['toolLabel', 'returnFeatureCollection', 'allowToExport', 'disableRunAnalysis'] as const
 
 export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
   override versions = [
@@ -18,9 +18,9 @@ export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
       upgrader: ({ analysisTools = [] }: AnalysisConfig) => ({
         analysisTools: analysisTools.map((entry) => ({
           name: entry.name,
-          ...(Object.fromEntries(shown.map((key) => [key, true])) as Partial<ToolEntry>),
+          ...(Object.fromEntries(visibilityOptions.map((key) => [key, true])) as Partial<ToolEntry>),
           ...(Object.fromEntries(
-            lasting.filter((key) => key in entry).map((key) => [key, entry[key]]),
+            olderOptions.filter((key) => key in entry).map((key) => [key, entry[key]]),
           ) as Partial<ToolEntry>),
         })),
       }),
@@ -28,6 +28,6 @@ export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
   ]
 
   override versionOf({ analysisTools = [] }: AnalysisConfig): string | null {
-    return analysisTools.some((entry) => shown.some((key) => key in entry)) ? '1.3' : null
+    return analysisTools.some((entry) => visibilityOptions.some((key) => key in entry)) ? '1.3' : null
   }
 }

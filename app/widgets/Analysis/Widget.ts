@@ -1,7 +1,7 @@
 import type { AnalysisToolOptions } from 'corvane/controls/analysis/AnalysisTool'
 import utils from 'corvane/controls/analysis/utils'
 import type { Credential } from 'corvane/IdentityManager'
-import { SignInCancelled } from 'corvane/identity/SignInCancelled'
+import { SignInCanceled } from 'corvane/identity/SignInCanceled'
 import { substitute } from 'corvane/lang'
 import analysisTexts from 'corvane/nls/analysis'
 import BaseWidget from 'kesto/BaseWidget'
@@ -38,30 +38,30 @@ export default class Widget extends BaseWidget<typeof texts> {
   #run: ToolRun | null = null
   #runs = new Set<ToolRun>()
   /** Whether the widget itself is asking the user to sign in. In the meantime, `onSignIn` does nothing. */
-  #isAsking = false
-  #asked: Promise<unknown> | undefined
+  #isSigningIn = false
+  #pendingCheck: Promise<unknown> | undefined
 
   override startup(): void {
     super.startup()
-    const stacked = ['toolsView', 'toolPanel', 'messagePanel'].map((name) => this.attached(name))
-    this.#stack = this.own(new ViewStack({ views: stacked })).placeAt(this)
+    const panels = ['toolsView', 'toolPanel', 'messagePanel'].map((name) => this.attached(name))
+    this.#stack = this.own(new ViewStack({ views: panels })).placeAt(this)
     this.#stack.startup()
     for (const name of ['homeBtn', 'listBtn'])
       this.listen(this.attached(name), 'click', () => this._switchToPrevious())
     this.listen(this.attached('backBtn'), 'click', () => this.showForm())
     this.listen(this.attached('resultsBtn'), 'click', () => this.#showMessages())
-    this.own({ remove: () => this.#leaveAll() })
+    this.own({ remove: () => this.#closeAll() })
     void this._checkValidation()
   }
 
   override onOpen(): void {
-    this.#run?.control.showMarks?.(this.currentStack === views.tool)
+    this.#run?.control.showGraphics?.(this.currentStack === views.tool)
   }
 
   /** Keeps the form, so that the user finds it unchanged after using another widget. */
   override onClose(): void {
     this._deactiveDrawTool()
-    this.#run?.control.showMarks?.(false)
+    this.#run?.control.showGraphics?.(false)
   }
 
   override onDeActive(): void {
@@ -70,7 +70,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Loads the privileges again if another user has signed in. */
   override onSignIn(credential: Credential | undefined): void {
-    if (this.#isAsking || credential?.userId === this.privilegeUtil.getUser()?.username) return
+    if (this.#isSigningIn || credential?.userId === this.privilegeUtil.getUser()?.username) return
     this.#forgetUser()
     void this._checkValidation()
   }
@@ -103,41 +103,41 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { analysisTools = [] } = this.config
     if (!analysisTools.length) return
     this._switchView(views.tools)
-    const show = (answer: true | string) => {
+    const showResult = (result: true | string) => {
       // Users who are already signed in get no button to sign in.
       const signIn = this.privilegeUtil.getUser() ? undefined : () => this._checkValidation()
-      if (answer !== true) this._noPrivilegeHandler(answer, signIn)
+      if (result !== true) this._noPrivilegeHandler(result, signIn)
       else if (analysisTools.length === 1) this._initSingleTool(analysisTools[0]!)
       else void this._initToolList(analysisTools)
     }
-    const place = this.attached('toolsView')
+    const container = this.attached('toolsView')
     if (portalUtils.getPortal(this._getPortalUrl())?.haveSignIn())
-      return this.load(() => this.#mayAnalyse(), show, place)
+      return this.load(() => this.#checkPrivileges(), showResult, container)
     // Show the button to sign in instead of a loading indicator: signing in can take a while, and the user may have
     // closed its window.
-    this.stopLoading(place)
-    show(this.nls.privilegeError)
-    const asked = (this.#asked = this.#mayAnalyse())
-    const answer = await asked
-    if (asked === this.#asked && !this.destroyed) {
+    this.stopLoading(container)
+    showResult(this.nls.privilegeError)
+    const check = (this.#pendingCheck = this.#checkPrivileges())
+    const result = await check
+    if (check === this.#pendingCheck && !this.destroyed) {
       this._noPrivilegeHandler('')
-      show(answer)
+      showResult(result)
     }
   }
 
   /** Returns true, or a message that says why the user may not run analyses. */
-  async #mayAnalyse(): Promise<true | string> {
+  async #checkPrivileges(): Promise<true | string> {
     const { privilegeError } = this.nls
     const { privilegeUtil } = this
-    this.#isAsking = true
+    this.#isSigningIn = true
     try {
-      const isKnown = await privilegeUtil.loadPrivileges(this._getPortalUrl())
-      return (isKnown && privilegeUtil.canPerformAnalysis()) || privilegeError
+      const hasUser = await privilegeUtil.loadPrivileges(this._getPortalUrl())
+      return (hasUser && privilegeUtil.canPerformAnalysis()) || privilegeError
     } catch (error) {
-      const isDeclined = error instanceof SignInCancelled
+      const isDeclined = error instanceof SignInCanceled
       return isDeclined ? privilegeError : `${privilegeError} ${(error as Error).message}`
     } finally {
-      this.#isAsking = false
+      this.#isSigningIn = false
     }
   }
 
@@ -161,51 +161,51 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   async _initToolList(entries: ToolEntry[]): Promise<void> {
-    const offered = entries.flatMap((entry, index) => {
+    const permitted = entries.flatMap((entry, index) => {
       const setting = settingOf(entry)
       return setting && this.privilegeUtil.hasPrivileges(setting.privileges) ? [{ setting, index }] : []
     })
-    this.toolCountInList = offered.length
-    if (!offered.length) this._noPrivilegeHandler(this.nls.privilegeError)
-    else if (offered.length === 1) this.#open(offered[0]!.setting)
+    this.toolCountInList = permitted.length
+    if (!permitted.length) this._noPrivilegeHandler(this.nls.privilegeError)
+    else if (permitted.length === 1) this.#open(permitted[0]!.setting)
     else
       await this.load(
         () => layerUtil.getLayerObjects(this.map),
         (layers) => {
-          const lines = offered.map(({ setting, index }) =>
+          const rows = permitted.map(({ setting, index }) =>
             this._addTool(setting, index, toolValidate.isValid(layers, setting, this.privilegeUtil)),
           )
-          this.attached('toolsTbody').replaceChildren(...lines)
-          for (const [at, { setting }] of offered.entries()) this.#addHelp(lines[at]!, setting)
+          this.attached('toolsTbody').replaceChildren(...rows)
+          for (const [i, { setting }] of permitted.entries()) this.#addHelp(rows[i]!, setting)
         },
         this.attached('toolsSection'),
       )
   }
 
   _addTool(setting: ToolSetting, index: number, isAvailable: boolean): HTMLElement {
-    const line = make('tr', `tools-table-tr ${isAvailable ? (index % 2 ? 'odd' : 'even') : 'disabled'}`)
-    line.title = isAvailable ? '' : this.nls.toolNotAvailable
+    const row = make('tr', `tools-table-tr ${isAvailable ? (index % 2 ? 'odd' : 'even') : 'disabled'}`)
+    row.title = isAvailable ? '' : this.nls.toolNotAvailable
     const button = make('button', 'tool', { type: 'button', disabled: !isAvailable })
-    const picture = make('span', 'icon-div')
-    picture.append(make('img', 'tool-icon', { src: this.folderUrl + setting.imgDisplay, alt: '' }))
-    button.append(make('span', 'tool-name', { textContent: stripHTML(setting.toolLabel) }), picture)
+    const icon = make('span', 'icon-div')
+    icon.append(make('img', 'tool-icon', { src: this.folderUrl + setting.imgDisplay, alt: '' }))
+    button.append(make('span', 'tool-name', { textContent: stripHTML(setting.toolLabel) }), icon)
     button.onclick = () => this.#open(setting)
     const cell = make('td', 'icon-td')
     cell.append(button)
     // Users without a mouse can't see the tooltip.
     if (!isAvailable) cell.append(make('p', 'tool-hint', { textContent: this.nls.toolNotAvailable }))
-    line.append(cell, make('td', 'tooltip-td corvaneAnalysis'))
-    return line
+    row.append(cell, make('td', 'tooltip-td corvaneAnalysis'))
+    return row
   }
 
-  #addHelp(line: HTMLElement, setting: ToolSetting): void {
+  #addHelp(row: HTMLElement, setting: ToolSetting): void {
     if (!setting.showHelp) return
-    line.querySelector('.tooltip-td')!.append(this.#helpLinkFor(setting))
+    row.querySelector('.tooltip-td')!.append(this.#createHelpLink(setting))
     const isSingleTenant = !portalUrlUtils.isOnline(this._getPortalUrl())
-    utils.initHelpLinks(line, true, { helpFileName: helpFileOf(setting), isSingleTenant })
+    utils.initHelpLinks(row, true, { helpFileName: helpFileOf(setting), isSingleTenant })
   }
 
-  #helpLinkFor({ toolLabel }: ToolSetting): HTMLElement {
+  #createHelpLink({ toolLabel }: ToolSetting): HTMLElement {
     const name = stripHTML(toolLabel)
     const link = make('a', 'help-icon', {
       href: '#',
@@ -219,7 +219,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The open tool
 
   _switchView(index: number): void {
-    this.#run?.control.showMarks?.(index === views.tool)
+    this.#run?.control.showGraphics?.(index === views.tool)
     this.currentStack = index
     this.#stack.switchView(index)
     for (const name of ['homeBtn', 'listBtn']) this.attached(name).hidden = this.toolCountInList < 2
@@ -270,14 +270,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('toolTitle').textContent = stripHTML(setting.toolLabel)
     header.querySelector('.help-icon')?.remove()
     if (!setting.showHelp) return
-    header.append(this.#helpLinkFor(setting))
+    header.append(this.#createHelpLink(setting))
     utils.initHelpLinks(header, true, { helpFileName: helpFileOf(setting) })
   }
 
   /** Loads a tool's form. If the user opens another tool in the meantime, only that one is shown. */
   _switchToAnalysisTool(setting: ToolSetting): Promise<void> {
-    const place = this.attached('toolCtr')
-    this.#leave()
+    const container = this.attached('toolCtr')
+    this.#closeTool()
     return this.load(
       () => Promise.all([registry.load(setting.controlID), this._getLayerObjects()]),
       ([Tool, layers]) => {
@@ -285,9 +285,9 @@ export default class Widget extends BaseWidget<typeof texts> {
         const control = new (Tool as new (options: AnalysisToolOptions) => ToolForm)(options)
         control._setTitleAttr(stripHTML(setting.toolLabel))
         this.#run = new ToolRun(this, setting, control)
-        control.placeAt(place, 'only').startup()
+        control.placeAt(container, 'only').startup()
       },
-      place,
+      container,
     )
   }
 
@@ -322,11 +322,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _prepareLayerParams(layers: MapLayer[], params: LayerParameter[]): Record<string, unknown> {
-    const offered = params.map((param) => {
-      const fitting = this._prepareLayers(layers, param)
-      return [param.name, param.isArray ? fitting : (fitting[0] ?? null)]
+    const entries = params.map((param) => {
+      const suitable = this._prepareLayers(layers, param)
+      return [param.name, param.isArray ? suitable : (suitable[0] ?? null)]
     })
-    return Object.fromEntries(offered)
+    return Object.fromEntries(entries)
   }
 
   /** The layers that a parameter accepts. Image layers and group layers have no records, so they never fit. */
@@ -336,10 +336,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** All layers of the map, of any kind. */
   async _getLayerObjects(): Promise<MapLayer[]> {
-    const found = await layerUtil.getLayerObjects(this.map)
+    const result = await layerUtil.getLayerObjects(this.map)
     // Marks the layers that may be extracted.
-    toolValidate.extractAvailable(found, this.privilegeUtil)
-    return found.layerInfos.flatMap(({ layerObject, title }) => {
+    toolValidate.extractAvailable(result, this.privilegeUtil)
+    return result.layerInfos.flatMap(({ layerObject, title }) => {
       const layer = layerObject as MapLayer & { name?: string }
       if ('empty' in layer) return []
       layer.name ||= title
@@ -354,10 +354,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#run?.control.stopDrawing?.()
   }
 
-  #leave(): void {
+  #closeTool(): void {
     this.stopLoading(this.attached('toolCtr'))
     this.#run?.control.clear?.()
-    this.#run?.leave()
+    this.#run?.closeForm()
     this.#run = null
   }
 
@@ -365,16 +365,16 @@ export default class Widget extends BaseWidget<typeof texts> {
   #forgetUser(): void {
     // Late responses about the previous user now have no effect.
     this.privilegeUtil = new PrivilegeUtil(null)
-    this.#asked = undefined
+    this.#pendingCheck = undefined
     this.stopLoading(this.attached('toolsView'))
     this.stopLoading(this.attached('toolsSection'))
-    this.#leaveAll()
+    this.#closeAll()
     this.attached('toolsTbody').replaceChildren()
     this._switchView(views.tools)
   }
 
-  #leaveAll(): void {
-    this.#leave()
+  #closeAll(): void {
+    this.#closeTool()
     for (const run of this.#runs) run.destroy()
     this.#runs.clear()
   }

@@ -15,7 +15,7 @@ export interface LayerResult {
 }
 
 /** Tools ignore a layer if its service takes longer than this many milliseconds to respond. */
-const patience = 5000
+const timeout = 5000
 
 const layerUtil = {
   /** Loads the map's layers for the tools. */
@@ -26,7 +26,7 @@ const layerUtil = {
       layerInfos.push(info)
     })
     const objects = await Promise.all(
-      layerInfos.map((info) => withTimeout(patience, info.getLayerObject()).catch(() => null)),
+      layerInfos.map((info) => withTimeout(timeout, info.getLayerObject()).catch(() => null)),
     )
     const layerObjects = objects.flatMap((object, index) => {
       if (!object) return []

@@ -7,8 +7,12 @@ import toolSettings from './toolSettings'
 import toolValidate from './toolValidate'
 import VersionManager from './VersionManager'
 
-const own = ['portal:user:createItem', 'portal:publisher:publishFeatures', 'premium:user:spatialanalysis']
-const streets = 'premium:user:networkanalysis'
+const analysisPrivileges = [
+  'portal:user:createItem',
+  'portal:publisher:publishFeatures',
+  'premium:user:spatialanalysis',
+]
+const networkPrivilege = 'premium:user:networkanalysis'
 const services = Object.fromEntries(
   ['routingUtilities', 'asyncRoute', 'asyncServiceArea'].map((name) => [name, { url: 'x' }]),
 )
@@ -17,22 +21,28 @@ const withService = { isPortal: true, helperServices: { ...services, analysis: {
 test.each<[role: string, privileges: string[], self: PortalSelf, may: boolean, missing?: string[]]>([
   ['org_admin', [], {}, true, ['od']],
   ['org_publisher', [], { isPortal: true }, false],
-  ['org_publisher', [streets], withService, true, ['networkanalysis', 'planroutes', 'elevation', 'flying']],
-  ['org_user', own, {}, false],
-  ['made-here', own, {}, true],
-  ['made-here', own.slice(1), {}, false, ['od']],
+  [
+    'org_publisher',
+    [networkPrivilege],
+    withService,
+    true,
+    ['networkanalysis', 'planroutes', 'elevation', 'flying'],
+  ],
+  ['org_user', analysisPrivileges, {}, false],
+  ['made-here', analysisPrivileges, {}, true],
+  ['made-here', analysisPrivileges.slice(1), {}, false, ['od']],
 ])(
   'role %s with privileges %j on portal %j may run analyses: %s',
   (id, privileges, self, may, missing = []) => {
     const role = new Role({ id, role: id })
     role.setPrivileges(privileges)
-    const rights = new PortalAnalysis(role, self)
-    expect(rights.canPerformAnalysis()).toBe(may)
-    expect(rights.hasPrivileges()).toBe(true)
-    expect(rights.hasPrivileges([])).toBe(true)
+    const analysis = new PortalAnalysis(role, self)
+    expect(analysis.canPerformAnalysis()).toBe(may)
+    expect(analysis.hasPrivileges()).toBe(true)
+    expect(analysis.hasPrivileges([])).toBe(true)
     const all = ['od', 'drivetimearea', 'networkanalysis', 'planroutes', 'elevation', 'flying']
-    if (self === withService) expect(all.filter((name) => !rights.hasPrivileges([name]))).toEqual(missing)
-    else for (const name of missing) expect(rights.hasPrivileges([name])).toBe(false)
+    if (self === withService) expect(all.filter((name) => !analysis.hasPrivileges([name]))).toEqual(missing)
+    else for (const name of missing) expect(analysis.hasPrivileges([name])).toBe(false)
   },
 )
 
@@ -45,8 +55,9 @@ test.each<[kinds: string[], possible: string[], others: string[]]>([
   [['Polyline'], ['CalculateDensity'], ['InterpolatePoints']],
 ])('a map with layers of types %j supports %j, but not %j', (kinds, possible, others) => {
   const layers = { layerObjects: kinds.map(layer) } as unknown as LayerResult
-  const rights = { getUser: () => null, isAdmin: () => false }
-  const isValid = (name: string) => toolValidate.isValid(layers, toolSettings.findToolSetting(name)!, rights)
+  const privilegeUtil = { getUser: () => null, isAdmin: () => false }
+  const isValid = (name: string) =>
+    toolValidate.isValid(layers, toolSettings.findToolSetting(name)!, privilegeUtil)
   expect(possible.filter((name) => !isValid(name))).toEqual([])
   expect(others.filter(isValid)).toEqual([])
 })
@@ -62,8 +73,8 @@ test.each<[layer: object, isAdmin: boolean, capabilities: string | undefined]>([
     layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
     layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
   } as unknown as LayerResult
-  const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
-  expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
+  const privilegeUtil = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
+  expect(toolValidate.extractAvailable(layers, privilegeUtil)).toBe(!!capabilities)
   expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
 })
 

@@ -3,7 +3,7 @@ import type { LayerResult, MapLayer } from './layerUtil'
 import type PrivilegeUtil from './PrivilegeUtil'
 import type { LayerParameter, ToolDefinition } from './toolSettings'
 
-type Rights = Pick<PrivilegeUtil, 'getUser' | 'isAdmin'>
+type PrivilegeInfo = Pick<PrivilegeUtil, 'getUser' | 'isAdmin'>
 
 /** Whether a parameter accepts a layer. */
 export function fits({ geometryType = '' }: MapLayer, geomTypes: string[]): boolean {
@@ -12,17 +12,17 @@ export function fits({ geometryType = '' }: MapLayer, geomTypes: string[]): bool
 
 /** Checks whether a map has the layers that a tool needs. */
 const toolValidate = {
-  isValid(layers: LayerResult, tool: ToolDefinition, rights: Rights): boolean {
+  isValid(layers: LayerResult, tool: ToolDefinition, privilegeUtil: PrivilegeInfo): boolean {
     const { controlID, analysisLayer, requiredParam = null } = tool
     if (controlID.includes('MergeLayers')) return toolValidate.mergeAvailable(layers.layerObjects)
-    if (controlID.includes('ExtractData')) return toolValidate.extractAvailable(layers, rights)
+    if (controlID.includes('ExtractData')) return toolValidate.extractAvailable(layers, privilegeUtil)
     return toolValidate.paramAvailable(layers.layerObjects, analysisLayer!, requiredParam)
   },
 
   /** Whether two layers have the same geometry type. */
   mergeAvailable(layers: MapLayer[]): boolean {
-    const kinds = [...new Set(layers)].map(({ geometryType }) => geometryType)
-    return new Set(kinds).size < kinds.length
+    const types = [...new Set(layers)].map(({ geometryType }) => geometryType)
+    return new Set(types).size < types.length
   },
 
   /** Whether there is a layer to analyze, and another one for the other required parameter. */
@@ -36,19 +36,19 @@ const toolValidate = {
    * Marks the layers whose data can be extracted, and returns whether there are any. These are layers whose data is in
    * the page, and for administrators also their organization's services.
    */
-  extractAvailable({ layerInfos, layerInfosObject }: LayerResult, rights: Rights): boolean {
+  extractAvailable({ layerInfos, layerInfosObject }: LayerResult, privilegeUtil: PrivilegeInfo): boolean {
     const notes = layerInfosObject.getMapNotesLayerInfoArray()
-    const orgId = rights.getUser()?.orgId
-    const marked = layerInfos.flatMap((info) => {
+    const orgId = privilegeUtil.getUser()?.orgId
+    const extractable = layerInfos.flatMap((info) => {
       const { declaredClass, type, url } = info.layerObject as MapLayer
       // The records of a feed are in its sublayers.
       if (declaredClass === 'corvane.layers.GeoRSSLayer') return [info, ...info.getSubLayers()]
       if (declaredClass === 'corvane.layers.CSVLayer') return [info]
       if (toolValidate._isMapNotes(notes, info) || type === 'FeatureCollection') return info.getSubLayers()
-      return rights.isAdmin() && orgId && url?.includes(`/${orgId}/`) ? [info] : []
+      return privilegeUtil.isAdmin() && orgId && url?.includes(`/${orgId}/`) ? [info] : []
     })
-    for (const info of marked) toolValidate._addExtractCapability(info)
-    return marked.length > 0
+    for (const info of extractable) toolValidate._addExtractCapability(info)
+    return extractable.length > 0
   },
 
   _isMapNotes: (notes: LayerInfo[], { id }: LayerInfo): boolean => notes.some((info) => info.id === id),

@@ -1,10 +1,10 @@
 import type { Attributes } from 'corvane/graphic'
 import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/controls/Grid'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import { localizeNumber } from 'kesto/utils/texts'
 import Control from 'toolkit/Control'
-import formFor, { type Forms } from 'toolkit/formFor'
+import formFor, { type PluralForms } from 'toolkit/formFor'
 import type { Texts } from 'toolkit/i18n'
 import make from 'toolkit/make'
 import type { FieldRecord } from './AttributeTableConfig'
@@ -88,14 +88,14 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   /**
    * Starts a new read, and cancels the previous one. If it fails, an error with a retry button replaces the records.
    */
-  protected read<T>(ask: (signal: AbortSignal) => Promise<T>, show: (answer: T) => void): Promise<void> {
+  protected read<T>(request: (signal: AbortSignal) => Promise<T>, show: (result: T) => void): Promise<void> {
     this.cancelThread()
     this._requestStatus = 'processing'
-    const take = (answer: T) => {
-      show(answer)
+    const handleResult = (result: T) => {
+      show(result)
       this._requestStatus = 'fulfilled'
     }
-    return this.load(ask, take, this.#records)
+    return this.load(request, handleResult, this.#records)
   }
 
   /** Shows the records. The columns are only created the first time: the user may have moved or hidden some since. */
@@ -104,7 +104,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     store: GridStore,
     count: number,
     sortable: boolean,
-    isWhole?: boolean,
+    isComplete?: boolean,
   ): void {
     if (!this.grid) {
       this.#records.replaceChildren()
@@ -120,15 +120,15 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.grid.sortable = sortable
     this.grid.store = store
     this.showSelected = false
-    const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.countText(count) })
-    const part = noteIncomplete(make('span', 'self-footer'), isWhole)
-    this.footer.replaceChildren(counted, this.selectedRowsLabel, part)
+    const countLabel = make('span', 'self-footer', { dir: 'auto', textContent: this.countText(count) })
+    const incompleteNote = showIncompleteNote(make('span', 'self-footer'), isComplete)
+    this.footer.replaceChildren(countLabel, this.selectedRowsLabel, incompleteNote)
     this.tableCreated = true
     this.select(this.selectionRows)
   }
 
   /** Replaces the grid with a message. */
-  protected showInstead(text: string): void {
+  protected showNotice(text: string): void {
     this.grid?.destroy()
     this.grid = null
     this.tableCreated = this.showSelected = false
@@ -138,17 +138,17 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   }
 
   protected countText(count: number): string {
-    return this.counted(count, 'features')
+    return this.formatCount(count, 'features')
   }
 
-  private counted(count: number, key: string): string {
-    return `\u00a0${localizeNumber(count)}\u00a0${formFor(count, this.nls[key] as string | Forms)}\u00a0`
+  private formatCount(count: number, key: string): string {
+    return `\u00a0${localizeNumber(count)}\u00a0${formFor(count, this.nls[key] as string | PluralForms)}\u00a0`
   }
 
   protected select(ids: RowId[]): void {
     this.selectionRows = ids
     if (this.grid) this.grid.selected = ids
-    this.selectedRowsLabel.textContent = this.counted(ids.length, 'selected')
+    this.selectedRowsLabel.textContent = this.formatCount(ids.length, 'selected')
   }
 
   protected onRowClick(ids: RowId[]): void {
@@ -188,8 +188,8 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   }
 
   /** Shows or hides the list of columns, next to the element that opens it. */
-  toggleColumns(around?: HTMLElement): void {
-    this.grid?.toggleColumns(around)
+  toggleColumns(anchor?: HTMLElement): void {
+    this.grid?.toggleColumns(anchor)
   }
 
   refresh(): Promise<void> {
@@ -201,8 +201,8 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   }
 
   /** The fields of the visible columns, for an exported file. */
-  protected shownFields(fields: FieldRecord[]): FieldRecord[] {
-    const shown = (this.grid?.columns ?? []).filter(({ hidden }) => !hidden)
-    return shown.flatMap((column) => fields.find(({ name }) => name === column.field) ?? [])
+  protected getVisibleFields(fields: FieldRecord[]): FieldRecord[] {
+    const visibleColumns = (this.grid?.columns ?? []).filter(({ hidden }) => !hidden)
+    return visibleColumns.flatMap((column) => fields.find(({ name }) => name === column.field) ?? [])
   }
 }

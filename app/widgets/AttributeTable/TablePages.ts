@@ -50,7 +50,7 @@ export default class TablePages extends Control<Events> {
   #manager: ResourceManager
   #toolbar: TableFunctionController
   #tabs: TableTabs
-  #gone = make('p', 'gone', { role: 'status', hidden: true })
+  #missingNotice = make('p', 'gone', { role: 'status', hidden: true })
 
   constructor({ map, nls, config }: TablePagesOptions) {
     super({ baseClass: 'kesto-widget-attributetable-main' })
@@ -67,7 +67,7 @@ export default class TablePages extends Control<Events> {
     this.#toolbar.on('show-related-records', ({ layerInfoId, objectIds }) => {
       if (layerInfoId && objectIds?.length) this.showRelatedRecords(layerInfoId, objectIds).catch(showFailure)
     })
-    this.domNode.append(this.#gone)
+    this.domNode.append(this.#missingNotice)
     this.#tabs.placeAt(this)
     this.#tabs.on('select', () => this.tabChanged())
     this.#tabs.on('close', (id) => {
@@ -87,7 +87,7 @@ export default class TablePages extends Control<Events> {
     const model = await utils.readLayerInfosObj(this.#map)
     if (this.destroyed) return
     this.own(model.on('layerInfosIsShowInMapChanged', () => this.#toolbar.checkMapInteractiveFeature()))
-    this.addConfigured()
+    this.addConfiguredTabs()
     const [first] = this.layerTabPages
     if (first) this.#tabs.select(first.paneId)
   }
@@ -96,21 +96,21 @@ export default class TablePages extends Control<Events> {
   async update(): Promise<void> {
     await this.#manager.updateLayerInfoResources(false)
     if (this.destroyed) return
-    const isGone = (id: string) => !this.#manager.getLayerInfoById(id)
+    const isRemoved = (id: string) => !this.#manager.getLayerInfoById(id)
     for (const [key, page] of [...this.relationTabPagesSet])
-      if (isGone(page.originalInfoId)) this.relationTabPageClose(key)
-    for (const { paneId } of [...this.layerTabPages]) if (isGone(paneId)) this.removePage(paneId)
-    this.addConfigured()
-    this.showLast()
+      if (isRemoved(page.originalInfoId)) this.relationTabPageClose(key)
+    for (const { paneId } of [...this.layerTabPages]) if (isRemoved(paneId)) this.removePage(paneId)
+    this.addConfiguredTabs()
+    this.selectLastTab()
   }
 
-  private addConfigured(): void {
-    showMissingLayers(this.#gone, this.#manager.gone)
+  private addConfiguredTabs(): void {
+    showMissingLayers(this.#missingNotice, this.#manager.missingLayers)
     for (const { id, name, show } of this.#manager.getConfigInfos() as LayerEntry[])
-      if (show && !this.pageOf(id)) this.addPage(id, name, false)
+      if (show && !this.findPage(id)) this.addPage(id, name, false)
   }
 
-  private pageOf(id: string): LayerPage | undefined {
+  private findPage(id: string): LayerPage | undefined {
     return this.layerTabPages.find(({ paneId }) => paneId === id)
   }
 
@@ -127,7 +127,7 @@ export default class TablePages extends Control<Events> {
     this._activeLayerInfoId = relation ? null : id
     this._activeRelationshipKey = relation ? id : null
     if (relation) this.showRelationTable(relation)
-    else this.showQueryTable(this.pageOf(id)!)
+    else this.showQueryTable(this.findPage(id)!)
   }
 
   /** Loads a layer's table, and shows it unless the user has switched to another tab in the meantime. */
@@ -150,13 +150,13 @@ export default class TablePages extends Control<Events> {
   }
 
   private showRelationTable({ paneId, node, oids, originalInfoId }: RelationPage): void {
-    const ask = async () => {
+    const loadTable = async () => {
       const table = await this.#manager.getRelationTable(originalInfoId, paneId)
       const layer = await this.#manager.getLayerInfoById(originalInfoId)?.getLayerObject()
       return { table, layer }
     }
     void this.load(
-      ask,
+      loadTable,
       ({ table, layer }) => {
         if (this._activeRelationshipKey !== paneId || !table) return
         if (table.domNode.parentElement !== node) node.replaceChildren(table.domNode)
@@ -172,9 +172,9 @@ export default class TablePages extends Control<Events> {
     const info = this.#manager.getLayerInfoById(layerInfoId)
     if (!info || this.destroyed) return
     // If the layer can't be loaded, this throws, and no tab is added.
-    if (!this.pageOf(layerInfoId)) await info.getLayerObject()
+    if (!this.findPage(layerInfoId)) await info.getLayerObject()
     if (this.destroyed) return
-    if (!this.pageOf(layerInfoId)) {
+    if (!this.findPage(layerInfoId)) {
       this.#manager.addConfigInfo(info)
       this.addPage(info.id, titleOf(info), true)
     }
@@ -205,31 +205,31 @@ export default class TablePages extends Control<Events> {
     this.removePage(id)
     this.#manager.removeConfigInfo(id)
     if (isLast) this.emit('close')
-    this.showLast()
+    this.selectLastTab()
   }
 
   relationTabPageClose(key: string): void {
     this.relationTabPagesSet.delete(key)
-    if (this._activeRelationshipKey === key) this.leave()
+    if (this._activeRelationshipKey === key) this.detachToolbar()
     this.#manager.removeRelationTable(key)
     this.#tabs.remove(key)
-    this.showLast()
+    this.selectLastTab()
   }
 
   private removePage(id: string): void {
-    if (this._activeLayerInfoId === id) this.leave()
+    if (this._activeLayerInfoId === id) this.detachToolbar()
     this.layerTabPages = this.layerTabPages.filter(({ paneId }) => paneId !== id)
     this.#manager.removeLayerInfo(id)
     this.#tabs.remove(id)
   }
 
   /** Detaches the toolbar from the active table before that is removed. */
-  private leave(): void {
+  private detachToolbar(): void {
     this.#toolbar.setActiveTable(null)
     this._activeLayerInfoId = this._activeRelationshipKey = null
   }
 
-  private showLast(): void {
+  private selectLastTab(): void {
     const last = this.layerTabPages.at(-1)?.paneId ?? this.#tabs.ids.at(-1)
     if (this.#tabs.selected === null && last !== undefined) this.#tabs.select(last)
   }

@@ -1,11 +1,11 @@
-import { listenToKeys, makeTab, markTab } from 'kesto/controls/tabs/tabNodes'
+import { listenToKeys, makeTab, setTabSelected } from 'kesto/controls/tabs/tabNodes'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 
 interface Tab {
   id: string
-  place: HTMLElement
+  wrapper: HTMLElement
   node: HTMLElement
   panel: HTMLElement
 }
@@ -29,10 +29,10 @@ export default class TableTabs extends Control<Events> {
   #bar = this.attached('bar')
   #panels = this.attached('panels')
 
-  /** `whyEmpty` is shown while there are no tabs. */
-  constructor(whyEmpty: string) {
+  /** `emptyText` is shown while there are no tabs. */
+  constructor(emptyText: string) {
     super({ template })
-    this.#panels.append(make('p', 'notice', { textContent: whyEmpty }))
+    this.#panels.append(make('p', 'notice', { textContent: emptyText }))
     this.own(listenToKeys(this.#bar))
   }
 
@@ -42,39 +42,42 @@ export default class TableTabs extends Control<Events> {
 
   /** Adds a tab, and returns the element for its content. */
   add(id: string, title: string, closable: boolean): HTMLElement {
-    const [place, node, panel] = [make('div', 'place'), make('div', 'tab'), make('div', 'panel')]
-    place.role = 'presentation'
+    const [wrapper, node, panel] = [make('div', 'place'), make('div', 'tab'), make('div', 'panel')]
+    wrapper.role = 'presentation'
     panel.hidden = true
     const text = make('span', 'text')
     makeTab(node, text, escapeHTML(title), panel)
     node.append(text)
-    place.append(node)
+    wrapper.append(node)
     this.listen(node, 'click', () => this.select(id))
     if (closable) {
-      const cross = make('button', 'close kesto-icon kesto-icon-close', { type: 'button', tabIndex: -1 })
+      const closeButton = make('button', 'close kesto-icon kesto-icon-close', {
+        type: 'button',
+        tabIndex: -1,
+      })
       // Keyboard users press Delete instead.
-      cross.ariaHidden = 'true'
-      cross.title = kestoNls.panel.close
-      cross.addEventListener('click', () => this.emit('close', id))
+      closeButton.ariaHidden = 'true'
+      closeButton.title = kestoNls.panel.close
+      closeButton.addEventListener('click', () => this.emit('close', id))
       node.setAttribute('aria-keyshortcuts', 'Delete')
       node.addEventListener('keydown', ({ key }) => key === 'Delete' && this.emit('close', id))
-      place.append(cross)
+      wrapper.append(closeButton)
     }
-    this.#tabs.push({ id, place, node, panel })
-    this.#bar.append(place)
+    this.#tabs.push({ id, wrapper, node, panel })
+    this.#bar.append(wrapper)
     this.#panels.append(panel)
     return panel
   }
 
   select(id: string): void {
-    const chosen = this.#tabs.find((tab) => tab.id === id)
-    if (!chosen) return
+    const selectedTab = this.#tabs.find((tab) => tab.id === id)
+    if (!selectedTab) return
     this.selected = id
     for (const tab of this.#tabs) {
-      markTab(tab.node, tab === chosen)
-      tab.panel.hidden = tab !== chosen
+      setTabSelected(tab.node, tab === selectedTab)
+      tab.panel.hidden = tab !== selectedTab
     }
-    chosen.place.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    selectedTab.wrapper.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     this.emit('select', id)
   }
 
@@ -86,8 +89,8 @@ export default class TableTabs extends Control<Events> {
   remove(id: string): void {
     const tab = this.#tabs.find((entry) => entry.id === id)
     if (!tab) return
-    const hadFocus = tab.place.contains(document.activeElement)
-    tab.place.remove()
+    const hadFocus = tab.wrapper.contains(document.activeElement)
+    tab.wrapper.remove()
     tab.panel.remove()
     this.#tabs = this.#tabs.filter((entry) => entry !== tab)
     if (this.selected === id) this.selected = null

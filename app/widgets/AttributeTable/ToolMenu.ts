@@ -21,10 +21,10 @@ export default class ToolMenu extends Control {
     this.listen(this.domNode, 'click', () => this.#menu.toggle(this.domNode))
   }
 
-  add(text: string, icon: string, act: () => void): HTMLButtonElement {
+  add(text: string, icon: string, onClick: () => void): HTMLButtonElement {
     const item = make('button', 'item', { type: 'button', role: 'menuitem' })
     item.append(make('span', `kesto-icon ${icon}`), make('span', 'text', { textContent: text }))
-    item.addEventListener('click', act)
+    item.addEventListener('click', onClick)
     this.#menu.domNode.append(item)
     return item
   }

@@ -1,21 +1,21 @@
 import BaseVersionManager from 'kesto/shared/BaseVersionManager'
 import type { AttributeTableConfig } from './AttributeTableConfig'
 
-const same = (config: AttributeTableConfig) => config
+const unchanged = (config: AttributeTableConfig) => config
 
 export default class VersionManager extends BaseVersionManager<AttributeTableConfig> {
   override versions = [
-    { version: '1.0', upgrader: same },
-    { version: '1.1', upgrader: same },
-    { version: '1.2', upgrader: same },
+    { version: '1.0', upgrader: unchanged },
+    { version: '1.1', upgrader: unchanged },
+    { version: '1.2', upgrader: unchanged },
     {
       version: '1.3',
-      upgrader: (config: AttributeTableConfig) => change(config, { initiallyExpand: false }),
+      upgrader: (config: AttributeTableConfig) => setOptions(config, { initiallyExpand: false }),
     },
-    { version: '1.4', upgrader: same },
+    { version: '1.4', upgrader: unchanged },
     {
       version: '2.0beta',
-      upgrader: (config: AttributeTableConfig) => change(config, { filterByMapExtent: true }),
+      upgrader: (config: AttributeTableConfig) => setOptions(config, { filterByMapExtent: true }),
     },
   ]
 
@@ -24,6 +24,6 @@ export default class VersionManager extends BaseVersionManager<AttributeTableCon
   }
 }
 
-function change(config: AttributeTableConfig, values: AttributeTableConfig): AttributeTableConfig {
+function setOptions(config: AttributeTableConfig, values: AttributeTableConfig): AttributeTableConfig {
   return Object.assign(config, values)
 }

@@ -6,7 +6,7 @@ import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { makeMapElement } from 'kesto/testPage'
-import ShownLayers from 'kesto/utils/ShownLayers'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
 import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, inject, test, vi } from 'vitest'
@@ -19,15 +19,15 @@ import './css/style.css'
 
 let map: CorvaneMap
 let widget: Widget | undefined
-const edges: Position[] = []
-topic.subscribe('changeMapPosition', (position) => void edges.push(position))
+const mapPositions: Position[] = []
+topic.subscribe('changeMapPosition', (position) => void mapPositions.push(position))
 
 afterEach(() => {
   vi.restoreAllMocks()
   widget?.destroy()
   widget = undefined
   map.destroy()
-  edges.length = 0
+  mapPositions.length = 0
 })
 
 async function open(
@@ -37,7 +37,7 @@ async function open(
 ): Promise<Widget> {
   map = await openWebMap(webMap)
   document.getElementById(kestoConfig.layoutId)!.append(makeMapElement())
-  const made = new Widget({
+  const instance = new Widget({
     id: 'table',
     name: 'AttributeTable',
     nls,
@@ -48,53 +48,53 @@ async function open(
     config: config as Record<string, unknown>,
     appConfig: { map: { position: { left: 0, right: 0 } } } as unknown as LiveAppConfig,
     widgetManager: {
-      closeWidget: (which: Widget) => {
-        which.setState('closed')
-        which.onClose()
+      closeWidget: (target: Widget) => {
+        target.setState('closed')
+        target.onClose()
       },
     } as unknown as WidgetManager,
   })
-  widget = made
-  made.postCreate()
-  made.setPosition({ bottom: 0 })
-  made.startup()
-  made.setState('opened')
-  made.onOpen()
-  return made
+  widget = instance
+  instance.postCreate()
+  instance.setPosition({ bottom: 0 })
+  instance.startup()
+  instance.setState('opened')
+  instance.onOpen()
+  return instance
 }
 
-const all = (selector: string) => [...widget!.domNode.querySelectorAll<HTMLElement>(selector)]
-const bar = () => all('.kesto-widget-attributetable-bar')[0]!
-const tabs = () => all('[role="tab"]').map(({ textContent }) => textContent)
-const shownTab = () => all('[role="tab"][aria-selected="true"]')[0]?.textContent
-const rows = () => all('.panel:not([hidden]) .body .row')
+const findAll = (selector: string) => [...widget!.domNode.querySelectorAll<HTMLElement>(selector)]
+const bar = () => findAll('.kesto-widget-attributetable-bar')[0]!
+const tabs = () => findAll('[role="tab"]').map(({ textContent }) => textContent)
+const shownTab = () => findAll('[role="tab"][aria-selected="true"]')[0]?.textContent
+const rows = () => findAll('.panel:not([hidden]) .body .row')
 const tool = (text: string) =>
   [...document.querySelectorAll<HTMLButtonElement>('.table-tools .tool, .table-menu > .item')].find(
     (button) => button.title === text || button.textContent === text,
   )!
 /** Selects an item of the options menu. */
-async function choose(text: string): Promise<void> {
+async function selectOption(text: string): Promise<void> {
   await userEvent.click(tool(nls.options))
   await userEvent.click(tool(text))
 }
-const send = (id: string) =>
+const sendLayer = (id: string) =>
   topic.publish('publishData', 'LayerList', 'list', { target: 'AttributeTable', layer: { id } })
 
 test('the table opens from its bar, and the map shrinks until it closes', async () => {
   const { domNode } = await open('monuments')
-  expect([domNode.offsetHeight, edges]).toEqual([0, []])
+  expect([domNode.offsetHeight, mapPositions]).toEqual([0, []])
   await userEvent.click(bar())
-  expect(edges).toEqual([{ bottom: domNode.offsetHeight }])
+  expect(mapPositions).toEqual([{ bottom: domNode.offsetHeight }])
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   // Layers that are visible on the map have a tab.
   expect(tabs()).toEqual(['Monuments'])
 
   const { offsetHeight } = domNode
-  all('.kesto-widget-attributetable-move')[0]!.focus()
+  findAll('.kesto-widget-attributetable-move')[0]!.focus()
   await userEvent.keyboard('{ArrowUp}{ArrowUp}')
   expect(domNode.offsetHeight).toBe(offsetHeight + 48)
   await userEvent.click(tool(nls.closeMessage))
-  expect([domNode.offsetHeight, edges.at(-1), bar().ariaExpanded]).toEqual([0, { bottom: 0 }, 'false'])
+  expect([domNode.offsetHeight, mapPositions.at(-1), bar().ariaExpanded]).toEqual([0, { bottom: 0 }, 'false'])
   expect(document.activeElement).toBe(bar())
   await userEvent.click(bar())
   expect([domNode.offsetHeight, rows().length > 3]).toEqual([offsetHeight + 48, true])
@@ -103,9 +103,9 @@ test('the table opens from its bar, and the map shrinks until it closes', async 
   expect(domNode.style.insetInlineStart).toBe('30px')
   expect(domNode.style.insetInlineEnd).toBe('0px')
   topic.publish('changeMapPosition', { bottom: 0 })
-  expect(edges.at(-1)).toEqual({ bottom: domNode.offsetHeight })
+  expect(mapPositions.at(-1)).toEqual({ bottom: domNode.offsetHeight })
   widget!.destroy()
-  expect(edges.at(-1)).toEqual({ bottom: 0 })
+  expect(mapPositions.at(-1)).toEqual({ bottom: 0 })
 })
 
 test('the table aligns with a map that a sidebar has already moved', async () => {
@@ -122,34 +122,34 @@ test('shows the configured tabs, and opens one that can be closed whenever anoth
   await open('monuments', { layerInfos, initiallyExpand: true })
   await expect.poll(tabs).toEqual(['MONUMENTS-0'])
   for (const _ of [1, 2]) {
-    send('monuments-3')
+    sendLayer('monuments-3')
     await expect.poll(shownTab).toBe('From an old server')
     // The focus moves to the tab, for keyboard users.
     await expect.poll(() => document.activeElement?.textContent).toBe('From an old server')
     await expect.poll(() => rows().length).toBeGreaterThan(3)
-    send('monuments-3')
-    send('monuments-0')
+    sendLayer('monuments-3')
+    sendLayer('monuments-0')
     await expect.poll(shownTab).toBe('MONUMENTS-0')
     expect(tabs()).toHaveLength(2)
-    await userEvent.click(all('.table-tabs .close')[0]!)
+    await userEvent.click(findAll('.table-tabs .close')[0]!)
     expect(tabs()).toEqual(['MONUMENTS-0'])
   }
-  const whyEmpty = () => page.getByText(nls.noTables).query()?.checkVisibility()
-  expect(whyEmpty()).toBe(false)
+  const isNoticeVisible = () => page.getByText(nls.noTables).query()?.checkVisibility()
+  expect(isNoticeVisible()).toBe(false)
   map.removeLayer(map.getLayer('monuments-0')!)
   await expect.poll(tabs).toEqual([])
-  expect(whyEmpty()).toBe(true)
+  expect(isNoticeVisible()).toBe(true)
   expect(tool(nls.filterByExtent).disabled).toBe(true)
 })
 
 test('closing a table from the widget pool closes the widget, which then ignores layers that are sent to it', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const made = await open('monuments', {}, { isOnScreen: false })
+  const instance = await open('monuments', {}, { isOnScreen: false })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   expect(bar().hidden).toBe(true)
   await userEvent.click(tool(nls.closeMessage))
-  expect([made.state, made.showing]).toEqual(['closed', false])
-  send('monuments-3')
+  expect([instance.state, instance.showing]).toEqual(['closed', false])
+  sendLayer('monuments-3')
   expect(warn).toHaveBeenCalledWith('Please open Attribute Table!')
   expect(tabs()).toEqual(['Monuments'])
 })
@@ -159,15 +159,17 @@ test('edits by other tools appear at once, or when a closed table opens again', 
   await expect.poll(tabs).toContain('Citizen Requests')
   const layer = map.getLayer('requests') as FeatureLayer
   // Add a separate request, because other tests read the existing ones.
-  const own = new Graphic(map.extent.getCenter(), null, { KIND: 2, DESCRIPTION: 'Flickers' })
-  const [added] = (await layer.applyEdits([own])).adds
+  const request = new Graphic(map.extent.getCenter(), null, { KIND: 2, DESCRIPTION: 'Flickers' })
+  const [added] = (await layer.applyEdits([request])).adds
   layer.setDefinitionExpression(`OBJECTID = ${added!.objectId}`)
-  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
+  await userEvent.click(
+    findAll('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!,
+  )
   const text = () => rows().map(({ textContent }) => textContent)
   await expect.poll(text).toEqual([expect.stringContaining('Flickers')])
   const save = (DESCRIPTION: string) => {
-    own.attributes['DESCRIPTION'] = DESCRIPTION
-    return layer.applyEdits(null, [own])
+    request.attributes['DESCRIPTION'] = DESCRIPTION
+    return layer.applyEdits(null, [request])
   }
   await save('Seen by a neighbour')
   await expect.poll(text).toEqual([expect.stringContaining('Seen by a neighbour')])
@@ -175,41 +177,43 @@ test('edits by other tools appear at once, or when a closed table opens again', 
   await save('Mended')
   await userEvent.click(bar())
   await expect.poll(text).toEqual([expect.stringContaining('Mended')])
-  await layer.applyEdits(null, null, [own])
+  await layer.applyEdits(null, null, [request])
 })
 
 test('a temporarily hidden layer has a tab, and markers are hidden with their layer, whichever tab is active', async () => {
-  const made = await open('demonstration')
+  const instance = await open('demonstration')
   const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
   const requests = layerInfos.getLayerInfoById('requests')!
-  const summary = new ShownLayers()
-  summary.set(requests, false)
-  await made._openTable()
+  const visibilityOverrides = new LayerVisibilityOverrides()
+  visibilityOverrides.set(requests, false)
+  await instance._openTable()
   expect(tabs()).toContain('Citizen Requests')
-  summary.restore()
+  visibilityOverrides.restore()
 
-  const go = (name: string) =>
-    userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === name)!)
-  await go('Citizen Requests')
+  const selectTab = (name: string) =>
+    userEvent.click(findAll('[role="tab"]').find(({ textContent }) => textContent === name)!)
+  await selectTab('Citizen Requests')
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   await userEvent.click(rows()[1]!)
-  const marks = () =>
+  const getMarkerVisibility = () =>
     map.graphicsLayerIds
       .map((id) => map.getLayer(id) as GraphicsLayer)
       .filter(({ declaredClass, graphics }) => declaredClass.endsWith('.GraphicsLayer') && graphics.length)
       .map(({ visible }) => visible)
-  await expect.poll(marks).toEqual([true])
-  await go('Building Projects')
+  await expect.poll(getMarkerVisibility).toEqual([true])
+  await selectTab('Building Projects')
   for (const isShown of [false, true]) {
     requests.setTopLayerVisible(isShown)
-    expect(marks()).toEqual([isShown])
+    expect(getMarkerVisibility()).toEqual([isShown])
   }
 })
 
 test('the tools are enabled according to the table, its selected rows, and its layer', async () => {
   await open('demonstration', { initiallyExpand: true })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
-  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
+  await userEvent.click(
+    findAll('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!,
+  )
   await expect.poll(() => rows().length).toBeGreaterThan(3)
   const names = [
     nls.showSelectedRecords,
@@ -219,13 +223,13 @@ test('the tools are enabled according to the table, its selected rows, and its l
     nls.filterByExtent,
     nls.zoomto,
   ]
-  const usable = () => names.map((name) => !!tool(name) && !tool(name).disabled)
+  const getEnabled = () => names.map((name) => !!tool(name) && !tool(name).disabled)
   await userEvent.click(tool(nls.options))
-  expect(usable()).toEqual([false, false, true, true, true, false])
+  expect(getEnabled()).toEqual([false, false, true, true, true, false])
   await userEvent.keyboard('{Escape}')
   await userEvent.click(rows()[1]!)
   await userEvent.click(tool(nls.options))
-  await expect.poll(usable).toEqual([true, true, true, false, true, true])
+  await expect.poll(getEnabled).toEqual([true, true, true, false, true, true])
   expect(tool(nls.exportSelected).disabled).toBe(false)
   await userEvent.keyboard('{Escape}')
 
@@ -236,13 +240,15 @@ test('the tools are enabled according to the table, its selected rows, and its l
   requests.setTopLayerVisible(true)
   expect(tool(nls.zoomto).disabled).toBe(false)
 
-  await choose(nls.showSelectedRecords)
+  await selectOption(nls.showSelectedRecords)
   await expect.poll(() => rows()).toHaveLength(1)
-  await choose(nls.showAllRecords)
+  await selectOption(nls.showAllRecords)
   await expect.poll(() => rows().length).toBeGreaterThan(3)
-  await choose(nls.showRelatedRecords)
+  await selectOption(nls.showRelatedRecords)
   await expect.poll(shownTab).toBe('Comments')
-  await expect.poll(() => all('.panel:not([hidden])')[0]!.textContent).toMatch(/selected|No related records/)
+  await expect
+    .poll(() => findAll('.panel:not([hidden])')[0]!.textContent)
+    .toMatch(/selected|No related records/)
   expect(tool(nls.zoomto).disabled && tool(nls.filterByExtent).disabled).toBe(true)
   widget!.showRelatedRecordsFromPopup(requests, [1])
   await expect.poll(() => tabs().filter((name) => name === 'Comments')).toHaveLength(1)
@@ -265,29 +271,29 @@ test('related records are shown from all related tables, even those that aren’
 test('an incomplete filter is refused, and a complete one appears again when the dialog reopens', async () => {
   await open('monuments', { initiallyExpand: true })
   await expect.poll(() => rows().length).toBeGreaterThan(3)
-  const inDialog = (selector: string) =>
+  const findInDialog = (selector: string) =>
     [...document.querySelectorAll<HTMLElement>(`.kesto-popup ${selector}`)].filter(
       (node) => node.offsetHeight,
     )
-  const press = async (text: string) => {
-    await expect.poll(() => inDialog('button').some(({ textContent }) => textContent === text)).toBe(true)
-    await userEvent.click(inDialog('button').findLast(({ textContent }) => textContent === text)!)
+  const pressButton = async (text: string) => {
+    await expect.poll(() => findInDialog('button').some(({ textContent }) => textContent === text)).toBe(true)
+    await userEvent.click(findInDialog('button').findLast(({ textContent }) => textContent === text)!)
   }
-  const value = () => inDialog('input[type="text"]').at(-1) as HTMLInputElement
-  await choose(nls.filter)
-  await press('Add expression')
-  await press(nls.ok)
-  await expect.poll(() => inDialog('.content').at(-1)!.textContent).toContain(nls.setFilterTip)
-  await press('OK')
+  const valueInput = () => findInDialog('input[type="text"]').at(-1) as HTMLInputElement
+  await selectOption(nls.filter)
+  await pressButton('Add expression')
+  await pressButton(nls.ok)
+  await expect.poll(() => findInDialog('.content').at(-1)!.textContent).toContain(nls.setFilterTip)
+  await pressButton('OK')
   await expect.poll(() => document.querySelectorAll('.kesto-popup')).toHaveLength(1)
-  await userEvent.fill(value(), 'Union Church')
-  await press(nls.ok)
-  await expect.poll(() => all('.footer')[0]!.textContent).toContain('56')
+  await userEvent.fill(valueInput(), 'Union Church')
+  await pressButton(nls.ok)
+  await expect.poll(() => findAll('.footer')[0]!.textContent).toContain('56')
   await expect.poll(() => rows()[0]!.textContent).toContain('Union Church')
   await expect.poll(() => document.querySelectorAll('.kesto-popup')).toHaveLength(0)
-  await choose(nls.filter)
-  await expect.poll(() => value()?.value).toBe('Union Church')
-  await press(nls.cancel)
+  await selectOption(nls.filter)
+  await expect.poll(() => valueInput()?.value).toBe('Union Church')
+  await pressButton(nls.cancel)
 })
 
 test('if the first load fails, an error is shown, and the user can try again', async () => {
@@ -295,9 +301,9 @@ test('if the first load fails, an error is shown, and the user can try again', a
   await open('monuments')
   const getInstance = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today.'))
   await userEvent.click(bar())
-  await expect.poll(() => all('.toolkit-loading')[0]?.textContent).toContain('No layers today.')
+  await expect.poll(() => findAll('.toolkit-loading')[0]?.textContent).toContain('No layers today.')
   getInstance.mockRestore()
-  await userEvent.click(all('.toolkit-loading button')[0]!)
+  await userEvent.click(findAll('.toolkit-loading button')[0]!)
   await expect.poll(() => rows().length).toBeGreaterThan(3)
 })
 
@@ -305,18 +311,18 @@ test('layers whose service fails have tabs, and can be loaded once it is back', 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open('where-people-live')
   const { fetch } = window
-  const broken = vi.spyOn(window, 'fetch').mockImplementation((given, init) => {
-    const isLost = /Land\/MapServer\/layers/.test(given instanceof Request ? given.url : String(given))
-    return isLost ? Promise.resolve(new Response('', { status: 500 })) : fetch(given, init)
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const isBroken = /Land\/MapServer\/layers/.test(input instanceof Request ? input.url : String(input))
+    return isBroken ? Promise.resolve(new Response('', { status: 500 })) : fetch(input, init)
   })
   await userEvent.click(bar())
-  const tab = () => all('[role=tab]').find(({ textContent }) => textContent === 'States')
+  const tab = () => findAll('[role=tab]').find(({ textContent }) => textContent === 'States')
   await expect.poll(tab).toBeTruthy()
   await userEvent.click(tab()!)
-  const again = () => all('.toolkit-loading button').find((button) => button.checkVisibility())
-  await expect.poll(again).toBeTruthy()
-  broken.mockRestore()
-  await userEvent.click(again()!)
+  const findRetryButton = () => findAll('.toolkit-loading button').find((button) => button.checkVisibility())
+  await expect.poll(findRetryButton).toBeTruthy()
+  fetchSpy.mockRestore()
+  await userEvent.click(findRetryButton()!)
   await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
 })
 
@@ -353,8 +359,8 @@ test.each<[string, StoredEntry, string[]]>([
 test('a new layer with the title of a removed one has a tab, and so does a renamed layer', async () => {
   const url = `${inject('services')}/server/rest/services/Heritage/FeatureServer/2`
   const renamed = { id: 'monuments-2', name: 'Unsorted', show: true, layer: { url } }
-  const former = { id: 'last-year', name: 'Monuments', show: true, layer: { url: '/old/0' } }
-  await open('monuments', { layerInfos: [renamed, former], initiallyExpand: true })
+  const removed = { id: 'last-year', name: 'Monuments', show: true, layer: { url: '/old/0' } }
+  await open('monuments', { layerInfos: [renamed, removed], initiallyExpand: true })
   await expect.poll(tabs).toEqual(['Without sorting', 'Monuments'])
   expect(document.body.textContent).not.toContain('Not on this map')
 })

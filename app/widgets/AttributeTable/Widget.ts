@@ -3,7 +3,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import type { RowId } from 'kesto/controls/Grid'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import room from 'kesto/room'
+import overlays from 'kesto/overlays'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { AttributeTableConfig } from './AttributeTableConfig'
@@ -17,12 +17,12 @@ interface SentLayer {
   layer?: { id?: string }
 }
 
-/** The height in pixels that the map always keeps. On a low page, it is reduced to the second value. */
-const [leastMap, lowestMap] = [100, 40]
+/** The height in pixels that the map always keeps. On a short page, it is reduced to the second value. */
+const [minMapHeight, reducedMapHeight] = [100, 40]
 /** The height in pixels at which some records are visible below the buttons. */
-const readable = 230
-/** If the user makes the table lower than this, it opens at its default height the next time. */
-const leastHeight = 90
+const minReadableHeight = 230
+/** If the user makes the table shorter than this, it opens at its default height the next time. */
+const minSavedHeight = 90
 /** Pixels by which an arrow key on the handle changes the height. */
 const keyStep = 24
 
@@ -41,15 +41,15 @@ export default class Widget extends BaseWidget<typeof texts> {
   _loadInfoDef: Promise<TablePages> | null = null
   #bar = make('button', 'kesto-widget-attributetable-bar', { type: 'button' })
   #handle = make('div', 'kesto-widget-attributetable-move', { role: 'separator', tabIndex: 0 })
-  #place = make('div', 'place')
+  #container = make('div', 'place')
   /** The element that gets the focus when the table closes. */
   #opener: HTMLElement = this.#bar
   #height = 0
   /**
    * The height that the user has set. Without one, the table uses its default height, even after a phone is rotated.
    */
-  #drawn?: number
-  #edge = room.takeLowerEdge(() => this.bottomPosition, false)
+  #userHeight?: number
+  #reservedSpace = overlays.reserveBottom(() => this.bottomPosition, false)
   /** Whether layers were added or removed while the table was closed. */
   #isStale = false
 
@@ -61,24 +61,24 @@ export default class Widget extends BaseWidget<typeof texts> {
       make('span', 'kesto-icon corvaneAttributeTableColumnsImage'),
       make('span', 'kesto-icon arrow'),
     )
-    this.domNode.append(this.#bar, this.#handle, this.#place)
+    this.domNode.append(this.#bar, this.#handle, this.#container)
     this.listen(this.#bar, 'click', () => {
       if (this.showing) return this.hide()
-      this.uncover()
+      this.closePhonePanels()
       void this._openTable()
     })
     this.listen(this.#handle, 'pointerdown', (event) => this._onDragStart(event))
     this.listen(this.#handle, 'keydown', (event) => {
       const step = { ArrowUp: keyStep, ArrowDown: -keyStep }[event.key]
-      if (step) this.draw(this.#height + step)
+      if (step) this.setUserHeight(this.#height + step)
       if (step) event.preventDefault()
     })
     this.listen(window, 'resize', () => this.resize())
     this.own(topic.subscribe('changeMapPosition', (position) => this._onMapPositionChange(position)))
-    this.own(topic.subscribe('phoneTaken', () => this.showing && this.hide()))
-    this.own(this.#edge)
-    this.own(room.standFree(this.#bar))
-    this.showFolded()
+    this.own(topic.subscribe('phoneAreaClaimed', () => this.showing && this.hide()))
+    this.own(this.#reservedSpace)
+    this.own(overlays.registerMovable(this.#bar))
+    this.updateVisibility()
     LayerInfos.getInstance(this.map, this.map.itemInfo).then(
       (model) => this.own(model.on('layerInfosChanged', () => this.onLayerInfosChanged())),
       (error) => console.error(error),
@@ -96,13 +96,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.position = position
     // Don't cover a footer below the map.
     const { bottom = 0 } = this.appConfig.map.position ?? {}
-    const own = this._isOnlyTable ? bottom : (position.bottom ?? bottom)
-    this.bottomPosition = Number.parseInt(String(own), 10) || 0
+    const bottomOffset = this._isOnlyTable ? bottom : (position.bottom ?? bottom)
+    this.bottomPosition = Number.parseInt(String(bottomOffset), 10) || 0
     const layout = document.getElementById(kestoConfig.layoutId)!
     if (this.domNode.parentElement !== layout) {
       layout.append(this.domNode)
       // A sidebar may have moved the map already.
-      const { left, right } = room.belowMap
+      const { left, right } = overlays.belowMap
       Object.assign(this.domNode.style, { insetInlineStart: left, insetInlineEnd: right })
     }
     this.domNode.style.bottom = `${this.bottomPosition}px`
@@ -112,33 +112,36 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The height at which the table opens. */
   get openHeight(): number {
-    return this.#drawn ?? this._getNormalHeight()
+    return this.#userHeight ?? this._getNormalHeight()
   }
 
   _getNormalHeight(): number {
-    return Math.round(Math.max(readable, Math.min(300, this.room * 0.4)))
+    return Math.round(Math.max(minReadableHeight, Math.min(300, this.sharedHeight * 0.4)))
   }
 
   /** The height that the map and the table share. */
-  private get room(): number {
+  private get sharedHeight(): number {
     const layout = document.getElementById(kestoConfig.layoutId)!
     const map = document.getElementById(kestoConfig.mapId)
-    return layout.clientHeight - (map?.offsetTop ?? 0) - this.base
+    return layout.clientHeight - (map?.offsetTop ?? 0) - this.heightBelow
   }
 
   /** The height of what is below the table: a footer, and another widget's bar. */
-  private get base(): number {
+  private get heightBelow(): number {
     return this.bottomPosition + (Number.parseFloat(getComputedStyle(this.domNode).marginBlockEnd) || 0)
   }
 
   _changeHeight(height: number): void {
-    const highest = Math.max(this.room - leastMap, Math.min(readable, this.room - lowestMap))
-    this.#height = Math.max(0, Math.min(height, highest))
+    const maxHeight = Math.max(
+      this.sharedHeight - minMapHeight,
+      Math.min(minReadableHeight, this.sharedHeight - reducedMapHeight),
+    )
+    this.#height = Math.max(0, Math.min(height, maxHeight))
     this.domNode.style.height = `${this.#height}px`
-    this.#handle.ariaValueMax = String(highest)
+    this.#handle.ariaValueMax = String(maxHeight)
     this.#handle.ariaValueNow = String(Math.round(this.#height))
-    if (this.showing) this.#edge.rise(this.#height + this.bottomPosition)
-    else this.#edge.remove()
+    if (this.showing) this.#reservedSpace.setHeight(this.#height + this.bottomPosition)
+    else this.#reservedSpace.remove()
   }
 
   /** Keeps the table aligned with the sides of the map. */
@@ -152,21 +155,25 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.showing) this._changeHeight(this.openHeight)
   }
 
-  private draw(height: number): void {
-    this.#drawn = height
+  private setUserHeight(height: number): void {
+    this.#userHeight = height
     this._changeHeight(height)
   }
 
   _onDragStart({ clientY, pointerId, button }: PointerEvent): void {
     if (button) return
     const handle = this.#handle
-    const { offsetHeight: before } = this.domNode
+    const { offsetHeight: startHeight } = this.domNode
     const drag = new AbortController()
     const { signal } = drag
     handle.setPointerCapture(pointerId)
     handle.classList.add('draging')
     document.addEventListener('selectstart', (event) => event.preventDefault(), { signal })
-    handle.addEventListener('pointermove', (at) => this.draw(before + clientY - at.clientY), { signal })
+    handle.addEventListener(
+      'pointermove',
+      (moveEvent) => this.setUserHeight(startHeight + clientY - moveEvent.clientY),
+      { signal },
+    )
     handle.addEventListener(
       'lostpointercapture',
       () => {
@@ -182,7 +189,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onOpen(): void {
     const { activeElement } = document
     if (this._isOnlyTable && activeElement instanceof HTMLElement) this.#opener = activeElement
-    if (this._isOnlyTable) this.uncover()
+    if (this._isOnlyTable) this.closePhonePanels()
     if (this._isOnlyTable || this.config.initiallyExpand) void this._openTable()
   }
 
@@ -199,7 +206,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!this.showing) {
       this.showing = true
       this._changeHeight(this.openHeight)
-      this.showFolded()
+      this.updateVisibility()
       this.pages?.active()
       if (!isFirst && this.#isStale) this.onLayerInfosChanged()
     }
@@ -209,7 +216,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Loads the tables. If that fails, the panel shows the error. The user can try again there, or reopen the table. */
   private loadPages(): Promise<TablePages> {
     return new Promise((resolve, reject) => {
-      const ask = async () => {
+      const createPages = async () => {
         try {
           const { default: Pages } = await import('./TablePages')
           const { map, nls, config } = this
@@ -228,23 +235,23 @@ export default class Widget extends BaseWidget<typeof texts> {
       const show = (pages: TablePages) => {
         this.pages = this.own(pages)
         pages.on('close', () => this.hide())
-        pages.placeAt(this.#place)
+        pages.placeAt(this.#container)
         pages.startup()
         this._loadInfoDef = Promise.resolve(pages)
         resolve(pages)
       }
-      void this.load(ask, show, this.#place)
+      void this.load(createPages, show, this.#container)
     })
   }
 
   _closeTable(): void {
     if (!this.showing) return
-    const hadFocus = this.#place.contains(document.activeElement)
+    const hadFocus = this.#container.contains(document.activeElement)
     this.showing = false
     this._changeHeight(0)
-    if (Number(this.#drawn) < leastHeight) this.#drawn = undefined
+    if (Number(this.#userHeight) < minSavedHeight) this.#userHeight = undefined
     this.pages?.deactive()
-    this.showFolded()
+    this.updateVisibility()
     if (hadFocus) (this.#opener.checkVisibility() ? this.#opener : this.#bar).focus()
     this.#opener = this.#bar
   }
@@ -255,7 +262,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     else this._closeTable()
   }
 
-  private showFolded(): void {
+  private updateVisibility(): void {
     const { showing, nls } = this
     this.#bar.hidden = this._isOnlyTable
     this.#bar.classList.toggle('open', showing)
@@ -263,14 +270,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#bar.title = showing ? nls.closeTableTip : nls.openTableTip
     this.#bar.ariaLabel = this.#bar.title
     this.#bar.ariaExpanded = String(showing)
-    this.#handle.hidden = this.#place.hidden = !showing
+    this.#handle.hidden = this.#container.hidden = !showing
   }
 
   // Requests from other widgets
 
   /** On phones, closes open panels, which would cover the table. */
-  private uncover(): void {
-    this.widgetManager.panelManager?.leavePhone()
+  private closePhonePanels(): void {
+    this.widgetManager.panelManager?.closePanelsOnPhone()
   }
 
   private onLayerInfosChanged(): void {
@@ -290,17 +297,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.show((pages) => pages.showRelatedRecords(id, objectIds))
   }
 
-  private async show(what: (pages: TablePages) => Promise<void>): Promise<void> {
-    const { activeElement: asked } = document
-    this.uncover()
+  private async show(action: (pages: TablePages) => Promise<void>): Promise<void> {
+    const { activeElement: focusedBefore } = document
+    this.closePhonePanels()
     // If the tables can't be loaded, the panel shows the error.
     const pages = await this._openTable().catch(() => null)
     if (!pages) return
-    await what(pages).catch(showFailure)
+    await action(pages).catch(showFailure)
     // Move the focus to the table, unless the user has moved it elsewhere.
-    const { activeElement: now, body } = document
-    if (now !== asked && now !== body) return
-    if (asked instanceof HTMLElement && !this.domNode.contains(asked)) this.#opener = asked
+    const { activeElement: focusedNow, body } = document
+    if (focusedNow !== focusedBefore && focusedNow !== body) return
+    if (focusedBefore instanceof HTMLElement && !this.domNode.contains(focusedBefore))
+      this.#opener = focusedBefore
     pages.focus()
   }
 }

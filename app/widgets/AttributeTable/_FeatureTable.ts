@@ -3,13 +3,13 @@ import type Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
-import { ifAble } from 'corvane/io/ServiceError'
+import { nullIfUnsupported } from 'corvane/io/ServiceError'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
-import findInPage from 'corvane/layers/features/findInPage'
 import joinConditions from 'corvane/layers/features/joinConditions'
+import queryGraphics from 'corvane/layers/features/queryGraphics'
 import readPages from 'corvane/layers/features/readPages'
-import { conditionOf } from 'corvane/layers/features/shownFeatures'
+import { getFilterKey } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
@@ -23,14 +23,14 @@ import Message from 'kesto/controls/Message'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import { localizeNumber } from 'kesto/utils/texts'
-import { fieldsToRead } from 'rules/fields/codeName'
+import { fieldsToRead } from 'rules/fields/getCodedValueName'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
-import PlacesOnMap from './PlacesOnMap'
 import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
+import SelectionHighlight from './SelectionHighlight'
 import utils, { type PagedLayer } from './utils'
 
 export interface FeatureTableOptions extends RecordsTableOptions {
@@ -40,8 +40,7 @@ export interface FeatureTableOptions extends RecordsTableOptions {
   matchingMap?: boolean
 }
 
-/** The result of a read. */
-interface Found {
+interface ReadResult {
   store: GridStore
   count: number
   isSortable: boolean
@@ -50,15 +49,15 @@ interface Found {
   /** The number of records without the user's filter. */
   total?: number | null
   /** False if the service has more records than it returned. */
-  isWhole?: boolean
+  isComplete?: boolean
   /** The features, if they can't be requested again by ID. */
-  held?: Graphic[]
+  loadedFeatures?: Graphic[]
 }
 
 /** If locating a record on the map takes longer than this many milliseconds, a loading indicator appears. */
-const patience = 400
+const loadingDelay = 400
 /** Milliseconds to wait after a change on the map before the records are read again. */
-const rest = 500
+const refreshDelay = 500
 
 /**
  * The records of one of the map's layers or tables. They match what the map shows, and selected ones are marked there.
@@ -75,16 +74,16 @@ export default class FeatureTable extends RecordsTable {
   #filter: FilterObject | null = null
   /** The area that the last read was limited to. */
   #area: Geometry | null = null
-  #places: PlacesOnMap
-  #asking?: AbortController
+  #highlight: SelectionHighlight
+  #controller?: AbortController
   /** The value of `condition` at the last read. */
   #condition = ''
   /** Whether records have changed since the last read, or may have. */
   #isStale = false
-  #following: Handle | null = null
-  #timer = 0
+  #changeListeners: Handle | null = null
+  #refreshTimer = 0
   #total: number | null = null
-  #held?: Graphic[]
+  #loadedFeatures?: Graphic[]
   #message?: Message
 
   constructor(options: FeatureTableOptions) {
@@ -93,9 +92,9 @@ export default class FeatureTable extends RecordsTable {
     this.layerInfo = options.layerInfo
     this.configedInfo = options.configedInfo
     this.matchingMap = !!options.matchingMap
-    this.#places = this.own(new PlacesOnMap(this.map, () => this.clearSelection()))
-    this.own({ remove: () => this.#asking?.abort() })
-    this.own({ remove: () => this.#following?.remove() })
+    this.#highlight = this.own(new SelectionHighlight(this.map, () => this.clearSelection()))
+    this.own({ remove: () => this.#controller?.abort() })
+    this.own({ remove: () => this.#changeListeners?.remove() })
   }
 
   protected get title(): string {
@@ -103,7 +102,7 @@ export default class FeatureTable extends RecordsTable {
   }
 
   get graphicsLayer() {
-    return this.#places.layer
+    return this.#highlight.layer
   }
 
   // Reading
@@ -114,10 +113,10 @@ export default class FeatureTable extends RecordsTable {
         const layer = await this.readLayer()
         signal.throwIfAborted()
         this.layer = layer
-        this.#follow(layer)
+        this.#watchChanges(layer)
         const { extent } = this
         this.#area = extent && normalize(extent)
-        return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromPage()
+        return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromMemory()
       },
       (found) => this.queryExecute(found),
     )
@@ -130,34 +129,35 @@ export default class FeatureTable extends RecordsTable {
 
   /** The layer's filters and the extent, as text for comparison. */
   private get condition(): string {
-    return `${conditionOf(this.layer!)} ${JSON.stringify(this.extent?.toJson())}`
+    return `${getFilterKey(this.layer!)} ${JSON.stringify(this.extent?.toJson())}`
   }
 
   /** Reads the records again when the map shows different ones, no matter which tool has filtered the layer. */
-  #follow(layer: PagedLayer): void {
+  #watchChanges(layer: PagedLayer): void {
     this.#condition = this.condition
     this.#isStale = false
-    const renew = () => {
-      clearTimeout(this.#timer)
-      if (this.isOutdated && this.actived) this.#timer = window.setTimeout(() => void this.#renew(), rest)
+    const refreshSoon = () => {
+      clearTimeout(this.#refreshTimer)
+      if (this.isOutdated && this.actived)
+        this.#refreshTimer = window.setTimeout(() => void this.#reload(), refreshDelay)
     }
-    const age = () => {
+    const markStale = () => {
       this.#isStale = true
     }
-    this.#following ??= handles(
-      layer.on('definition-change', renew),
-      layer.on('edits-complete', age),
-      layer.on('edits-complete', renew),
+    this.#changeListeners ??= handles(
+      layer.on('definition-change', refreshSoon),
+      layer.on('edits-complete', markStale),
+      layer.on('edits-complete', refreshSoon),
       // Some layers refresh every few seconds, which shouldn't disturb users who are reading the table.
-      layer.on('refresh', age),
-      this.map.on('time-extent-change', renew),
-      this.map.on('extent-change', renew),
-      { remove: () => clearTimeout(this.#timer) },
+      layer.on('refresh', markStale),
+      this.map.on('time-extent-change', refreshSoon),
+      this.map.on('extent-change', refreshSoon),
+      { remove: () => clearTimeout(this.#refreshTimer) },
     )
   }
 
   /** Reads the records again. If only the selected ones were shown, that doesn't change. */
-  async #renew(): Promise<void> {
+  async #reload(): Promise<void> {
     const { showSelected } = this
     await this.startQuery()
     if (showSelected) this.showSelectedRecords()
@@ -175,7 +175,7 @@ export default class FeatureTable extends RecordsTable {
   }
 
   isSupportQueryToServer(): boolean {
-    return !!this.layer?.isServed
+    return !!this.layer?.hasService
   }
 
   isSupportQueryOnClient(): boolean {
@@ -188,13 +188,13 @@ export default class FeatureTable extends RecordsTable {
     return (kind === 'stream' && timeInfo?.trackIdField) || objectIdField
   }
 
-  private async readFromPage(): Promise<Found> {
+  private async readFromMemory(): Promise<ReadResult> {
     const layer = this.layer!
     const query = { where: this._getLayerFilterExpression(), geometry: this.#area, timeExtent: layer._time }
-    return this.inMemory(await findInPage(layer._held, query, layer))
+    return this.createMemoryResult(await queryGraphics(layer._localFeatures, query, layer))
   }
 
-  private inMemory(features: Graphic[]): Found {
+  private createMemoryResult(features: Graphic[]): ReadResult {
     const rows = features.map(({ attributes }) => ({ ...attributes }))
     const store = utils.generateMemoryStore(rows, this.key)
     const selected = this.selectionRows.filter((id) => store.get(id))
@@ -202,19 +202,19 @@ export default class FeatureTable extends RecordsTable {
   }
 
   /** Reads all records at once if the service allows that, otherwise page by page. */
-  private async readFromService(signal: AbortSignal): Promise<Found> {
+  private async readFromService(signal: AbortSignal): Promise<ReadResult> {
     const layer = this.layer!
     const task = new QueryTask(layer.url!)
     const where = this._getLayerFilterExpression()
-    const there = { geometry: this.#area, timeExtent: layer._time, returnGeometry: false }
-    const query = new Query({ ...there, where })
-    const unfiltered = new Query({ ...there, where: this.#ownExpression })
+    const baseQuery = { geometry: this.#area, timeExtent: layer._time, returnGeometry: false }
+    const query = new Query({ ...baseQuery, where })
+    const unfiltered = new Query({ ...baseQuery, where: this.#layerExpression })
     const [count, total] = await Promise.all([
-      ifAble(() => abortable(task.executeForCount(query), signal)),
+      nullIfUnsupported(() => abortable(task.executeForCount(query), signal)),
       this.isFiltered ? abortable(task.executeForCount(unfiltered), signal).catch(() => null) : null,
     ])
     // Some services can't count their records, or don't reveal the ID field.
-    if (count === null || !layer._ownKey) return { ...(await this.readWhole(query, signal)), total }
+    if (count === null || !layer._idField) return { ...(await this.readAllPages(query, signal)), total }
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
     if (count < limit) {
@@ -222,34 +222,36 @@ export default class FeatureTable extends RecordsTable {
       const all = new Query({ ...query, outFields: names.length ? fieldsToRead(names, layer) : ['*'] })
       const { features, exceededTransferLimit } = await abortable(task.execute(all), signal)
       // Some services return fewer records than their stated limit.
-      if (features.length >= count && !exceededTransferLimit) return { ...this.inMemory(features), total }
+      if (features.length >= count && !exceededTransferLimit)
+        return { ...this.createMemoryResult(features), total }
     }
     const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
     const order = `${layer.objectIdField} ASC`
-    const listed = { ...query, orderByFields: [order] }
+    const sortedQuery = { ...query, orderByFields: [order] }
     layer._objectIds = supportsPagination
       ? null
-      : await ifAble(() => abortable(task.executeForIds(new Query(listed)), signal))
-    if (!supportsPagination && !layer._objectIds) return { ...(await this.readWhole(query, signal)), total }
+      : await nullIfUnsupported(() => abortable(task.executeForIds(new Query(sortedQuery)), signal))
+    if (!supportsPagination && !layer._objectIds)
+      return { ...(await this.readAllPages(query, signal)), total }
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
-    const selected = await this.stillThere(task, query, signal)
+    const selected = await this.findRemainingIds(task, query, signal)
     return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected, total }
   }
 
-  private async readWhole(query: Query, signal: AbortSignal): Promise<Found> {
+  private async readAllPages(query: Query, signal: AbortSignal): Promise<ReadResult> {
     const outSpatialReference = this.map.spatialReference
-    const whole = { ...query, outFields: ['*'], returnGeometry: true, outSpatialReference }
-    const held: Graphic[] = []
-    const pages = readPages(this.layer!.url!, whole, { signal })
-    for await (const { features } of pages) for (const feature of features) held.push(feature)
-    return { ...this.inMemory(held), isWhole: pages.isWhole, held }
+    const fullQuery = { ...query, outFields: ['*'], returnGeometry: true, outSpatialReference }
+    const loadedFeatures: Graphic[] = []
+    const pages = readPages(this.layer!.url!, fullQuery, { signal })
+    for await (const { features } of pages) for (const feature of features) loadedFeatures.push(feature)
+    return { ...this.createMemoryResult(loadedFeatures), isComplete: pages.isComplete, loadedFeatures }
   }
 
-  private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
+  private async findRemainingIds(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
     const { selectionRows: objectIds } = this
     if (!objectIds.length) return []
-    const asked = abortable(task.executeForIds(new Query({ ...query, objectIds })), signal)
-    return asked.catch(() => objectIds)
+    const request = abortable(task.executeForIds(new Query({ ...query, objectIds })), signal)
+    return request.catch(() => objectIds)
   }
 
   protected override countText(count: number): string {
@@ -259,9 +261,17 @@ export default class FeatureTable extends RecordsTable {
     return `\u00a0${substitute(numbers, String(this.nls['filtered']))}\u00a0`
   }
 
-  private queryExecute({ store, count, isSortable, selected, total = null, isWhole, held }: Found): void {
+  private queryExecute({
+    store,
+    count,
+    isSortable,
+    selected,
+    total = null,
+    isComplete,
+    loadedFeatures,
+  }: ReadResult): void {
     const layer = this.layer!
-    this.#held = held
+    this.#loadedFeatures = loadedFeatures
     this.#total = total
     const fields = this._processExecuteFields(
       layer.fields,
@@ -275,21 +285,21 @@ export default class FeatureTable extends RecordsTable {
       layer.types,
       isSortable,
     )
-    const isLess = selected.length < this.selectionRows.length
+    const hasLostRows = selected.length < this.selectionRows.length
     this.selectionRows = selected
-    this.createTable(Object.values(columns), store, count, isSortable, isWhole)
-    if (total !== null) this.selectedRowsLabel.before(this.makeFilterEnd())
-    if (isLess) void this.markPlaces()
+    this.createTable(Object.values(columns), store, count, isSortable, isComplete)
+    if (total !== null) this.selectedRowsLabel.before(this.createShowAllButton())
+    if (hasLostRows) void this.markSelected()
     this.emit('data-loaded', {})
   }
 
-  private makeFilterEnd(): HTMLButtonElement {
-    const end = () => {
+  private createShowAllButton(): HTMLButtonElement {
+    const clearFilter = () => {
       this.setFilterObj(null)
       void this.startQuery()
     }
     const textContent = String(this.nls['showAllRecords'])
-    return make('button', 'end-filter', { type: 'button', textContent, onclick: end })
+    return make('button', 'end-filter', { type: 'button', textContent, onclick: clearFilter })
   }
 
   // Fields and conditions
@@ -298,19 +308,22 @@ export default class FeatureTable extends RecordsTable {
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
     const { fields = [] } = this.layer ?? {}
     const configured = withLayerFieldNames(this.configedInfo.layer, fields).fields ?? []
-    const isIn = (records: FieldRecord[], { name }: FieldRecord) => records.some((one) => one.name === name)
+    const includesField = (records: FieldRecord[], { name }: FieldRecord) =>
+      records.some((other) => other.name === name)
     // The service would reject a query for a field that no longer exists.
-    const known = configured.filter((record) => isIn(fields, record))
-    const isAnyShown = known.some(({ show }) => show !== false)
+    const existing = configured.filter((record) => includesField(fields, record))
+    const isAnyShown = existing.some(({ show }) => show !== false)
     // If the layer has lost all visible fields, show those that the author hasn't hidden.
-    const isLost = !isAnyShown && known.length < configured.length
+    const lostAllVisible = !isAnyShown && existing.length < configured.length
     const records: FieldRecord[] =
-      isLost || !configured.length ? fields.filter((field) => !isIn(known, field)) : known
-    const own = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
-    const all = records.includes(own) || !objectIdField ? records : [...records, own]
+      lostAllVisible || !configured.length
+        ? fields.filter((field) => !includesField(existing, field))
+        : existing
+    const idField = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
+    const all = records.includes(idField) || !objectIdField ? records : [...records, idField]
     return all
-      .filter((record) => record.show !== false || record === own)
-      .map((record) => (record === own ? { ...record, _pk: true } : { ...record }))
+      .filter((record) => record.show !== false || record === idField)
+      .map((record) => (record === idField ? { ...record, _pk: true } : { ...record }))
   }
 
   /** Completes configured fields with the layer's description of them, and drops those that the layer doesn't have. */
@@ -325,10 +338,10 @@ export default class FeatureTable extends RecordsTable {
 
   /** The layer's filter combined with the user's. */
   _getLayerFilterExpression(): string {
-    return joinConditions(this.#ownExpression, this.#filter?.expr) ?? '1=1'
+    return joinConditions(this.#layerExpression, this.#filter?.expr) ?? '1=1'
   }
 
-  get #ownExpression(): string | null {
+  get #layerExpression(): string | null {
     const { layer, layerInfo } = this
     // Layers that aren't on the map itself haven't adopted the filter of the web map.
     const isOnMap = layer === layerInfo.layerObject && !layerInfo.isTable
@@ -342,7 +355,7 @@ export default class FeatureTable extends RecordsTable {
 
   /** Whether the table lacks records of its layer because of a filter, the extent, or the time. */
   get isPartial(): boolean {
-    return this.isFiltered || !!(this.#area || this.layer?._narrowing || this.layer?._time)
+    return this.isFiltered || !!(this.#area || this.layer?._addedFilterExpression || this.layer?._time)
   }
 
   async getLayerDefinition(): Promise<{ fields?: FieldRecord[]; [key: string]: unknown }> {
@@ -353,8 +366,8 @@ export default class FeatureTable extends RecordsTable {
   /** Only the visible fields, so that a filter can't reveal the values of hidden ones. */
   getFilterableFields(): FieldRecord[] {
     const { fields = [], objectIdField = '' } = this.layer ?? {}
-    const shown = this._getOutFieldsFromLayerInfos(objectIdField).filter(({ show }) => show !== false)
-    return this._processExecuteFields(fields, shown)
+    const visible = this._getOutFieldsFromLayerInfos(objectIdField).filter(({ show }) => show !== false)
+    return this._processExecuteFields(fields, visible)
   }
 
   getFilterObj(): FilterObject | null {
@@ -368,57 +381,60 @@ export default class FeatureTable extends RecordsTable {
   // Selected records on the map
 
   protected override onRowClick(ids: RowId[]): void {
-    this.#places.closePopup()
+    this.#highlight.closePopup()
     this.select(ids)
-    void this.markPlaces()
+    void this.markSelected()
     this.emit('row-click', { table: this, selectedIds: [...ids] })
   }
 
   /** Marks the selected records on the map, page by page as their geometries arrive. */
-  private async markPlaces(): Promise<void> {
+  private async markSelected(): Promise<void> {
     if (!this.selectionRows.length || this.layerInfo.isTable) {
-      this.#stopAsking()
-      this.#places.clear()
+      this.#abortPrevious()
+      this.#highlight.clear()
       return
     }
     let isFirst = true
-    await this.ask([this.layer!.objectIdField], (features) => {
+    await this.readSelected([this.layer!.objectIdField], (features) => {
       if (isFirst) this.selectFeatures('rowclick', features)
-      else this.#places.mark(features, true)
+      else this.#highlight.mark(features, true)
       isFirst = false
     })
   }
 
-  #stopAsking(): AbortSignal {
-    this.#asking?.abort()
-    this.#asking = new AbortController()
-    return this.#asking.signal
+  #abortPrevious(): AbortSignal {
+    this.#controller?.abort()
+    this.#controller = new AbortController()
+    return this.#controller.signal
   }
 
   /**
    * Reads the selected records with their geometries, and cancels an earlier read. Returns whether all of them arrived.
    */
-  private async ask(outFields: string[], take: (features: Graphic[]) => void): Promise<boolean> {
-    const signal = this.#stopAsking()
+  private async readSelected(
+    outFields: string[],
+    handleFeatures: (features: Graphic[]) => void,
+  ): Promise<boolean> {
+    const signal = this.#abortPrevious()
     const objectIds = this.selectionRows
     const outSpatialReference = this.map.spatialReference
     const query = { objectIds, outFields, outSpatialReference, returnGeometry: true }
     try {
-      const held = this.isSupportQueryOnClient() ? this.layer!._held : this.#held
-      if (held) {
-        const wanted = new Set(objectIds)
-        take(held.filter(({ attributes }) => wanted.has(attributes[this.key] as RowId)))
+      const loaded = this.isSupportQueryOnClient() ? this.layer!._localFeatures : this.#loadedFeatures
+      if (loaded) {
+        const selectedIds = new Set(objectIds)
+        handleFeatures(loaded.filter(({ attributes }) => selectedIds.has(attributes[this.key] as RowId)))
         return true
       }
       for await (const { features } of readPages(this.layer!.url!, query, { signal })) {
         if (signal.aborted) return false
-        take(features)
+        handleFeatures(features)
       }
       return true
     } catch (error) {
       if (!signal.aborted) {
         console.error(error)
-        this.tellMissing()
+        this.showMissingMessage()
       }
       return false
     }
@@ -426,15 +442,15 @@ export default class FeatureTable extends RecordsTable {
 
   /** "rowclick" and "selectall" mark the features on the map, and "zoom" zooms to them. */
   selectFeatures(mode: 'rowclick' | 'selectall' | 'zoom', features: Graphic[]): void {
-    if (!features.length) this.tellMissing()
-    else if (mode !== 'zoom') this.#places.mark(features)
+    if (!features.length) this.showMissingMessage()
+    else if (mode !== 'zoom') this.#highlight.mark(features)
     else {
       const template = this.layerInfo.getInfoTemplate()
-      this.#places.zoomTo(features, this.layer!, template).catch((error) => console.error(error))
+      this.#highlight.zoomTo(features, this.layer!, template).catch((error) => console.error(error))
     }
   }
 
-  private tellMissing(): void {
+  private showMissingMessage(): void {
     if (this.#message?.domNode?.isConnected) return
     this.#message = new Message({ message: sanitizeHTML(this.nls['dataNotAvailable']) })
   }
@@ -442,19 +458,19 @@ export default class FeatureTable extends RecordsTable {
   override async zoomTo(): Promise<void> {
     if (!this.selectionRows.length || !this.layerInfo.isShowInMap()) return
     const found: Graphic[] = []
-    const sign = setTimeout(() => this.showRefreshing(true), patience)
-    const isAnswered = await this.ask(['*'], (features) => void found.push(...features))
-    clearTimeout(sign)
+    const loadingTimer = setTimeout(() => this.showRefreshing(true), loadingDelay)
+    const isComplete = await this.readSelected(['*'], (features) => void found.push(...features))
+    clearTimeout(loadingTimer)
     this.showRefreshing(false)
-    if (!isAnswered || !this.actived || this.destroyed) return
+    if (!isComplete || !this.actived || this.destroyed) return
     this.selectFeatures('selectall', found)
     this.selectFeatures('zoom', found)
   }
 
   override clearSelection(resetQuery = false): void {
-    this.#places.closePopup()
-    this.#stopAsking()
-    this.#places.clear()
+    this.#highlight.closePopup()
+    this.#abortPrevious()
+    this.#highlight.clear()
     super.clearSelection(resetQuery)
   }
 
@@ -479,20 +495,21 @@ export default class FeatureTable extends RecordsTable {
       formatNumber: false,
       formatDate: true,
       formatCodedValue: true,
-      outFields: this.shownFields(layer.fields),
+      outFields: this.getVisibleFields(layer.fields),
       popupInfo: this.layerInfo.getPopupInfo() as PopupInfo | null,
     }
-    const save = (more: object) => CSVUtils.exportCSVFromFeatureLayer(name, layer, { ...options, ...more })
+    const exportRecords = (moreOptions: object) =>
+      CSVUtils.exportCSVFromFeatureLayer(name, layer, { ...options, ...moreOptions })
     const { selectionRows: ids } = this
     if (store instanceof MemoryStore) {
       const datas = store.rowsOf(ids.length ? ids : undefined, order ? [order] : [])
-      return datas.length ? save({ datas }) : CSVUtils.exportCSV(name, [], options.outFields)
+      return datas.length ? exportRecords({ datas }) : CSVUtils.exportCSV(name, [], options.outFields)
     }
     const { objectIdField } = layer
     const orderByFields = order
       ? [`${order.attribute} ${order.descending ? 'DESC' : 'ASC'}`, `${objectIdField} ASC`]
       : null
-    return save({
+    return exportRecords({
       filterExpression: this._getLayerFilterExpression(),
       query: { orderByFields, ...(ids.length ? { objectIds: ids } : { geometry: this.#area }) },
     })

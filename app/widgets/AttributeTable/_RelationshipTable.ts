@@ -10,7 +10,7 @@ import type { RowId } from 'kesto/controls/Grid'
 import type MemoryStore from 'kesto/controls/grid/MemoryStore'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import { isEqual } from 'kesto/utils/values'
-import { fieldsToRead } from 'rules/fields/codeName'
+import { fieldsToRead } from 'rules/fields/getCodedValueName'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
 import utils from './utils'
@@ -82,7 +82,7 @@ export default class RelationshipTable extends RecordsTable {
         const definition = await this.readDefinition(signal)
         return { definition, ...(await this.readRelated(definition, signal)) }
       },
-      ({ definition, rows, isWhole }) => this.show(definition, rows, isWhole),
+      ({ definition, rows, isComplete }) => this.show(definition, rows, isComplete),
     )
   }
 
@@ -98,19 +98,19 @@ export default class RelationshipTable extends RecordsTable {
     this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
     const definition = await readDescription<Definition>(this.relatedTableUrl, { signal })
     // Copy the fields, because other tools share this description.
-    const own = definition?.fields?.map((field) => ({ ...field }))
+    const tableFields = definition?.fields?.map((field) => ({ ...field }))
     // Without fields, the table would never get any columns.
-    if (!own?.length) throw new Error()
-    const key = own.find(({ type }) => type?.endsWith('OID'))?.name
+    if (!tableFields?.length) throw new Error()
+    const key = tableFields.find(({ type }) => type?.endsWith('OID'))?.name
     this.relationship.objectIdField ||= definition.objectIdField || key || 'row'
     if (!shipInfo) return definition
     const fields =
       this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
-    const { fields: configured } = withLayerFieldNames({ fields }, own)
-    utils.merge(own, configured, 'name', (field, { alias, show, format }) => {
+    const { fields: configured } = withLayerFieldNames({ fields }, tableFields)
+    utils.merge(tableFields, configured, 'name', (field, { alias, show, format }) => {
       Object.assign(field, { alias: alias || field.alias, show, format })
     })
-    return { ...definition, fields: utils.syncOrderWith(own, configured, 'name') }
+    return { ...definition, fields: utils.syncOrderWith(tableFields, configured, 'name') }
   }
 
   /** Reads all related records, even if the service returns few at a time, and sorts them by source record. */
@@ -133,20 +133,20 @@ export default class RelationshipTable extends RecordsTable {
     const records = sources.flatMap(([, related]) => related.map(({ attributes }) => attributes))
     // Number records without an ID, because rows need a key.
     const rows = records.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
-    return { rows, isWhole: found.isWhole }
+    return { rows, isComplete: found.isComplete }
   }
 
-  private show(definition: Definition, rows: Attributes[], isWhole: boolean): void {
+  private show(definition: Definition, rows: Attributes[], isComplete: boolean): void {
     this.relationship.opened = true
     if (!rows.length) {
-      this.showInstead(String(this.nls['noRelatedRecords']))
+      this.showNotice(String(this.nls['noRelatedRecords']))
       return
     }
     this.tableDefinition = definition
     const { fields, typeIdField, types } = definition
     const store = utils.generateMemoryStore(rows, this.relationship.objectIdField)
     const columns = utils.generateColumnsFromFields(this.popupInfo, fields, typeIdField, types, false)
-    this.createTable(Object.values(columns), store, rows.length, false, isWhole)
+    this.createTable(Object.values(columns), store, rows.length, false, isComplete)
     this._currentSelectedIds = this.#request.selectedIds ?? null
     this.emit('data-loaded', {})
   }
@@ -165,7 +165,7 @@ export default class RelationshipTable extends RecordsTable {
       formatNumber: false,
       formatDate: true,
       formatCodedValue: true,
-      outFields: this.shownFields(tableDefinition.fields),
+      outFields: this.getVisibleFields(tableDefinition.fields),
       popupInfo: this.popupInfo,
     })
   }

@@ -6,7 +6,7 @@ import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
 import type { AttributeTableConfig, LayerEntry, StoredEntry } from './AttributeTableConfig'
-import { layersFor, titleOf } from './completeEntries'
+import { findStoredLayers, titleOf } from './completeEntries'
 import utils from './utils'
 
 export interface QueryTable {
@@ -19,7 +19,7 @@ export default class ResourceManager {
   /** The tables of layers that have been created so far, by layer ID. */
   featureTableSet: Record<string, FeatureTable> = {}
   /** The names of layers that should have a table, but aren't on this map. */
-  gone: string[] = []
+  missingLayers: string[] = []
   #config: AttributeTableConfig = {}
   #entries: LayerEntry[] = []
   #infos = new Map<string, LayerInfo>()
@@ -38,28 +38,28 @@ export default class ResourceManager {
   async updateLayerInfoResources(isFirst: boolean): Promise<void> {
     const infos = await utils.readLayerInfosFromMap(this.map)
     this.#infos = new Map(infos.map((info) => [info.id, info]))
-    const own = isFirst ? [] : this.#entries.filter(({ id }) => this.#infos.has(id))
-    const isNew = ({ id }: LayerEntry) => !own.some((entry) => entry.id === id)
+    const existing = isFirst ? [] : this.#entries.filter(({ id }) => this.#infos.has(id))
+    const isNew = ({ id }: LayerEntry) => !existing.some((entry) => entry.id === id)
     const stored = this.#config.layerInfos ?? []
-    const layers = layersFor(stored, infos, this.map)
-    const lost = stored.filter((_, index) => layers[index] === undefined)
-    const chosen = chosenOf(layers, stored)
+    const layers = findStoredLayers(stored, infos, this.map)
+    const missing = stored.filter((_, index) => layers[index] === undefined)
+    const configured = mergeEntries(layers, stored)
     // If configured layers are missing, the map may have others instead, or be another map.
-    const others = lost.length || !stored.length ? await this.usualWithout(chosen) : []
-    this.#entries = [...own, ...[...chosen, ...others].filter(isNew)]
+    const others = missing.length || !stored.length ? await this.createDefaultEntries(configured) : []
+    this.#entries = [...existing, ...[...configured, ...others].filter(isNew)]
     const shown = this.#entries.filter(({ show }) => show).map(({ id }) => this.#infos.get(id)?.title)
-    this.gone = lost
+    this.missingLayers = missing
       .filter((entry) => entry.show !== false && !shown.includes(titleOf(entry)))
       .map(({ name, id }) => name || id)
   }
 
   /** Default entries for the other layers. As on the settings page, layers that are visible on the map have a table. */
-  private async usualWithout(chosen: LayerEntry[]): Promise<LayerEntry[]> {
+  private async createDefaultEntries(configured: LayerEntry[]): Promise<LayerEntry[]> {
     const { infos, support } = await utils.readConfigLayers(this.map, true, true)
     return utils
       .getConfigInfosFromLayerInfos(infos)
       .map((entry, index) => ({ ...entry, show: entry.show && support[index]!.isSupportQuery }))
-      .filter(({ id }) => !chosen.some((entry) => entry.id === id))
+      .filter(({ id }) => !configured.some((entry) => entry.id === id))
   }
 
   getConfigInfos(): LayerEntry[] {
@@ -116,8 +116,8 @@ export default class ResourceManager {
   }
 
   async getRelationTable(originalInfoId: string, key: string): Promise<RelationshipTable | null> {
-    const known = this.#relationTables.get(key)
-    if (known) return known
+    const existing = this.#relationTables.get(key)
+    if (existing) return existing
     const originalInfo = this.#infos.get(originalInfoId)
     const relationship = (await this.getRelationships(originalInfoId)).find(({ _relKey }) => _relKey === key)
     if (!originalInfo || !relationship) return null
@@ -144,14 +144,14 @@ export default class ResourceManager {
   }
 }
 
-function chosenOf(layers: (LayerInfo | null | undefined)[], stored: StoredEntry[]): LayerEntry[] {
+function mergeEntries(layers: (LayerInfo | null | undefined)[], stored: StoredEntry[]): LayerEntry[] {
   return stored.flatMap((entry, index) => {
     const info = layers[index]
     if (!info) return []
-    const usual = utils.getConfigInfoFromLayerInfo(info)
+    const defaults = utils.getConfigInfoFromLayerInfo(info)
     // Entries with a URL were named after their layer, so another name means that the layer has been renamed.
     const isRenamed = !!entry.layer?.url && titleOf(entry) !== info.title
-    return { ...usual, ...entry, ...(isRenamed && { name: usual.name }), id: info.id }
+    return { ...defaults, ...entry, ...(isRenamed && { name: defaults.name }), id: info.id }
   })
 }
 

@@ -23,17 +23,17 @@ export interface ToolbarOptions {
   filterByMapExtent?: boolean
 }
 
-interface About {
+interface TableEvent {
   /** Null for related records, and while no table is shown. */
   layerInfoId: string | null
 }
 
 interface Events {
-  'show-selected-records': About
-  'show-related-records': About & { objectIds: RowId[] | null }
-  'show-filter': About
-  'toggle-columns': About
-  'export-csv': About
+  'show-selected-records': TableEvent
+  'show-related-records': TableEvent & { objectIds: RowId[] | null }
+  'show-filter': TableEvent
+  'toggle-columns': TableEvent
+  'export-csv': TableEvent
   'click-close': object
 }
 
@@ -55,9 +55,9 @@ export default class TableFunctionController extends Control<Events> {
   closeButton: HTMLButtonElement
   _filterPopup: Popup | null = null
   #manager: ResourceManager | null = null
-  #watch: Handle | null = null
+  #tableListeners: Handle | null = null
   /** Counts the requests for related tables. Only the response to the last one is used. */
-  #asked = 0
+  #lastRequestId = 0
 
   constructor({ nls, hideExportButton, filterByMapExtent }: ToolbarOptions) {
     super({ template: '<div role="toolbar"></div>', baseClass: 'table-tools' })
@@ -66,13 +66,17 @@ export default class TableFunctionController extends Control<Events> {
     const menu = (this.selectionMenu = this.own(
       new ToolMenu(nls.options, 'corvaneAttributeTableOptionsImage'),
     ))
-    const item = (text: string, icon: string, act: () => void) =>
-      menu.add(text, `corvaneAttributeTable${icon}Image`, act)
-    this.showSelectedRecords = item(nls.showSelectedRecords, 'SelectPage', () => this._showSelectedRecords())
-    this.showRelatedRecords = item(nls.showRelatedRecords, 'SelectAll', () => this._showRelatedRecords())
-    this.filter = item(nls.filter, 'Filter', () => this._showFilter())
-    this.columns = item(nls.columns, 'Columns', () => this._toggleColumns())
-    this.exportButton = hideExportButton ? null : item(nls.exportFiles, 'Export', () => this._onExportFiles())
+    const addItem = (text: string, icon: string, onClick: () => void) =>
+      menu.add(text, `corvaneAttributeTable${icon}Image`, onClick)
+    this.showSelectedRecords = addItem(nls.showSelectedRecords, 'SelectPage', () =>
+      this._showSelectedRecords(),
+    )
+    this.showRelatedRecords = addItem(nls.showRelatedRecords, 'SelectAll', () => this._showRelatedRecords())
+    this.filter = addItem(nls.filter, 'Filter', () => this._showFilter())
+    this.columns = addItem(nls.columns, 'Columns', () => this._toggleColumns())
+    this.exportButton = hideExportButton
+      ? null
+      : addItem(nls.exportFiles, 'Export', () => this._onExportFiles())
     menu.placeAt(this)
     this.matchingCheckBox = this.addTool(nls.filterByExtent, 'Extent', () => this.switchExtent())
     this.matchingCheckBox.ariaPressed = String(this.matchingMap)
@@ -81,12 +85,12 @@ export default class TableFunctionController extends Control<Events> {
     this.refreshButton = this.addTool(nls.refresh, 'Refresh', () => this._refresh())
     this.closeButton = this.addTool(nls.closeMessage, 'Close', () => this._onCloseBtnClicked())
     this.closeButton.classList.add('close-button')
-    this.own({ remove: () => this.#watch?.remove() })
+    this.own({ remove: () => this.#tableListeners?.remove() })
     this.own({ remove: () => this._filterPopup?.domNode?.isConnected && this._filterPopup.close() })
   }
 
-  private addTool(text: string, icon: string, act: () => void): HTMLButtonElement {
-    const button = make('button', 'tool', { type: 'button', title: text, onclick: act })
+  private addTool(text: string, icon: string, onClick: () => void): HTMLButtonElement {
+    const button = make('button', 'tool', { type: 'button', title: text, onclick: onClick })
     button.append(
       make('span', `kesto-icon corvaneAttributeTable${icon}Image`),
       make('span', 'text', { textContent: text }),
@@ -112,7 +116,7 @@ export default class TableFunctionController extends Control<Events> {
     const table = this.activeTable
     if (!table) return
     table.active()
-    if (this.hasToRead(table)) this.read(table)
+    if (this.shouldRead(table)) this.read(table)
   }
 
   deactive(): void {
@@ -121,28 +125,28 @@ export default class TableFunctionController extends Control<Events> {
 
   /** Activates a table. Reads its records again only if they may have changed, for example with the map's extent. */
   setActiveTable(table: RecordsTable | null, request?: RelatedRequest): void {
-    const former = this.activeTable
-    if (former && !former.destroyed) {
-      former.cancelThread()
-      former.deactive()
+    const previous = this.activeTable
+    if (previous && !previous.destroyed) {
+      previous.cancelThread()
+      previous.deactive()
     }
-    this.#watch?.remove()
-    this.#watch = null
+    this.#tableListeners?.remove()
+    this.#tableListeners = null
     this.activeTable = table
     if (table) {
       table.active()
-      this.#watch = handles(
+      this.#tableListeners = handles(
         table.on('data-loaded', () => this.resetButtonStatus()),
         table.on('clear-selection', () => this.resetButtonStatus()),
         table.on('row-click', () => this.onRowClick()),
       )
-      if (this.hasToRead(table)) this.read(table, request)
+      if (this.shouldRead(table)) this.read(table, request)
       this.checkMapInteractiveFeature()
     }
     this.resetButtonStatus()
   }
 
-  private hasToRead(table: RecordsTable): boolean {
+  private shouldRead(table: RecordsTable): boolean {
     if (!table.tableCreated || table.isCanceled() || !(table instanceof FeatureTable)) return true
     return table.isOutdated || (!table.layerInfo.isTable && (this.matchingMap || table.matchingMap))
   }
@@ -170,18 +174,18 @@ export default class TableFunctionController extends Control<Events> {
 
   resetButtonStatus(): void {
     const { nls, activeTable: table, hasSelection } = this
-    const isMade = !!table?.tableCreated
+    const isReady = !!table?.tableCreated
     const layerTable = table instanceof FeatureTable ? table : null
     if (table) this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
-    const all = layerTable?.isPartial ? nls.exportFiles : nls.exportAll
+    const exportAllLabel = layerTable?.isPartial ? nls.exportFiles : nls.exportAll
     if (table && this.exportButton)
-      this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : all)
-    this.showSelectedRecords.disabled = !isMade || !hasSelection
-    this.filter.disabled = !isMade || !layerTable?.isSupportQueryToServer()
+      this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : exportAllLabel)
+    this.showSelectedRecords.disabled = !isReady || !hasSelection
+    this.filter.disabled = !isReady || !layerTable?.isSupportQueryToServer()
     this.matchingCheckBox.disabled = !layerTable
-    this.columns.disabled = !isMade
-    if (this.exportButton) this.exportButton.disabled = !isMade
-    this.zoomButton.disabled = !isMade || !hasSelection || !layerTable?.layerInfo.isShowInMap()
+    this.columns.disabled = !isReady
+    if (this.exportButton) this.exportButton.disabled = !isReady
+    this.zoomButton.disabled = !isReady || !hasSelection || !layerTable?.layerInfo.isShowInMap()
     void this.checkRelatedTables(layerTable)
   }
 
@@ -191,11 +195,11 @@ export default class TableFunctionController extends Control<Events> {
 
   /** Enables the button once the layer's relationships are known. By then, the selection may have been cleared. */
   private async checkRelatedTables(table: FeatureTable | null): Promise<void> {
-    const question = ++this.#asked
+    const requestId = ++this.#lastRequestId
     this.showRelatedRecords.disabled = true
     if (!table?.isSupportQueryToServer() || !this.hasSelection) return
     const related = await table.layerInfo.getRelatedTableInfoArray().catch(() => [])
-    if (question !== this.#asked || this.destroyed) return
+    if (requestId !== this.#lastRequestId || this.destroyed) return
     this.showRelatedRecords.disabled = !table.tableCreated || !related.length || !this.hasSelection
   }
 
@@ -209,7 +213,7 @@ export default class TableFunctionController extends Control<Events> {
       this.zoomButton.disabled = !activeTable.layerInfo.isShowInMap() || !this.hasSelection
   }
 
-  private get about(): About {
+  private get eventData(): TableEvent {
     const { activeTable: table } = this
     return { layerInfoId: table instanceof FeatureTable ? table.layerInfo.id : null }
   }
@@ -217,17 +221,17 @@ export default class TableFunctionController extends Control<Events> {
   _showSelectedRecords(): void {
     this.activeTable?.toggleSelectedRecords()
     this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
-    this.emit('show-selected-records', this.about)
+    this.emit('show-selected-records', this.eventData)
   }
 
   _showRelatedRecords(): void {
     const objectIds = this.activeTable?.getSelectedRows() ?? null
-    this.emit('show-related-records', { ...this.about, objectIds })
+    this.emit('show-related-records', { ...this.eventData, objectIds })
   }
 
   _toggleColumns(): void {
     this.activeTable?.toggleColumns(this.selectionMenu.domNode)
-    this.emit('toggle-columns', this.about)
+    this.emit('toggle-columns', this.eventData)
   }
 
   _onExportFiles(): void {
@@ -243,13 +247,13 @@ export default class TableFunctionController extends Control<Events> {
         }),
       })
     }
-    this.emit('export-csv', this.about)
+    this.emit('export-csv', this.eventData)
   }
 
   _showFilter(): void {
     const { activeTable: table } = this
     if (table instanceof FeatureTable) void this.openFilter(table)
-    this.emit('show-filter', this.about)
+    this.emit('show-filter', this.eventData)
   }
 
   private async openFilter(table: FeatureTable): Promise<void> {
@@ -270,15 +274,15 @@ export default class TableFunctionController extends Control<Events> {
         width: 720,
         height: 485,
         content: builder,
-        buttons: okAndCancel(nls, () => this.takeFilter(table, builder.toJson())),
+        buttons: okAndCancel(nls, () => this.applyFilter(table, builder.toJson())),
       })
       const url = table.layer!.url!
-      const described = { ...definition, fields: table.getFilterableFields() } as FilteredLayer
-      const known = table.getFilterObj()
-      const built = known
-        ? builder.buildByFilterObj(url, structuredClone(known), described)
-        : builder.buildByExpr(url, null, described)
-      built.catch(() => undefined)
+      const filteredLayer = { ...definition, fields: table.getFilterableFields() } as FilteredLayer
+      const currentFilter = table.getFilterObj()
+      const buildPromise = currentFilter
+        ? builder.buildByFilterObj(url, structuredClone(currentFilter), filteredLayer)
+        : builder.buildByExpr(url, null, filteredLayer)
+      buildPromise.catch(() => undefined)
     } catch (error) {
       showFailure(error as Error)
     } finally {
@@ -286,7 +290,7 @@ export default class TableFunctionController extends Control<Events> {
     }
   }
 
-  private takeFilter(table: FeatureTable, filter: FilterObject | null): void {
+  private applyFilter(table: FeatureTable, filter: FilterObject | null): void {
     if (!filter?.expr) {
       new Message({ text: this.nls.setFilterTip })
       return

@@ -7,7 +7,7 @@ import type { FieldRecord, LayerEntry, StoredEntry } from './AttributeTableConfi
 import utils from './utils'
 
 /** The layer that each entry was stored for: null if its service doesn't respond, and undefined if the map lacks it. */
-export function layersFor(
+export function findStoredLayers(
   stored: StoredEntry[],
   infos: LayerInfo[],
   map?: CorvaneMap,
@@ -24,16 +24,16 @@ export function titleOf({ id, name }: StoredEntry): string | undefined {
 /** Entries for all layers, in the map's order. Stored settings take precedence over the map's. */
 export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[]): Promise<LayerEntry[]> {
   const entries = utils.getConfigInfosFromLayerInfos(infos)
-  const layers = layersFor(stored, infos, infos[0]?.map)
+  const layers = findStoredLayers(stored, infos, infos[0]?.map)
   return Promise.all(
     entries.map(async (entry, index) => {
-      const known = stored[layers.indexOf(infos[index])]
-      if (!known) return entry
-      const { show = entry.show, layer = entry.layer } = known
+      const storedEntry = stored[layers.indexOf(infos[index])]
+      if (!storedEntry) return entry
+      const { show = entry.show, layer = entry.layer } = storedEntry
       const { url = entry.layer.url, fields } = withLayerFieldNames(layer, entry.layer.fields)
-      const chosen = entry.layer.fields?.length && fields?.length
-      const all = chosen ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
-      return { ...entry, show, layer: { url, ...(all && { fields: all }) } }
+      const haveFields = entry.layer.fields?.length && fields?.length
+      const allFields = haveFields ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
+      return { ...entry, show, layer: { url, ...(allFields && { fields: allFields }) } }
     }),
   )
 }
@@ -41,13 +41,13 @@ export default function completeEntries(infos: LayerInfo[], stored: StoredEntry[
 /** Merges stored columns into those of the pop-up. Others are kept if the layer still has the field. */
 async function mergeFields(
   info: LayerInfo,
-  offered: FieldRecord[],
+  popupFields: FieldRecord[],
   stored: FieldRecord[],
 ): Promise<FieldRecord[]> {
-  const extra = stored.filter(({ name }) => !offered.some((field) => field.name === name))
-  const own = extra.length ? await readFields(info) : []
-  const kept = extra.filter(({ name }) => !own || own.some((field) => field.name === name))
-  const all = [...offered.map((field) => ({ ...field })), ...kept]
+  const extra = stored.filter(({ name }) => !popupFields.some((field) => field.name === name))
+  const layerFields = extra.length ? await readFields(info) : []
+  const kept = extra.filter(({ name }) => !layerFields || layerFields.some((field) => field.name === name))
+  const all = [...popupFields.map((field) => ({ ...field })), ...kept]
   utils.merge(all, stored, 'name', Object.assign)
   return utils.syncOrderWith(all, stored, 'name')
 }

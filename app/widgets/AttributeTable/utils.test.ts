@@ -20,9 +20,9 @@ test('lists layers before tables, and adds IDs to names that aren’t unique', a
   map.destroy()
 })
 
-test('an entry has those fields of the pop-up that the layer has, at least one of them visible', () => {
+test('an entry lists the pop-up’s fields that the layer has, and at least one of them is visible', () => {
   const fields = [{ name: 'A' }, { name: 'B' }]
-  const entryOf = (popupInfo: PopupInfo | null) =>
+  const getFields = (popupInfo: PopupInfo | null) =>
     utils.getConfigInfoFromLayerInfo({
       id: 'x',
       title: 'X',
@@ -36,12 +36,12 @@ test('an entry has those fields of the pop-up that the layer has, at least one o
     label: `${fieldName}!`,
     visible: false,
   }))
-  expect(entryOf({ fieldInfos })).toMatchObject([
+  expect(getFields({ fieldInfos })).toMatchObject([
     { name: 'B', alias: 'B!', show: true },
     { name: 'A', show: false },
   ])
-  expect(entryOf({ fieldInfos: [] })).toBe(fields)
-  expect([entryOf(null), entryOf({ description: '<p>', fieldInfos })]).toEqual([undefined, undefined])
+  expect(getFields({ fieldInfos: [] })).toBe(fields)
+  expect([getFields(null), getFields({ description: '<p>', fieldInfos })]).toEqual([undefined, undefined])
 })
 
 test('hidden fields have hidden columns, users can’t show the ID column, and codes appear as names', () => {
@@ -55,10 +55,10 @@ test('hidden fields have hidden columns, users can’t show the ID column, and c
     { name: 'LEVEL', type: number },
     { name: 'DAY', type: 'corvaneFieldTypeDate' },
   ]
-  const own = { codedValues: [{ code: 1, name: 'First' }] }
+  const subtypeDomain = { codedValues: [{ code: 1, name: 'First' }] }
   const types = [
     { id: 7, name: 'Seven', domains: { LEVEL: domain } },
-    { id: 9, name: 'Nine', domains: { CODE: own } },
+    { id: 9, name: 'Nine', domains: { CODE: subtypeDomain } },
   ]
   const columns = utils.generateColumnsFromFields(null, fields, 'KIND', types, true)
   expect(Object.keys(columns)).toEqual(fields.map((_, index) => `field${index}`))

@@ -10,8 +10,8 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerObject, SupportTableInfo } from 'kesto/LayerInfos/records'
 import fieldFormatter from 'kesto/utils/fieldFormatter'
-import ShownLayers from 'kesto/utils/ShownLayers'
-import codeName from 'rules/fields/codeName'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
+import getCodedValueName from 'rules/fields/getCodedValueName'
 import { escapeHTML } from 'toolkit/template'
 import withTimeout from 'toolkit/withTimeout'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
@@ -25,7 +25,7 @@ export type PagedLayer = FeatureLayer & { _objectIds?: (number | string)[] | nul
 type TableSupport = SupportTableInfo & { id: string }
 
 /** Milliseconds that the tables of all layers wait for a single layer. */
-const patience = 5000
+const timeout = 5000
 
 /** For the tables and the settings page: turns layers into entries, fields into columns, and records into stores. */
 const utils = {
@@ -39,14 +39,14 @@ const utils = {
     webMapOnly = false,
     skipMapNotes = false,
   ): Promise<LayerInfo[]> {
-    const model = await told(utils.readLayerInfosObj(map))
+    const model = await logError(utils.readLayerInfosObj(map))
     const all: LayerInfo[] = []
     const collect = (info: LayerInfo) => void all.push(info)
     if (webMapOnly) model.traversalLayerInfosOfWebmap(collect)
     else model.traversal(collect)
     const notes = skipMapNotes ? model.getMapNotesLayerInfoArray().flatMap((info) => info.subtree) : []
-    const left = new Set(notes.map(({ id }) => id))
-    return [...all.filter(({ id }) => !left.has(id)), ...model.getTableInfoArray()]
+    const excluded = new Set(notes.map(({ id }) => id))
+    return [...all.filter(({ id }) => !excluded.has(id)), ...model.getTableInfoArray()]
   },
 
   /** Layers that can't be loaded are null. */
@@ -60,7 +60,7 @@ const utils = {
   },
 
   readSupportTableInfoFromLayerInfos(infos: LayerInfo[]): Promise<TableSupport[]> {
-    return Promise.all(infos.map(supportOf))
+    return Promise.all(infos.map(checkSupport))
   },
 
   /** The layers that can have a table, each with a unique name. */
@@ -80,11 +80,11 @@ const utils = {
   ): Promise<{ infos: NamedLayerInfo[]; support: TableSupport[] }> {
     const infos: NamedLayerInfo[] = await utils.readLayerInfosFromMap(map, webMapOnly, skipMapNotes)
     const support = await utils.readSupportTableInfoFromLayerInfos(infos)
-    const shown = infos.filter((_, index) => support[index]!.isSupportedLayer)
-    const titles = shown.map(({ title }) => title)
+    const supported = infos.filter((_, index) => support[index]!.isSupportedLayer)
+    const titles = supported.map(({ title }) => title)
     const isShared = (title?: string) => titles.indexOf(title) !== titles.lastIndexOf(title)
-    for (const info of shown) info.name = isShared(info.title) ? `${info.title}-${info.id}` : info.title
-    return { infos: shown, support: support.filter(({ isSupportedLayer }) => isSupportedLayer) }
+    for (const info of supported) info.name = isShared(info.title) ? `${info.title}-${info.id}` : info.title
+    return { infos: supported, support: support.filter(({ isSupportedLayer }) => isSupportedLayer) }
   },
 
   getConfigInfosFromLayerInfos(infos: LayerInfo[]): LayerEntry[] {
@@ -93,12 +93,12 @@ const utils = {
 
   getConfigInfoFromLayerInfo(info: NamedLayerInfo): LayerEntry {
     const popupInfo = info.getPopupInfo() as PopupInfo | null
-    const own = (info.layerObject as Partial<FeatureLayer>).fields ?? []
-    const fields = popupInfo && !popupInfo.description ? fieldsOfPopup(popupInfo, own) : undefined
+    const layerFields = (info.layerObject as Partial<FeatureLayer>).fields ?? []
+    const fields = popupInfo && !popupInfo.description ? fieldsOfPopup(popupInfo, layerFields) : undefined
     return {
       name: info.name || info.title || '',
       id: info.id,
-      show: ShownLayers.isShownWithout(info),
+      show: LayerVisibilityOverrides.isShownWithoutTools(info),
       layer: { url: info.getUrl(), ...(fields && { fields }) },
     }
   },
@@ -111,11 +111,11 @@ const utils = {
     types?: SubType[] | null,
     sortable = false,
   ): Record<string, GridColumn> {
-    const isOnly = fields.length === 1
+    const isOnlyField = fields.length === 1
     const layer = { typeIdField, types }
     const columns = fields.map((field, index): [string, GridColumn] => {
       const { name, alias, show, _pk } = field
-      const hidden = !isOnly && show === false
+      const hidden = !isOnlyField && show === false
       const format = popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)?.format ?? null
       const column: GridColumn = {
         label: alias || name,
@@ -125,7 +125,7 @@ const utils = {
         unhidable: hidden && !!_pk,
         sortable,
         formatter: formatterFor(field, format),
-        get: cellValue(field, layer),
+        get: valueGetterFor(field, layer),
         align: kindOf(field.type) === 'number' && !hasNames(field, layer) ? 'end' : undefined,
       }
       return [`field${index}`, column]
@@ -164,25 +164,25 @@ const utils = {
     return new MemoryStore(rows ?? [], idProperty)
   },
 
-  /** Calls `mixer` with each target and the first source that has the same key. */
+  /** Calls `mergeItem` with each target and the first source that has the same key. */
   merge<T extends object, S extends object>(
     targets: T[],
     sources: S[],
     key: keyof T & keyof S,
-    mixer: (target: T, source: S) => void,
+    mergeItem: (target: T, source: S) => void,
   ): void {
     for (const target of targets) {
       const source = sources.find((candidate) => (candidate[key] as unknown) === target[key])
-      if (source) mixer(target, source)
+      if (source) mergeItem(target, source)
     }
   },
 
   /** Returns the items in the order of another list, followed by those that it lacks. Only these stay in `items`. */
   syncOrderWith<T extends object>(items: T[], orderList: object[] | null | undefined, key: string): T[] {
     if (!Array.isArray(orderList) || !key) return items
-    const valueIn = (entry: object) => (entry as Record<string, unknown>)[key]
+    const getKey = (entry: object) => (entry as Record<string, unknown>)[key]
     const ordered = orderList.flatMap((entry) => {
-      const index = items.findIndex((item) => valueIn(item) === valueIn(entry))
+      const index = items.findIndex((item) => getKey(item) === getKey(entry))
       return index < 0 ? [] : items.splice(index, 1)
     })
     return [...ordered, ...items]
@@ -195,14 +195,14 @@ export default utils
  * Checks whether a layer can have a table. If its service fails or takes too long, the layer counts as one that can,
  * because the table shows the error and a button to try again.
  */
-async function supportOf(info: LayerInfo): Promise<TableSupport> {
-  const known = await withTimeout(patience, info.getSupportTableInfo()).catch(() => null)
-  if (known?.layerType) return { ...known, id: info.id }
+async function checkSupport(info: LayerInfo): Promise<TableSupport> {
+  const supportInfo = await withTimeout(timeout, info.getSupportTableInfo()).catch(() => null)
+  if (supportInfo?.layerType) return { ...supportInfo, id: info.id }
   const isLeaf = info.isLeaf()
   return { isSupportedLayer: isLeaf, isSupportQuery: isLeaf, layerType: null, id: info.id }
 }
 
-async function told<T>(result: Promise<T>): Promise<T> {
+async function logError<T>(result: Promise<T>): Promise<T> {
   try {
     return await result
   } catch (error) {
@@ -211,7 +211,7 @@ async function told<T>(result: Promise<T>): Promise<T> {
   }
 }
 
-function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldRecord[] {
+function fieldsOfPopup({ fieldInfos }: PopupInfo, layerFields: FieldRecord[]): FieldRecord[] {
   const records = (fieldInfos ?? []).map(
     ({ fieldName, label, visible, format }): FieldRecord => ({
       name: fieldName,
@@ -220,11 +220,11 @@ function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldReco
       format,
     }),
   )
-  if (!records.length) return own
-  const names = new Set(own.map(({ name }) => name))
-  const known = own.length ? records.filter(({ name }) => names.has(name)) : records
-  if (known[0] && !known.some(({ show }) => show)) known[0].show = true
-  return known
+  if (!records.length) return layerFields
+  const names = new Set(layerFields.map(({ name }) => name))
+  const existing = layerFields.length ? records.filter(({ name }) => names.has(name)) : records
+  if (existing[0] && !existing.some(({ show }) => show)) existing[0].show = true
+  return existing
 }
 
 /**
@@ -243,18 +243,18 @@ function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColum
 }
 
 /** The value that a cell shows. Codes are replaced with their names, which may depend on the record's subtype. */
-function cellValue(field: FieldRecord, layer: DescribedFields): GridColumn['get'] {
+function valueGetterFor(field: FieldRecord, layer: DescribedFields): GridColumn['get'] {
   const { name, type } = field
   if (type === 'corvaneFieldTypeDate' && !hasNames(field, layer)) return undefined
-  const described = { ...layer, fields: [field] }
+  const description = { ...layer, fields: [field] }
   return (row) => {
-    const value = codeName(row, name, described) ?? row[name]
+    const value = getCodedValueName(row, name, description) ?? row[name]
     return value === undefined || Number.isNaN(value) ? '' : value
   }
 }
 
 /** Whether the field has names for its values, at least in some subtypes. Ranges have no names. */
 function hasNames({ name, domain }: FieldRecord, { typeIdField, types }: DescribedFields): boolean {
-  const isNamed = domain?.codedValues || types?.some((entry) => entry.domains?.[name]?.codedValues)
-  return !!isNamed || name === typeIdField
+  const hasCodedValues = domain?.codedValues || types?.some((entry) => entry.domains?.[name]?.codedValues)
+  return !!hasCodedValues || name === typeIdField
 }

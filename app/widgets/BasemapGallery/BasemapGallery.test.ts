@@ -17,7 +17,7 @@ import './setting/css/style.css'
 const services = inject('services')
 const portalUrl = `${services}/portal`
 const mercator = { wkid: 102100 }
-const at = (name: string) => ({ url: `${services}/server/rest/services/${name}/MapServer` })
+const mapService = (name: string) => ({ url: `${services}/server/rest/services/${name}/MapServer` })
 const basemap = (title: string, ...layers: object[]): BasemapRecord => ({
   title,
   layers,
@@ -31,7 +31,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function given(basemaps?: BasemapRecord[], width = 400) {
+async function setUp(basemaps?: BasemapRecord[], width = 400) {
   map = await openWebMap('world-cities')
   opened.push(map)
   const frame = document.createElement('div')
@@ -49,7 +49,7 @@ async function given(basemaps?: BasemapRecord[], width = 400) {
 }
 
 async function open(basemaps?: BasemapRecord[], width?: number) {
-  const { frame, options } = await given(basemaps, width)
+  const { frame, options } = await setUp(basemaps, width)
   const widget = new Widget({ ...options, nls: texts, templateString })
   opened.push(widget)
   frame.append(widget.domNode)
@@ -77,16 +77,20 @@ it('lists the configured basemaps that fit the map, and then the web map’s own
   const widget = await open(
     [
       basemap('Bing', { type: 'BingMapsRoad' }),
-      basemap('', at('Dark')),
-      { ...basemap('Degrees', at('Dark')), spatialReference: { wkid: 4326 } },
-      { ...basemap('By hand', at('Light')), spatialReference: undefined, thumbnailUrl: 'images/icon.png' },
+      basemap('', mapService('Dark')),
+      { ...basemap('Degrees', mapService('Dark')), spatialReference: { wkid: 4326 } },
+      {
+        ...basemap('By hand', mapService('Light')),
+        spatialReference: undefined,
+        thumbnailUrl: 'images/icon.png',
+      },
     ],
     210,
   )
   expect(titlesIn(widget.domNode)).toEqual(['By hand', 'Dark'])
-  const [image, own] = widget.domNode.querySelectorAll('img')
+  const [image, webMapImage] = widget.domNode.querySelectorAll('img')
   expect(image!.src).toMatch(/widgets\/BasemapGallery\/images\/icon.png$/)
-  expect(own!.src).toMatch(/world-cities\/info\/thumbnail/)
+  expect(webMapImage!.src).toMatch(/world-cities\/info\/thumbnail/)
   const widths = () =>
     [...widget.domNode.querySelectorAll<HTMLElement>('.corvaneBasemapGalleryNode')].map(
       ({ style }) => style.width,
@@ -99,8 +103,10 @@ it('lists the configured basemaps that fit the map, and then the web map’s own
 
 test('only thumbnails from the portal get its token', () => {
   const credential = IdentityManager.registerToken({ server: `${portalUrl}/sharing`, token: 'abc' })
-  const own = `${portalUrl}/sharing/rest/content/items/a/info/a.png`
-  expect(utils.getThumbnail(own.replace(/^http:/, ''), '/w/')).toBe(`${own}?token=abc`)
+  const portalThumbnail = `${portalUrl}/sharing/rest/content/items/a/info/a.png`
+  expect(utils.getThumbnail(portalThumbnail.replace(/^http:/, ''), '/w/')).toBe(
+    `${portalThumbnail}?token=abc`,
+  )
   expect(utils.getThumbnail('//x.org/a.png', '/w/')).toBe('http://x.org/a.png')
   credential.destroy()
 })
@@ -113,7 +119,7 @@ test('thumbnail URLs are stored without scheme, query, and token', () => {
   ).toEqual(['//x.org/a.png', '//x.org/a', 'images/a.png?b', '//x.org/a/', null])
 })
 
-const drawn = (styleUrl: string) => ({ type: 'VectorTileLayer', styleUrl })
+const vectorTiles = (styleUrl: string) => ({ type: 'VectorTileLayer', styleUrl })
 
 test.each([
   [[{ url: 'http://x.org/a' }], [{ url: 'https://x.org/a?f=json' }], true, true],
@@ -121,15 +127,21 @@ test.each([
   [[{ url: '//a' }, { url: '//b' }], [{ url: '//b' }, { url: '//a' }], false, true],
   [[{ type: 'BingMapsRoad' }], [{ type: 'BingMapsRoad', opacity: 0.5 }], true, true],
   [[{ type: 'OpenStreetMap' }], [{ type: 'BingMapsRoad' }], false, true],
-  [[drawn('/day.json')], [drawn(`${location.origin}/day.json`)], true, true],
-  [[drawn('/day.json')], [drawn('/night.json')], false, false],
-])('%j and %j are the same basemap in this order: %s, in any order: %s', (one, other, inOrder, inAny) => {
-  const [a, b] = [basemap('A', ...one), basemap('B', ...other)]
-  expect([utils.compareSameBasemapByOrder(a, b), utils.compareSameBasemap(a, b)]).toEqual([inOrder, inAny])
-})
+  [[vectorTiles('/day.json')], [vectorTiles(`${location.origin}/day.json`)], true, true],
+  [[vectorTiles('/day.json')], [vectorTiles('/night.json')], false, false],
+])(
+  '%j and %j are the same basemap in this order: %s, in any order: %s',
+  (one, other, inOrder, inAnyOrder) => {
+    const [a, b] = [basemap('A', ...one), basemap('B', ...other)]
+    expect([utils.compareSameBasemapByOrder(a, b), utils.compareSameBasemap(a, b)]).toEqual([
+      inOrder,
+      inAnyOrder,
+    ])
+  },
+)
 
 async function openSetting(basemaps?: BasemapRecord[]) {
-  const { frame, options } = await given(basemaps, 800)
+  const { frame, options } = await setUp(basemaps, 800)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const page = new Setting({ ...options, nls, templateString: settingTemplate })
   opened.push(page)
@@ -154,8 +166,8 @@ it('the settings page lists the portal’s basemaps if none are configured', asy
 })
 
 it('only unused titles and services that fit the map are accepted, and a layer’s other settings are kept', async () => {
-  const quiet = { ...at('Light'), opacity: 0.5 }
-  const page = await openSetting([basemap('One', quiet), basemap('Two', at('Dark'))])
+  const translucent = { ...mapService('Light'), opacity: 0.5 }
+  const page = await openSetting([basemap('One', translucent), basemap('Two', mapService('Dark'))])
   page._openEdit(page.basemaps[0])
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.fill(field('Basemap Title'), 'Two')
@@ -167,21 +179,21 @@ it('only unused titles and services that fit the map are accepted, and a layer�
   expect(dialog().textContent).toContain("A basemap 'Two' exists already. Please choose another title.")
   await userEvent.fill(field('Basemap Title'), 'Three')
   expect(ok().disabled).toBe(true)
-  const check = async (url: string) => {
+  const enterUrl = async (url: string) => {
     await userEvent.fill(field('Layer URL'), url)
     await userEvent.tab()
   }
-  await check(`${services}/server/rest/services/World/FeatureServer`)
+  await enterUrl(`${services}/server/rest/services/World/FeatureServer`)
   await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl1)
-  await check(at('UnitedStates').url)
+  await enterUrl(mapService('UnitedStates').url)
   await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl2)
   await userEvent.type(field('Layer URL'), '/')
   expect(dialog().textContent).toContain(nls.invalidBasemapUrl2)
-  await check(`${at('World').url}/`)
+  await enterUrl(`${mapService('World').url}/`)
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.click(ok())
   expect(page.basemaps).toMatchObject([
-    { title: 'Three', layers: [quiet, { url: at('World').url }] },
+    { title: 'Three', layers: [translucent, { url: mapService('World').url }] },
     { title: 'Two' },
   ])
 })

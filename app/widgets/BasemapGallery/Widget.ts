@@ -18,7 +18,7 @@ interface Config extends Record<string, unknown> {
 }
 
 /** Milliseconds that the basemaps wait for the portal's description. */
-const patience = 5000
+const timeout = 5000
 
 /** Lets the user switch the basemap. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -29,11 +29,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override startup(): void {
     super.startup()
-    const again = this.attached('againBtn')
-    again.textContent = loadingTexts.tryAgain
-    this.listen(again, 'click', () => {
+    const retryButton = this.attached('retryBtn')
+    retryButton.textContent = loadingTexts.tryAgain
+    this.listen(retryButton, 'click', () => {
       this.attached('basemapGalleryDiv').focus()
-      this.nameMissing([])
+      this.showMissing([])
       void this.initBasemaps()
     })
     void this.initBasemaps()
@@ -47,7 +47,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { basemaps: configured, ...options } = this.config.basemapGallery ?? {}
     const { portalUrl = '' } = this.appConfig
     const missing: string[] = []
-    const read = () =>
+    const loadData = () =>
       Promise.all([
         configured?.length
           ? configured
@@ -55,10 +55,10 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.findBingKey(portalUrl),
       ])
     return this.load(
-      read,
+      loadData,
       ([basemaps, bingMapsKey]) => {
-        this.build(options, basemaps, bingMapsKey)
-        this.nameMissing(missing)
+        this.createGallery(options, basemaps, bingMapsKey)
+        this.showMissing(missing)
       },
       this.attached('basemapGalleryDiv'),
     )
@@ -67,7 +67,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The portal's key for Bing basemaps. If the portal doesn't respond, the other basemaps are still available. */
   private async findBingKey(portalUrl: string): Promise<string | undefined> {
     try {
-      const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(portalUrl))
+      const self = await withTimeout(timeout, portalUtils.getPortalSelfInfo(portalUrl))
       return self['bingKey'] as string | undefined
     } catch (error) {
       console.warn(error)
@@ -75,13 +75,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  private nameMissing(titles: string[]): void {
+  private showMissing(titles: string[]): void {
     const text = substitute({ titles: titles.join(', ') }, this.nls.missing)
     this.attached('missingText').textContent = titles.length ? text : ''
     this.attached('missingDiv').hidden = !titles.length
   }
 
-  private build(options: object, basemaps: BasemapRecord[], bingMapsKey?: string): void {
+  private createGallery(options: object, basemaps: BasemapRecord[], bingMapsKey?: string): void {
     const { map } = this
     const { portalUrl } = this.appConfig
     const records = basemaps.filter(
@@ -92,9 +92,12 @@ export default class Widget extends BaseWidget<typeof texts> {
         (!basemap.spatialReference?.wkid ||
           utils.isSameReference(map.spatialReference, basemap.spatialReference)),
     )
-    const own = this._getWebmapBasemap()
-    if (!records.some((record) => utils.compareSameBasemapByOrder(record, own))) records.push(own)
-    const current = records.findIndex((record) => utils.compareSameBasemap(record, this.shown()))
+    const webMapBasemap = this._getWebmapBasemap()
+    if (!records.some((record) => utils.compareSameBasemapByOrder(record, webMapBasemap)))
+      records.push(webMapBasemap)
+    const currentIndex = records.findIndex((record) =>
+      utils.compareSameBasemap(record, this.getCurrentBasemap()),
+    )
 
     this.basemapGallery?.destroy()
     const gallery = new BasemapGallery(
@@ -110,7 +113,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
     this.basemapGallery = this.own(gallery)
     gallery.startup()
-    gallery.markSelected(gallery.basemaps[current] ?? null)
+    gallery.markSelected(gallery.basemaps[currentIndex] ?? null)
     gallery.on('load', () => this._responsive())
     gallery.on('selection-change', () => this.selectionChange())
     gallery.on('error', (message) => {
@@ -122,7 +125,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** The current basemap. The user may have selected it before the widget was created again. */
-  private shown(): BasemapRecord {
+  private getCurrentBasemap(): BasemapRecord {
     const layers = this.map.layers.filter((layer) => layer._basemapGalleryLayerType)
     return { layers: layers.map(({ url }) => ({ url: url ?? undefined })) }
   }

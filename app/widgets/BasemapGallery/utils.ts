@@ -1,9 +1,9 @@
 import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
-import addressWithToken from 'corvane/io/addressWithToken'
-import { unreadable } from 'corvane/io/answer'
+import addToken from 'corvane/io/addToken'
+import { unreadableMessage } from 'corvane/io/readResponse'
 import readDescription from 'corvane/readDescription'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
@@ -30,12 +30,12 @@ interface WebMap {
 }
 
 const bingTypes = ['BingMapsAerial', 'BingMapsRoad', 'BingMapsHybrid']
-const withoutAddress = [...bingTypes, 'OpenStreetMap']
+const typesWithoutUrl = [...bingTypes, 'OpenStreetMap']
 const webMercator = { wkid: 102100 }
 /** The names of the software vendor's own accounts start with this, followed by a language. */
-const maker = 'corvane_'
+const vendorPrefix = 'corvane_'
 /** Milliseconds that the other basemaps wait for one that doesn't respond. */
-const patience = 5000
+const timeout = 5000
 
 /**
  * The portal's basemaps for a coordinate system. `onMissing` is called with the title of each one that can't be read.
@@ -54,7 +54,7 @@ async function _loadPortalBaseMaps(
   const { results } = await group.queryItems({ start: 1, num: 100, f: 'json', q: portalUtils.webMapQueryStr })
   const records = await Promise.all(
     results.map((item) =>
-      withTimeout(patience, recordOf(portal, item, reference)).catch((error) => {
+      withTimeout(timeout, loadBasemap(portal, item, reference)).catch((error) => {
         console.warn(`The basemap "${item.title}" could not be loaded.`, error)
         if (item.title) onMissing?.(item.title)
       }),
@@ -64,31 +64,33 @@ async function _loadPortalBaseMaps(
 }
 
 function localize(query: string): string {
-  const at = query.indexOf(maker)
-  if (at < 0) return query
-  const end = at + maker.length
+  const start = query.indexOf(vendorPrefix)
+  if (start < 0) return query
+  const end = start + vendorPrefix.length
   return query.slice(0, end) + locale.current.slice(0, 2) + query.slice(end + 2)
 }
 
-async function recordOf(
+async function loadBasemap(
   portal: Portal,
   item: PortalItem,
   reference?: Wkid | null,
 ): Promise<BasemapRecord | undefined> {
   const data = await portal.getItemData<WebMap | null>(item.id)
-  if (!data?.baseMap) throw new Error(unreadable)
-  const spatialReference = await referenceOf(item, data)
+  if (!data?.baseMap) throw new Error(unreadableMessage)
+  const spatialReference = await findReference(item, data)
   if (!isSameReference(reference, spatialReference)) return
   const { title, thumbnailUrl } = item
   const layers = [...data.baseMap.baseMapLayers]
   return { title, thumbnailUrl: getStanderdUrl(thumbnailUrl), layers, spatialReference }
 }
 
-async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null | undefined> {
-  const own = data.spatialReference ?? (item['spatialReference'] as Wkid | string | null | undefined)
-  if (own) return typeof own === 'object' ? own : { wkid: own }
+async function findReference(item: PortalItem, data: WebMap): Promise<Wkid | null | undefined> {
+  const storedReference =
+    data.spatialReference ?? (item['spatialReference'] as Wkid | string | null | undefined)
+  if (storedReference)
+    return typeof storedReference === 'object' ? storedReference : { wkid: storedReference }
   const layers = data.baseMap?.baseMapLayers ?? []
-  if (String(item['owner']).startsWith(maker) || layers.some(({ type }) => type)) return webMercator
+  if (String(item['owner']).startsWith(vendorPrefix) || layers.some(({ type }) => type)) return webMercator
   const [first] = layers
   if (!first?.url) return null
   return (await readDescription<{ spatialReference?: Wkid }>(first.url)).spatialReference
@@ -100,8 +102,8 @@ function isSameReference(one?: Wkid | null, other?: Wkid | null): boolean {
 }
 
 /** The URL of the layer's service, style, or tiles. Public maps that are identified by their type have none. */
-function addressOf({ type = '', url, styleUrl, templateUrl }: BasemapLayerJSON): string | undefined {
-  return withoutAddress.includes(type) ? undefined : (styleUrl ?? templateUrl ?? url)
+function urlOf({ type = '', url, styleUrl, templateUrl }: BasemapLayerJSON): string | undefined {
+  return typesWithoutUrl.includes(type) ? undefined : (styleUrl ?? templateUrl ?? url)
 }
 
 /** Whether two basemaps have the same layers in the same order. */
@@ -111,16 +113,16 @@ function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: 
     a.every((layer, index) => {
       const other = b[index]!
       if ((layer.type ?? '') !== (other.type ?? '')) return false
-      const [one, two] = [addressOf(layer), addressOf(other)]
-      return (!one && !two) || isSameAddress(one, two)
+      const [url, otherUrl] = [urlOf(layer), urlOf(other)]
+      return (!url && !otherUrl) || isSameUrl(url, otherUrl)
     })
   )
 }
 
 /** Whether two basemaps show the same services, in any order. */
 function compareSameBasemap(one: BasemapRecord, other: BasemapRecord): boolean {
-  const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap((layer) => addressOf(layer) || []))
-  const isIn = (urls: string[]) => (url: string) => urls.some((other) => isSameAddress(url, other))
+  const [a, b] = [one, other].map(({ layers = [] }) => layers.flatMap((layer) => urlOf(layer) || []))
+  const isIn = (urls: string[]) => (url: string) => urls.some((other) => isSameUrl(url, other))
   return a!.every(isIn(b!)) && b!.every(isIn(a!))
 }
 
@@ -146,7 +148,7 @@ function getStanderdUrl(url?: string | null): string | null {
 /** The URL to load a thumbnail from. Private ones need the user's token. */
 function getThumbnail(url: string | null | undefined, folderUrl: string): string {
   if (!url) return `${folderUrl}images/default.jpg`
-  return addressWithToken(processUrlInWidgetConfig(url, folderUrl))
+  return addToken(processUrlInWidgetConfig(url, folderUrl))
 }
 
 /** Functions for both the widget and its settings page. */

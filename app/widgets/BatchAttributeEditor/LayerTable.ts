@@ -22,12 +22,14 @@ interface Expression {
   filter: Handle
 }
 
-const states = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
+const statusClasses = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
 
-/** A width of at least `least` pixels that fits the heading's longest word, which would otherwise break on phones. */
-function widthFor(title: string, least: number): string {
+/**
+ * A width of at least `minWidth` pixels that fits the heading's longest word, which would otherwise break on phones.
+ */
+function widthFor(title: string, minWidth: number): string {
   const longest = Math.max(...title.split(/\s/).map((word) => word.length))
-  return `max(${least}px, ${longest * 1.1}ch + 12px)`
+  return `max(${minWidth}px, ${longest * 1.1}ch + 12px)`
 }
 
 /** The editable layers. Users can include or filter each of them, and see how many features are selected and saved. */
@@ -60,7 +62,7 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     this.on('actions-edit', (row) => this._showFilter(row))
   }
 
-  get ticked(): UpdateLayer[] {
+  get checkedLayers(): UpdateLayer[] {
     return this.getValue().filter((entry) => this.getRowData(this.#rowOf(entry))!['isSelectable'] === true)
   }
 
@@ -68,10 +70,11 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
   showCount(entry: UpdateLayer): boolean {
     const { length } = entry.features
     const row = this.#rowOf(entry)
-    const isFull = length > 0 && length >= entry.layer.maxRecordCount
+    const isAtLimit = length > 0 && length >= entry.layer.maxRecordCount
     this.editRow(row, { numSelected: localizeNumber(length) })
-    for (const name of ['label', 'numSelected']) cellOf(row, name).classList.toggle('maxRecordCount', isFull)
-    return isFull
+    for (const name of ['label', 'numSelected'])
+      cellOf(row, name).classList.toggle('maxRecordCount', isAtLimit)
+    return isAtLimit
   }
 
   showSkipped(entry: UpdateLayer): void {
@@ -88,7 +91,7 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
   _clearRowHighlight(): void {
     for (const row of this.getRows()) {
       this.editRow(row, { numSelected: '0', syncStatus: '' })
-      for (const cell of row.cells) cell.classList.remove('maxRecordCount', ...states)
+      for (const cell of row.cells) cell.classList.remove('maxRecordCount', ...statusClasses)
     }
   }
 
@@ -107,10 +110,10 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     const { expr = null } = this.expressionLayers.get(entry) ?? {}
     const description = { fields: layer.fields.map((field) => field.toJson()) }
     const tips = { title, noFilterTip, setFilterTip }
-    const popup = openFilterDialog(tips, layer.url!, expr, description, (chosen) => {
+    const popup = openFilterDialog(tips, layer.url!, expr, description, (newFilter) => {
       this.expressionLayers.get(entry)?.filter.remove()
-      this.expressionLayers.set(entry, { expr: chosen, filter: layer.narrow(chosen.expr!) })
-      this.#markFiltered(entry, chosen.expr !== '1=1')
+      this.expressionLayers.set(entry, { expr: newFilter, filter: layer.addFilter(newFilter.expr!) })
+      this.#markFiltered(entry, newFilter.expr !== '1=1')
       this.onFiltered()
     })
     this.own({ remove: () => popup.close() })
@@ -120,10 +123,10 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     cellOf(this.#rowOf(entry), 'label').classList.toggle('filtered', isFiltered)
   }
 
-  #showStatus(entry: UpdateLayer, syncStatus: string, state: (typeof states)[number]): void {
+  #showStatus(entry: UpdateLayer, syncStatus: string, state: (typeof statusClasses)[number]): void {
     const row = this.#rowOf(entry)
     this.editRow(row, { syncStatus })
-    for (const name of states) cellOf(row, 'syncStatus').classList.toggle(name, name === state)
+    for (const name of statusClasses) cellOf(row, 'syncStatus').classList.toggle(name, name === state)
   }
 
   #rowOf(entry: UpdateLayer): Row {

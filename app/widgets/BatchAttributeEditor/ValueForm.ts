@@ -7,7 +7,7 @@ import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
-import PageKeeper from 'toolkit/PageKeeper'
+import UnloadGuard from 'toolkit/UnloadGuard'
 import type { CommonField } from './BatchConfig'
 import { inspectorFields, makeHelperLayer, summarize } from './helperLayer'
 import type { MapLayer } from './mapLayers'
@@ -18,14 +18,14 @@ export default class ValueForm extends Control<{ save: object }> {
   /** The values that the user has entered, by field. */
   values: Attributes = {}
   attrInspector: AttributeInspector | null = null
-  #changes = make('span', 'to-be-saved', { role: 'status' })
-  #save: HTMLButtonElement
-  #told = ''
+  #changesNode = make('span', 'to-be-saved', { role: 'status' })
+  #saveButton: HTMLButtonElement
+  #lastSummary = ''
   /** The features' common values, and the feature that represents all of them in the form. */
-  #common: Attributes = {}
-  #standIn: Graphic | null = null
+  #commonValues: Attributes = {}
+  #formFeature: Graphic | null = null
   /** Makes the browser ask before it closes the page while there are unsaved values. */
-  #page = this.own(new PageKeeper())
+  #unloadGuard = this.own(new UnloadGuard())
 
   constructor(
     private nls: typeof texts,
@@ -33,12 +33,12 @@ export default class ValueForm extends Control<{ save: object }> {
   ) {
     super()
     const { editorPopupMultipleValues, editorPopupSaveBtn } = nls
-    this.#save = make('button', 'kesto-btn', { type: 'button', textContent: editorPopupSaveBtn })
-    this.#save.id = 'attrInspectorSaveBtn'
-    this.listen(this.#save, 'click', () => this.emit('save', {}))
+    this.#saveButton = make('button', 'kesto-btn', { type: 'button', textContent: editorPopupSaveBtn })
+    this.#saveButton.id = 'attrInspectorSaveBtn'
+    this.listen(this.#saveButton, 'click', () => this.emit('save', {}))
     // The list of changes is updated when the user leaves the field.
-    this.listen(this.domNode, 'input', () => this.#page.keep())
-    this.listen(this.domNode, 'focusout', () => this.#tellChanges())
+    this.listen(this.domNode, 'input', () => this.#unloadGuard.setActive())
+    this.listen(this.domNode, 'focusout', () => this.#showChanges())
     // Select the placeholder for different values, so that typing replaces all of it, wherever a click or key has put
     // the cursor. On-screen keyboards only fire "beforeinput", which is too late for Safari.
     for (const type of ['click', 'keydown', 'paste', 'beforeinput'])
@@ -51,36 +51,36 @@ export default class ValueForm extends Control<{ save: object }> {
   }
 
   /** Shows other features. Values that were entered before and haven't been saved apply to them, too. */
-  show(layer: MapLayer, features: Graphic[]): void {
-    this.leave()
-    this.fields = withLayerFieldNames({ fields: this.fields }, layer.layer.fields).fields
-    const fieldInfos = inspectorFields(layer, this.fields)
-    const { typeIdField } = layer.layer
+  show(mapLayer: MapLayer, features: Graphic[]): void {
+    this.close()
+    this.fields = withLayerFieldNames({ fields: this.fields }, mapLayer.layer.fields).fields
+    const fieldInfos = inspectorFields(mapLayer, this.fields)
+    const { typeIdField } = mapLayer.layer
     const names = [...fieldInfos.map(({ fieldName }) => fieldName), ...(typeIdField ? [typeIdField] : [])]
-    this.#common = summarize(features, names, this.nls.editorPopupMultipleValues)
-    const featureLayer = makeHelperLayer(layer, { ...this.#common, ...this.values })
-    this.#standIn = featureLayer.graphics[0]!
+    this.#commonValues = summarize(features, names, this.nls.editorPopupMultipleValues)
+    const featureLayer = makeHelperLayer(mapLayer, { ...this.#commonValues, ...this.values })
+    this.#formFeature = featureLayer.graphics[0]!
     const inspector = new AttributeInspector({
       layerInfos: [{ featureLayer, isEditable: true, showDeleteButton: false, fieldInfos }],
       hideNavButtons: true,
     })
-    inspector.deleteBtn.domNode.after(this.#save, this.#changes)
+    inspector.deleteBtn.domNode.after(this.#saveButton, this.#changesNode)
     inspector.on('attribute-change', (change) => this._attrInspectorAttrChange(change))
-    inspector.showFeature(this.#standIn, featureLayer)
+    inspector.showFeature(this.#formFeature, featureLayer)
     this.attrInspector = inspector.placeAt(this)
-    this.#tellChanges()
+    this.#showChanges()
   }
 
-  /** Closes the form. A value that is still being entered is kept. */
-  leave(): void {
+  /** A value that is still being entered is kept. */
+  close(): void {
     this.attrInspector?.destroy()
     this.attrInspector = null
   }
 
   clear(): void {
-    this.leave()
+    this.close()
     this.values = {}
-    this.#page.remove()
+    this.#unloadGuard.remove()
   }
 
   /** Why the form can't be saved yet, or an empty text. */
@@ -92,32 +92,32 @@ export default class ValueForm extends Control<{ save: object }> {
   }
 
   override destroy(): void {
-    this.leave()
+    this.close()
     super.destroy()
   }
 
   _attrInspectorAttrChange(change: AttributeInspectorEvents['attribute-change']): void {
     const { feature, fieldName, fieldValue } = change
     feature.attributes[fieldName] = fieldValue
-    const isEmptyAnyway = fieldValue === null && this.#common[fieldName] === null
+    const wasEmpty = fieldValue === null && this.#commonValues[fieldName] === null
     // The placeholder may be formatted, for example in bold.
-    const isSeveral = stripHTML(fieldValue) === this.nls.editorPopupMultipleValues
-    if (isEmptyAnyway || isSeveral) delete this.values[fieldName]
+    const isPlaceholder = stripHTML(fieldValue) === this.nls.editorPopupMultipleValues
+    if (wasEmpty || isPlaceholder) delete this.values[fieldName]
     else this.values[fieldName] = fieldValue
-    this.#tellChanges()
+    this.#showChanges()
   }
 
   /** A text that lists the fields that will be saved. */
   get summary(): string {
-    return substitute({ fields: this.#changed.map(({ text }) => text).join(', ') }, this.nls.toBeSaved)
+    return substitute({ fields: this.#changedFields.map(({ text }) => text).join(', ') }, this.nls.toBeSaved)
   }
 
   /** Whether saving clears any field. */
-  get empties(): boolean {
+  get clearsFields(): boolean {
     return Object.values(this.values).includes(null)
   }
 
-  get #changed(): { name: string; text: string }[] {
+  get #changedFields(): { name: string; text: string }[] {
     return this.fields
       .filter(({ name }) => name in this.values)
       .map(({ name, alias }) => {
@@ -127,36 +127,40 @@ export default class ValueForm extends Control<{ save: object }> {
   }
 
   /** Lists the unsaved changes, so that users don't save a forgotten value to hundreds of features. */
-  #tellChanges(): void {
+  #showChanges(): void {
     // While the user is pressing a button next to the list, don't move it from under the pointer.
     if (document.querySelector(':active')) {
-      setTimeout(() => this.destroyed || this.#tellChanges(), 50)
+      setTimeout(() => this.destroyed || this.#showChanges(), 50)
       return
     }
-    const changed = this.#changed
-    this.#page.keep(changed.length > 0)
+    const changed = this.#changedFields
+    this.#unloadGuard.setActive(changed.length > 0)
     // Don't replace an unchanged list, because the focus may be about to move to one of its buttons.
     const { summary } = this
-    if (summary === this.#told) return
-    this.#told = summary
+    if (summary === this.#lastSummary) return
+    this.#lastSummary = summary
     const [before = '', after = ''] = changed.length ? this.nls.toBeSaved.split('${fields}') : []
-    this.#changes.replaceChildren(before, ...changed.flatMap((one) => this.#wayBack(one)), after)
+    this.#changesNode.replaceChildren(
+      before,
+      ...changed.flatMap((field) => this.#createChangeItem(field)),
+      after,
+    )
   }
 
   /** A field that will be saved, and a button to discard the change. */
-  #wayBack({ name, text }: { name: string; text: string }): HTMLElement {
+  #createChangeItem({ name, text }: { name: string; text: string }): HTMLElement {
     const button = make('button', '', { type: 'button', textContent: this.nls.discard })
     button.setAttribute('aria-description', text)
     button.onclick = (event) => {
       if (isSecondClick(event)) return
       delete this.values[name]
-      this.#standIn!.attributes[name] = this.#common[name]
+      this.#formFeature!.attributes[name] = this.#commonValues[name]
       this.attrInspector!.refresh()
-      this.#tellChanges()
-      this.#save.focus()
+      this.#showChanges()
+      this.#saveButton.focus()
     }
-    const line = make('span')
-    line.append(text, button)
-    return line
+    const item = make('span')
+    item.append(text, button)
+    return item
   }
 }

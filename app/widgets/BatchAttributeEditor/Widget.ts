@@ -1,6 +1,6 @@
 import EditSaver from 'corvane/controls/editing/saving/EditSaver'
 import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
-import { portion } from 'corvane/controls/editing/saving/PendingEdit'
+import { batchSize } from 'corvane/controls/editing/saving/PendingEdit'
 import Popup from 'corvane/controls/Popup'
 import type Point from 'corvane/geometry/Point'
 import representativePoint from 'corvane/geometry/representativePoint'
@@ -28,11 +28,11 @@ import CustomDrawBox from './customDrawBox'
 import { queryByShape, queryByValue } from './find'
 import LayerTable, { type UpdateLayer } from './LayerTable'
 import LayerSyncDetails, { type Progress } from './layerSyncDetails'
-import { featureLayersOf, layersFor, type MapLayer, titleOf } from './mapLayers'
+import { findStoredLayers, getFeatureLayers, type MapLayer, titleOf } from './mapLayers'
 import type texts from './nls/strings.json'
 import ValueForm from './ValueForm'
 
-interface Found {
+interface SelectionResult {
   entry: UpdateLayer
   features: Graphic[]
   failure?: Error
@@ -59,14 +59,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   form!: ValueForm
   /** The last shape that was drawn. */
   drawnGrph: Graphic | null = null
-  #drawnWith: GeoType | null = null
+  #lastTool: GeoType | null = null
   /** Where the form opens on the map. */
   mouseClickPos: Point | null = null
   syncLayers: LayerSyncDetails[] = []
   #popup = this.own(new Popup())
-  #results = this.attached('resultsMessage')
+  #resultsNode = this.attached('resultsMessage')
   #isSaving = false
-  #hold: Handle | null = null
+  #selectionHandles: Handle | null = null
   #clicks: Clicks | null = null
   #tips: Handle | null = null
 
@@ -80,7 +80,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.layersTable = this.own(
       new LayerTable(
         this.nls,
-        () => this.updateLayers.some(({ features }) => features.length) && this.#repeat(),
+        () => this.updateLayers.some(({ features }) => features.length) && this.#repeatSearch(),
       ),
     ).placeAt(this.attached('tableLayerInfos'))
     // Layers of slow services are added late.
@@ -89,8 +89,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onOpen(): void {
     this.#findLayers()
-    this.#take()
-    this.#askForLayer()
+    this.#listenForClicks()
+    this.#warnIfLayerMissing()
     if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(true)
   }
 
@@ -98,7 +98,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.drawBox?.deactivate()
     if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(false)
     this.layersTable.clearFilters()
-    this.#release()
+    this.#stopListening()
     // If the widget is saving, let it finish.
     if (!this.#isSaving) this._clearResults()
   }
@@ -120,10 +120,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (types.length) {
       this.drawBox = this.own(new CustomDrawBox(map, types)).placeAt(this.attached('selectionTool'))
       this.drawBox.on('draw-end', (graphic, tool) => {
-        this.#drawnWith = tool
+        this.#lastTool = tool
         this._onDrawEnd(graphic)
       })
-      this.drawBox.drawToolBar!.on('work', ({ isAtWork }) => this.#tellTool(isAtWork))
+      this.drawBox.drawToolBar!.on('active-change', ({ isReceivingClicks }) =>
+        this.#updateDrawTips(isReceivingClicks),
+      )
     }
     const searchNode = this.attached('searchNode')
     searchNode.hidden = types.length > 0
@@ -134,10 +136,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Changes the tips at the pointer while the user draws a shape to select features. */
-  #tellTool(isAtWork: boolean): void {
+  #updateDrawTips(isDrawing: boolean): void {
     const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
     this.#tips?.remove()
-    this.#tips = isAtWork
+    this.#tips = isDrawing
       ? changeTexts(jsapi.toolbars.draw, {
           addPoint: () => addPointToolTip,
           addShape: () => addShapeToolTip,
@@ -156,36 +158,36 @@ export default class Widget extends BaseWidget<typeof texts> {
   loadLayerTable(): void {
     const { map, config, layersTable } = this
     const records = config.updateLayers ?? []
-    const known = layersFor(records, map)
-    for (const entry of featureLayersOf(map)) {
-      const record = records[known.indexOf(entry.layer)]
+    const recordLayers = findStoredLayers(records, map)
+    for (const entry of getFeatureLayers(map)) {
+      const record = records[recordLayers.indexOf(entry.layer)]
       const isListed = this.updateLayers.some(({ layer }) => layer === entry.layer)
       if (!record || isListed || !entry.layer.isEditable()) continue
-      const listed = { ...entry, record, features: [] }
-      this.updateLayers.push(listed)
-      layersTable.keep(listed)
+      const newEntry = { ...entry, record, features: [] }
+      this.updateLayers.push(newEntry)
+      layersTable.putEntry(newEntry)
       if (config.toggleLayersOnOpen) entry.layer.setVisibility(true)
     }
     const { length } = this.updateLayers
     layersTable.domNode.hidden = !length
     this.attached('tableLayerInfosError').hidden = length > 0
     showMissingLayers(
-      this.attached('goneLayers'),
-      records.filter((_, index) => known[index] === undefined).map(titleOf),
+      this.attached('missingLayersNode'),
+      records.filter((_, index) => recordLayers[index] === undefined).map(titleOf),
     )
   }
 
   _initSelectLayer(): void {
     const { config, map } = this
-    const [known] = layersFor([config.selectByLayer ?? {}], map)
+    const [storedLayer] = findStoredLayers([config.selectByLayer ?? {}], map)
     this.selectByLayer =
-      (this.#isByFeature && featureLayersOf(map).find(({ layer }) => layer === known)) || null
+      (this.#isByFeature && getFeatureLayers(map).find(({ layer }) => layer === storedLayer)) || null
   }
 
   /** Shows an error if the layer from `selectByLayer` isn't on the map, but not if it is still loading. */
-  #askForLayer(): void {
+  #warnIfLayerMissing(): void {
     const { config, map } = this
-    if (!this.#isByFeature || layersFor([config.selectByLayer ?? {}], map)[0] !== undefined) return
+    if (!this.#isByFeature || findStoredLayers([config.selectByLayer ?? {}], map)[0] !== undefined) return
     new Message({ text: this.#layerNotFound })
   }
 
@@ -208,21 +210,21 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _btnSearchClick(): void {
     const text = this.searchTextBox.value.trim()
-    this.mouseClickPos = this.map.seenMiddle
+    this.mouseClickPos = this.map.visibleCenter
     if (text) this.#select(() => this._selectInShape(null, text))
   }
 
   /** Repeats the last search, after the filter of a layer has changed. */
-  #repeat: () => void = () => {}
+  #repeatSearch: () => void = () => {}
 
-  #select(find: (signal: AbortSignal) => Promise<Found[]>): void {
+  #select(find: (signal: AbortSignal) => Promise<SelectionResult[]>): void {
     const time = performance.now()
-    this.#repeat = () => this.#select(find)
+    this.#repeatSearch = () => this.#select(find)
     this._clearResults(true)
-    void this.load(find, (found) => this._layerQueriesComplete(found, time), this.#results)
+    void this.load(find, (results) => this._layerQueriesComplete(results, time), this.#resultsNode)
   }
 
-  async #findByDrawing({ geometry }: Graphic, signal: AbortSignal): Promise<Found[]> {
+  async #findByDrawing({ geometry }: Graphic, signal: AbortSignal): Promise<SelectionResult[]> {
     const shape = queryByShape(geometry!, this.map)
     if (this.toolType === 'Area') return this._selectInShape(shape)
     const feature = await this._selectSearchLayer(shape)
@@ -250,13 +252,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** In each checked layer, selects features that touch a shape, or that have a value in the layer's query field. */
-  async _selectInShape(shape: Partial<Query> | null, value?: unknown): Promise<Found[]> {
-    const asked = this.layersTable.ticked.flatMap((entry) => {
+  async _selectInShape(shape: Partial<Query> | null, value?: unknown): Promise<SelectionResult[]> {
+    const queries = this.layersTable.checkedLayers.flatMap((entry) => {
       const query = shape ?? queryByValue(entry.layer, entry.record.queryField ?? '', value)
       return query ? [{ entry, query }] : []
     })
-    const found = await Promise.all(
-      asked.map(async ({ entry, query }): Promise<Found> => {
+    const results = await Promise.all(
+      queries.map(async ({ entry, query }): Promise<SelectionResult> => {
         entry.layer.setSelectionSymbol(fromJson(entry.record.selectionSymbol))
         try {
           return { entry, features: await entry.layer.selectFeatures(query, FeatureLayer.SELECTION_NEW) }
@@ -265,15 +267,15 @@ export default class Widget extends BaseWidget<typeof texts> {
         }
       }),
     )
-    const [first] = found
-    if (first?.failure && found.every(({ failure }) => failure)) throw first.failure
-    return found
+    const [first] = results
+    if (first?.failure && results.every(({ failure }) => failure)) throw first.failure
+    return results
   }
 
-  _layerQueriesComplete(found: Found[], time?: number): void {
+  _layerQueriesComplete(results: SelectionResult[], time?: number): void {
     const { nls } = this
     const notes: string[] = []
-    for (const { entry, features, failure } of found) {
+    for (const { entry, features, failure } of results) {
       const { title } = entry
       entry.features = features
       const count = localizeNumber(features.length)
@@ -281,48 +283,48 @@ export default class Widget extends BaseWidget<typeof texts> {
         notes.push(substitute({ layer: title, count }, nls.notAllSelected))
       if (failure) notes.push(substitute({ layer: title, reason: failure.message }, nls.notSearched))
     }
-    const features = found.flatMap((one) => one.features)
+    const features = results.flatMap((result) => result.features)
     const count = localizeNumber(features.length)
-    this.#tell(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
+    this.#showMessage(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
     if (!features.length) {
       // Activate the drawing tool again, so that the user can try again.
-      if (this.#drawnWith && this.state !== 'closed') this.drawBox?.activate(this.#drawnWith, time)
+      if (this.#lastTool && this.state !== 'closed') this.drawBox?.activate(this.#lastTool, time)
       return
     }
-    this.#offer(nls.enterValues, () => this.#enterValues())
+    this.#addButton(nls.enterValues, () => this.#openForm())
     const title = features.length === 1 ? nls.editorPopupTitleOne : nls.editorPopupTitle
     this.#popup.setTitle(substitute({ count }, title))
     this.form.show(this.updateLayers[0]!, features)
-    this.#take(time)
+    this.#listenForClicks(time)
     // If the user has switched to another tool, don't open the form. The panel has a button for it.
-    if (this.#clicks?.areMine) this.#showInspector()
+    if (this.#clicks?.isActive) this.#showInspector()
   }
 
   /** While features are selected, a click on one of them opens the form, and other clicks have no effect. */
-  #take(time = this.wantedAt): void {
+  #listenForClicks(time = this.requestedAt): void {
     const { map } = this
     const selected = this.updateLayers.filter(({ features }) => features.length)
     if (!selected.length) return
-    const listen = () =>
+    const addListeners = () =>
       handles(
         ...selected.map(({ layer, features }) =>
           layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
         ),
       )
-    this.#clicks = takeClicks(map, listen, { time, node: this.domNode })
-    this.#hold = handles(MapManager.getInstance().addWindow(this.#popup), this.#clicks)
+    this.#clicks = takeClicks(map, addListeners, { time, node: this.domNode })
+    this.#selectionHandles = handles(MapManager.getInstance().addWindow(this.#popup), this.#clicks)
   }
 
-  #release(): void {
-    this.#hold?.remove()
-    this.#hold = this.#clicks = null
+  #stopListening(): void {
+    this.#selectionHandles?.remove()
+    this.#selectionHandles = this.#clicks = null
   }
 
   /** Clears the selection, and also the entered values, unless they should apply to the next selection. */
   _clearResults(keepValues = false): void {
-    this.stopLoading(this.#results)
-    this.#release()
-    if (keepValues) this.form.leave()
+    this.stopLoading(this.#resultsNode)
+    this.#stopListening()
+    if (keepValues) this.form.close()
     else this.form.clear()
     for (const entry of [...this.updateLayers, this.selectByLayer]) {
       if (!entry) continue
@@ -332,7 +334,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const entry of this.updateLayers) entry.features = []
     this.syncLayers = []
     this.layersTable._clearRowHighlight()
-    this.#results.replaceChildren()
+    this.#resultsNode.replaceChildren()
   }
 
   #showInspector(): void {
@@ -340,8 +342,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Opens the form, and moves the focus there. */
-  #enterValues(): void {
-    this.#clicks?.takeAgain()
+  #openForm(): void {
+    this.#clicks?.reclaim()
     this.#showInspector()
     this.#popup.focus()
   }
@@ -350,14 +352,14 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _attrInspectorOnSave(): void {
     const problem = this.form.getProblem()
-    const entries = this.layersTable.ticked.filter(({ features }) => features.length)
+    const entries = this.layersTable.checkedLayers.filter(({ features }) => features.length)
     if (problem || !entries.length) new Message({ text: problem || this.nls.errors.noSelectedLayers })
-    else if (this.form.empties) this.#askWhether(() => this.#save(entries))
+    else if (this.form.clearsFields) this.#confirmSave(() => this.#save(entries))
     else this.#save(entries)
   }
 
   /** Asks for confirmation if saving would clear a field in many features. */
-  #askWhether(save: () => void): void {
+  #confirmSave(save: () => void): void {
     const { editorPopupSaveBtn: label } = this.nls
     const dialog = new Message({
       text: this.form.summary,
@@ -378,11 +380,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#popup.hide()
     this.drawBox?.deactivate()
     this.#setSaving(true)
-    this.#tell(this.nls.saving)
-    const { ticked } = this.layersTable
-    for (const entry of this.updateLayers) if (!ticked.includes(entry)) this.layersTable.showSkipped(entry)
-    this.syncLayers = entries.map((entry) => this.#track(entry))
-    const edits = entries.map((entry, index) => this.#editOf(entry, this.syncLayers[index]!))
+    this.#showMessage(this.nls.saving)
+    const { checkedLayers } = this.layersTable
+    for (const entry of this.updateLayers)
+      if (!checkedLayers.includes(entry)) this.layersTable.showSkipped(entry)
+    this.syncLayers = entries.map((entry) => this.#createTracker(entry))
+    const edits = entries.map((entry, index) => this.#createEdit(entry, this.syncLayers[index]!))
     void new EditSaver(this.map).save(edits).then(() => this._syncComplete())
   }
 
@@ -393,12 +396,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached(name).inert = isSaving
   }
 
-  #track(entry: UpdateLayer): LayerSyncDetails {
+  #createTracker(entry: UpdateLayer): LayerSyncDetails {
     const { length } = entry.features
     const tracker = new LayerSyncDetails({
       layerID: entry.id,
       totalRecordsToSync: length,
-      numberOfRequest: Math.ceil(length / portion),
+      numberOfRequest: Math.ceil(length / batchSize),
     })
     tracker.on('requestComplete', (progress) => this._requestComplete(progress))
     this.layersTable.showProgress(tracker)
@@ -406,21 +409,21 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Sends only the entered values, so that changes by other users to other fields are kept. */
-  #editOf({ layer, features }: UpdateLayer, tracker: LayerSyncDetails): LayerEdit {
+  #createEdit({ layer, features }: UpdateLayer, tracker: LayerSyncDetails): LayerEdit {
     const { objectIdField: id, fields } = layer
     const { attributes: values } = withLayerFieldNames({ attributes: this.form.values }, fields)
     return {
       layer,
       updates: features.map(({ attributes }) => new Graphic(null, null, { ...values, [id]: attributes[id] })),
       isBatch: true,
-      sent: (results) => tracker.addDeferred(results),
+      onSend: (results) => tracker.addDeferred(results),
       // The edit had failed, and the user tried it again from the notice on the map.
-      ended: () => !this.#isSaving && this.syncLayers.includes(tracker) && this._syncComplete(),
+      onEnd: () => !this.#isSaving && this.syncLayers.includes(tracker) && this._syncComplete(),
     }
   }
 
   _requestComplete({ layerID }: Progress): void {
-    const tracker = this.syncLayers.find((one) => one.layerID === layerID)
+    const tracker = this.syncLayers.find((details) => details.layerID === layerID)
     if (tracker) this.layersTable.showProgress(tracker)
   }
 
@@ -432,28 +435,31 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._clearResults()
     const total = sum(syncLayers.map((tracker) => tracker.totalRecordsToSync))
     const saved = sum(syncLayers.map((tracker) => tracker.recordsSynced))
-    const left = syncLayers.filter((tracker) => tracker.recordsSynced < tracker.totalRecordsToSync)
-    if (left.length) this.syncLayers = syncLayers
-    const notes = left.map((tracker) => {
+    const incomplete = syncLayers.filter((tracker) => tracker.recordsSynced < tracker.totalRecordsToSync)
+    if (incomplete.length) this.syncLayers = syncLayers
+    const notes = incomplete.map((tracker) => {
       this.layersTable.showProgress(tracker)
       const { layerID, totalRecordsToSync, recordsSynced, reasons } = tracker
       const { title: layer } = this.updateLayers.find(({ id }) => id === layerID)!
       const count = localizeNumber(totalRecordsToSync - recordsSynced)
       return substitute({ layer, count, reason: [...reasons].slice(0, 3).join(' ') }, nls.notSaved)
     })
-    this.#tell(substitute({ saved: localizeNumber(saved), total: localizeNumber(total) }, nls.saved), notes)
+    this.#showMessage(
+      substitute({ saved: localizeNumber(saved), total: localizeNumber(total) }, nls.saved),
+      notes,
+    )
   }
 
   // Messages
 
-  #tell(text: string, notes: string[] = []): void {
-    this.#results.replaceChildren(
+  #showMessage(text: string, notes: string[] = []): void {
+    this.#resultsNode.replaceChildren(
       ...[text, ...notes].map((textContent, index) => make('p', index ? 'note' : '', { textContent })),
     )
   }
 
-  #offer(textContent: string, onclick: () => void): void {
-    this.#results.append(
+  #addButton(textContent: string, onclick: () => void): void {
+    this.#resultsNode.append(
       make('button', 'kesto-btn kesto-btn-vacation', { type: 'button', textContent, onclick }),
     )
   }

@@ -1,6 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { geodesicBuffer } from 'corvane/geometry/geometryEngine'
-import { getGroundScale, pixelsPerMetre } from 'corvane/geometry/scaleUtils'
+import { getGroundScale, pixelsPerMeter } from 'corvane/geometry/scaleUtils'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
 import textLiteral from 'corvane/layers/textLiteral'
@@ -9,15 +9,15 @@ import Query from 'corvane/tasks/query'
 import { readNumber } from 'toolkit/numbers'
 
 /** Features this close to a point or line count as touched. For shapes drawn by hand, the larger distance applies. */
-const tolerance = { metres: 10, pixels: 6 }
+const tolerance = { meters: 10, pixels: 6 }
 
 /** A query for features that touch a shape. Pass the map if the shape was drawn by hand. */
 export function queryByShape(geometry: Geometry, map?: CorvaneMap): Partial<Query> {
-  const isThin = !['polygon', 'extent'].includes(geometry.type)
-  const missed = map ? (tolerance.pixels * getGroundScale(map)) / pixelsPerMetre : 0
-  const metres = Math.max(tolerance.metres, missed)
+  const isPointOrLine = !['polygon', 'extent'].includes(geometry.type)
+  const drawnTolerance = map ? (tolerance.pixels * getGroundScale(map)) / pixelsPerMeter : 0
+  const meters = Math.max(tolerance.meters, drawnTolerance)
   return {
-    geometry: isThin ? geodesicBuffer(geometry, metres) : geometry,
+    geometry: isPointOrLine ? geodesicBuffer(geometry, meters) : geometry,
     spatialRelationship: Query.SPATIAL_REL_INTERSECTS,
   }
 }

@@ -9,9 +9,9 @@ import type { MapLayer } from './mapLayers'
 export function inspectorFields({ layer, fieldInfos }: MapLayer, fields: CommonField[]): FieldInfo[] {
   return fields.flatMap(({ name, alias }) => {
     const info = fieldInfos.find(({ fieldName }) => fieldName === name)
-    const isOffered = layer.getField(name) && name !== layer.objectIdField
+    const isEditableField = layer.getField(name) && name !== layer.objectIdField
     const label = alias || info?.label
-    return isOffered ? [{ ...(info as FieldInfo), fieldName: name, label, isEditable: true }] : []
+    return isEditableField ? [{ ...(info as FieldInfo), fieldName: name, label, isEditable: true }] : []
   })
 }
 
@@ -35,11 +35,11 @@ export function makeHelperLayer({ layer }: MapLayer, attributes: Attributes): Fe
   return helper.setEditable(true)
 }
 
-/** The features' common value for each field, or `differing` if they have different ones. */
-export function summarize(features: Graphic[], names: string[], differing: string): Attributes {
-  const common = (name: string) => {
+/** The features' common value for each field, or `placeholder` if they have different ones. */
+export function summarize(features: Graphic[], names: string[], placeholder: string): Attributes {
+  const findCommonValue = (name: string) => {
     const [first, ...others] = new Set(features.map(({ attributes }) => attributes[name] ?? null))
-    return others.length ? differing : first
+    return others.length ? placeholder : first
   }
-  return Object.fromEntries(names.map((name) => [name, common(name)]))
+  return Object.fromEntries(names.map((name) => [name, findCommonValue(name)]))
 }

@@ -13,7 +13,7 @@ export interface Progress {
   removed: FeatureEditResult[]
 }
 
-type Beginning = Pick<LayerSyncDetails, 'layerID' | 'numberOfRequest' | 'totalRecordsToSync'> &
+type InitialDetails = Pick<LayerSyncDetails, 'layerID' | 'numberOfRequest' | 'totalRecordsToSync'> &
   Partial<Pick<LayerSyncDetails, 'recordsSynced'>>
 
 /** Tracks the requests that save the features of one layer, until the last one has succeeded or failed. */
@@ -31,9 +31,9 @@ export default class LayerSyncDetails extends Evented<{ requestComplete: Progres
   hasError = false
   /** The reasons why features weren't saved. */
   reasons = new Set<string>()
-  #isBroken = false
+  #hasRequestFailed = false
 
-  constructor(details: Beginning) {
+  constructor(details: InitialDetails) {
     super()
     Object.assign(this, details)
   }
@@ -41,26 +41,26 @@ export default class LayerSyncDetails extends Evented<{ requestComplete: Progres
   addDeferred(deferred: Promise<EditResults>): void {
     this.deferreds.push(deferred)
     deferred.then(
-      (results) => this.#answered(results),
+      (results) => this.#handleResults(results),
       (error: Error) => {
         console.error('error: ', error)
         // After a failed request, the remaining ones aren't sent.
-        this.#isBroken = true
-        this.#fail(error.message)
-        this.#end()
+        this.#hasRequestFailed = true
+        this.#addFailure(error.message)
+        this.#reportIfComplete()
       },
     )
   }
 
   isComplete(): boolean {
-    this.complete = this.#isBroken || this.numberOfRequest === this.requestComplete
+    this.complete = this.#hasRequestFailed || this.numberOfRequest === this.requestComplete
     return this.complete
   }
 
-  #answered({ adds, updates, deletes }: EditResults): void {
+  #handleResults({ adds, updates, deletes }: EditResults): void {
     for (const { success, error } of updates) {
       if (success) this.recordsSynced++
-      else this.#fail(error?.message)
+      else this.#addFailure(error?.message)
     }
     this.requestComplete++
     this.emit('requestComplete', {
@@ -71,15 +71,15 @@ export default class LayerSyncDetails extends Evented<{ requestComplete: Progres
       addded: adds,
       removed: deletes,
     })
-    this.#end()
+    this.#reportIfComplete()
   }
 
-  #fail(reason = ''): void {
+  #addFailure(reason = ''): void {
     this.hasError = true
     if (reason) this.reasons.add(reason)
   }
 
-  #end(): void {
+  #reportIfComplete(): void {
     if (this.isComplete()) this.emit('complete', {})
   }
 }

@@ -1,7 +1,7 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
-import editedLayers from 'kesto/editedLayers'
+import findEditedLayers from 'kesto/findEditedLayers'
 import type { LayerRecord } from './BatchConfig'
 
 /** A feature layer of the web map, with its title and pop-up fields. */
@@ -15,12 +15,18 @@ export interface MapLayer {
 }
 
 /** The web map's feature layers that have loaded so far, in its order. */
-export function featureLayersOf(map: CorvaneMap): MapLayer[] {
-  return entriesOf(map).flatMap(({ id = '', title = '', popupInfo }) => {
+export function getFeatureLayers(map: CorvaneMap): MapLayer[] {
+  return getOperationalLayers(map).flatMap(({ id = '', title = '', popupInfo }) => {
     const layer = map.getLayer(id) as FeatureLayer | undefined
     if (layer?.type !== 'Feature Layer' || !layer.url || !layer.loaded) return []
-    const own = layer.fields.map(({ name, alias }) => ({ fieldName: name, label: alias, visible: true }))
-    const fieldInfos = (popupInfo?.fieldInfos ?? own).filter(({ fieldName }) => layer.getField(fieldName))
+    const allFields = layer.fields.map(({ name, alias }) => ({
+      fieldName: name,
+      label: alias,
+      visible: true,
+    }))
+    const fieldInfos = (popupInfo?.fieldInfos ?? allFields).filter(({ fieldName }) =>
+      layer.getField(fieldName),
+    )
     return { id, title: title || layer.name || id, url: layer.url, layer, fieldInfos }
   })
 }
@@ -28,14 +34,17 @@ export function featureLayersOf(map: CorvaneMap): MapLayer[] {
 /**
  * The layer that each record was stored for: null if its service hasn't responded yet, undefined if the map lacks it.
  */
-export function layersFor(records: LayerRecord[], map: CorvaneMap): (FeatureLayer | null | undefined)[] {
+export function findStoredLayers(
+  records: LayerRecord[],
+  map: CorvaneMap,
+): (FeatureLayer | null | undefined)[] {
   const entries = records.map(({ id, name: title, url }) => {
-    const namesakes = entriesOf(map).filter((entry) => entry.title === title)
+    const sameTitle = getOperationalLayers(map).filter((entry) => entry.title === title)
     // Without a stored URL, the title takes precedence over the ID, which may belong to another layer now.
-    const isMisled = !url && !!namesakes.length && namesakes.every((entry) => entry.id !== id)
-    return { featureLayer: { id: isMisled ? null : id, title, url } }
+    const hasWrongId = !url && !!sameTitle.length && sameTitle.every((entry) => entry.id !== id)
+    return { featureLayer: { id: hasWrongId ? null : id, title, url } }
   })
-  return editedLayers(entries, map)
+  return findEditedLayers(entries, map)
 }
 
 /** The name of the layer that a record was stored for. */
@@ -47,6 +56,6 @@ export function isEditable({ layer }: MapLayer, { fieldName, isEditable }: Popup
   return isEditable !== false && !!layer.getField(fieldName)?.editable
 }
 
-function entriesOf(map: CorvaneMap) {
+function getOperationalLayers(map: CorvaneMap) {
   return map.itemInfo?.itemData.operationalLayers ?? []
 }

@@ -4,7 +4,7 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, beforeEach, expect, inject, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { type Bookmark, bookmarksOf, nameApart } from './bookmarks'
+import { type Bookmark, bookmarksOf, numberDuplicates } from './bookmarks'
 import texts from './nls/strings.json'
 import settingTexts from './setting/nls/strings.json'
 import Setting from './setting/Setting'
@@ -25,14 +25,14 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function place(given: object, config: object = {}, is3D = false): Widget {
+function openWidget(targetMap: object, config: object = {}, is3D = false): Widget {
   const widget = new Widget({
     name: 'Bookmark',
     folderUrl: '/widgets/Bookmark/',
     nls: texts,
     templateString,
     config: { bookmarks2D: [], bookmarks3D: [], flyTime: 5, ...config },
-    map: given as CorvaneMap,
+    map: targetMap as CorvaneMap,
     appConfig: { map: { '3D': is3D } } as unknown as LiveAppConfig,
   })
   opened.push(widget)
@@ -52,44 +52,44 @@ async function openMap(): Promise<CorvaneMap> {
   return map
 }
 
-const names = (within: Widget) =>
-  [...within.domNode.querySelectorAll('.kesto-bookmark-image-node')].map((node) => node.textContent!.trim())
-const tile = (within: Widget, name: string) => within.domNode.querySelector(`[title="${name}"]`)!
+const names = (widget: Widget) =>
+  [...widget.domNode.querySelectorAll('.kesto-bookmark-image-node')].map((node) => node.textContent!.trim())
+const tile = (widget: Widget, name: string) => widget.domNode.querySelector(`[title="${name}"]`)!
 
 test.each([
   ['A A A', 'A A(1) A(2)'],
   ['A A(1) A', 'A A(1) A(2)'],
   ['A A A(1)', 'A A(1) A(1)(1)'],
-])('bookmarks named %s are shown as %s', (given, shown) => {
-  const bookmarks: Bookmark[] = given.split(' ').map((name) => ({ name }))
-  nameApart(bookmarks)
-  expect(bookmarks.map(({ displayName }) => displayName).join(' ')).toBe(shown)
+])('bookmarks named %s are shown as %s', (entered, displayed) => {
+  const bookmarks: Bookmark[] = entered.split(' ').map((name) => ({ name }))
+  numberDuplicates(bookmarks)
+  expect(bookmarks.map(({ displayName }) => displayName).join(' ')).toBe(displayed)
 })
 
 it('shows the bookmarks of this map and of the author, but none that were copied from another map', async () => {
   await openMap()
   const extent = { xmin: 0, ymin: 0, xmax: 9, ymax: 9 }
   const copied = { name: 'Old Town', isInWebmap: true, extent }
-  const own = { name: 'Town Hall', extent }
-  const shown = names(place(map, { bookmarks2D: [copied, own] }))
+  const authored = { name: 'Town Hall', extent }
+  const shown = names(openWidget(map, { bookmarks2D: [copied, authored] }))
   expect(shown).toEqual(expect.arrayContaining(['Florida', 'Town Hall']))
   expect(shown).not.toContain('Old Town')
   // The author has renamed one of this map's bookmarks, and deleted the others.
   const florida = bookmarksOf(map).find(({ name }) => name === 'Florida')!
   const renamed = { ...florida, name: 'The South' }
-  expect(names(place(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
+  expect(names(openWidget(map, { bookmarks2D: [renamed] }))).toEqual(['The South'])
   const edited = { ...renamed, extent, thumbnail: '' }
-  expect(names(place(map, { bookmarks2D: [edited] }))).toEqual(['The South'])
+  expect(names(openWidget(map, { bookmarks2D: [edited] }))).toEqual(['The South'])
   // Bookmarks that the web map no longer has are kept, too.
-  const known = { ...renamed, thumbnail: '' }
-  expect(names(place(map, { bookmarks2D: [known, copied] }))).toEqual(['The South', 'Old Town'])
+  const matching = { ...renamed, thumbnail: '' }
+  expect(names(openWidget(map, { bookmarks2D: [matching, copied] }))).toEqual(['The South', 'Old Town'])
 })
 
 it('stores the user’s own views in the browser, and returns to them', async () => {
   await openMap()
-  const widget = place(map)
-  const offered = names(widget)
-  expect(offered).toContain('Great Lakes')
+  const widget = openWidget(map)
+  const initialNames = names(widget)
+  expect(initialNames).toContain('Great Lakes')
   await userEvent.click(tile(widget, 'Florida'))
   expect(widget._canDelete).toBe(false)
   await vi.waitUntil(() => map.extent.getHeight() < 2e6)
@@ -110,41 +110,41 @@ it('stores the user’s own views in the browser, and returns to them', async ()
   widget.onClose()
 
   // A widget with the same name, as on another page of this origin.
-  const later = place(map, { bookmarks2D: [{ name: 'Configured' }] })
-  expect(names(later)).toEqual([...offered, 'Trip', 'Trip(1)'])
-  await userEvent.click(tile(later, 'All States'))
+  const laterWidget = openWidget(map, { bookmarks2D: [{ name: 'Configured' }] })
+  expect(names(laterWidget)).toEqual([...initialNames, 'Trip', 'Trip(1)'])
+  await userEvent.click(tile(laterWidget, 'All States'))
   await vi.waitUntil(() => map.extent.getHeight() > 3e6)
-  await userEvent.click(tile(later, 'Trip(1)'))
+  await userEvent.click(tile(laterWidget, 'Trip(1)'))
   await vi.waitUntil(() => map.extent.getHeight() < 2e6)
   expect(map.extent.xmin).toBeCloseTo(extent.xmin, 0)
   expect(map.extent.ymax).toBeCloseTo(extent.ymax, 0)
-  await userEvent.click(later.btnDelete)
-  expect(names(later)).toEqual([...offered, 'Trip'])
-  later.onOpen()
-  expect(names(later)).toEqual([...offered, 'Trip'])
+  await userEvent.click(laterWidget.btnDelete)
+  expect(names(laterWidget)).toEqual([...initialNames, 'Trip'])
+  laterWidget.onOpen()
+  expect(names(laterWidget)).toEqual([...initialNames, 'Trip'])
 })
 
-const nowhere = { layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } }
+const emptyMap = { layerIds: [], getLayer() {}, visibleExtent: { toJson: () => ({}) } }
 
 it('bookmarks that were added and deleted on two pages of the same browser stay in sync', async () => {
   freshPage()
-  const offered = { bookmarks2D: [{ name: 'Configured', thumbnail: 'data:,' }] }
-  const [one, other] = [place(nowhere, offered), place(nowhere, offered)]
+  const config = { bookmarks2D: [{ name: 'Configured', thumbnail: 'data:,' }] }
+  const [one, other] = [openWidget(emptyMap, config), openWidget(emptyMap, config)]
   const add = (widget: Widget, name: string) => {
     widget.bookmarkName.value = name
     widget._onAddBtnClicked()
   }
   /** Notifies the widgets, as the browser does on its other pages. */
-  const tell = () => dispatchEvent(new StorageEvent('storage', { key: 'Bookmark.2D' }))
+  const notifyWidgets = () => dispatchEvent(new StorageEvent('storage', { key: 'Bookmark.2D' }))
   add(one, 'Park')
   add(other, 'Park')
   expect(names(other)).toEqual(['Configured', 'Park', 'Park(1)'])
-  tell()
+  notifyWidgets()
   expect(names(one)).toEqual(['Configured', 'Park', 'Park(1)'])
   // The selected bookmark stays selected, even if its number changes.
   one._onBookmarkClick(one.bookmarks[0]!)
   add(other, 'Pool')
-  tell()
+  notifyWidgets()
   expect([one.currentIndex, one._canDelete]).toEqual([0, true])
   one._onDeleteBtnClicked()
   expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
@@ -159,14 +159,14 @@ it('bookmarks that were added and deleted on two pages of the same browser stay 
 
 it('if the browser’s storage is full, stored bookmarks are kept, and the browser asks before the page closes', () => {
   freshPage()
-  const widget = place(nowhere, { bookmarks2D: [] })
+  const widget = openWidget(emptyMap, { bookmarks2D: [] })
   const add = (name: string) => {
     widget.bookmarkName.value = name
     widget._onAddBtnClicked()
   }
-  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const asksBeforeUnload = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
   add('Kept')
-  expect(isAsked()).toBe(false)
+  expect(asksBeforeUnload()).toBe(false)
   // Fill the storage, except for a few characters.
   for (let size = 8_000_000; size; size = Math.floor(size / 2))
     try {
@@ -174,17 +174,17 @@ it('if the browser’s storage is full, stored bookmarks are kept, and the brows
     } catch {}
   add('Too much')
   expect(widget.errorNode.textContent).toBe(texts.errorFull)
-  expect([names(widget), isAsked()]).toEqual([['Kept', 'Too much'], true])
+  expect([names(widget), asksBeforeUnload()]).toEqual([['Kept', 'Too much'], true])
   expect(widget._getLocalCache()).toMatchObject([{ name: 'Kept' }])
   widget.onClose()
   widget.onOpen()
-  expect([names(widget), isAsked()]).toEqual([['Kept'], false])
+  expect([names(widget), asksBeforeUnload()]).toEqual([['Kept'], false])
 })
 
 it('bookmarks whose numbered names are the same are stored separately, and full storage shows an error', () => {
   freshPage()
   const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
-  const widget = place(nowhere, { bookmarks2D: list })
+  const widget = openWidget(emptyMap, { bookmarks2D: list })
   widget._saveAllToLocalCache()
   expect(widget._getLocalCache()).toMatchObject(list)
   widget._onBookmarkClick(widget.bookmarks[3]!)
@@ -208,7 +208,7 @@ it('the tour flies from one bookmark to the next, until it is finished or interr
     onCameraChangeEnd() {},
     onCameraChangeBreak() {},
   }
-  const widget = place(scene, { bookmarks3D: [{ name: 'One', camera: [1] }] }, true)
+  const widget = openWidget(scene, { bookmarks3D: [{ name: 'One', camera: [1] }] }, true)
   widget._onPlayBtnClicked()
   expect(widget._playStatus).toBe('none')
   widget.bookmarkName.value = 'Two'

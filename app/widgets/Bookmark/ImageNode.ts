@@ -6,7 +6,7 @@ import showMarkup from 'toolkit/showMarkup'
 export interface ImageNodeOptions {
   img?: string
   /** The image to show if there is no other, or if it can't be loaded. */
-  standIn: string
+  fallbackImg: string
   /** Can contain HTML, which is sanitized. */
   label: string
   /** Map tiles that cover the image once they have loaded. */
@@ -23,10 +23,10 @@ const template = `
 export default class ImageNode extends Control {
   label: string
 
-  constructor({ img, standIn, label, tiles = [] }: ImageNodeOptions) {
+  constructor({ img, fallbackImg, label, tiles = [] }: ImageNodeOptions) {
     super({ template, baseClass: 'kesto-bookmark-image-node' })
     this.label = label
-    showIcon(this.attached<HTMLImageElement>('image'), img, standIn)
+    showIcon(this.attached<HTMLImageElement>('image'), img, fallbackImg)
     this.attached('picture').append(...tiles)
     const node = this.attached('labelNode')
     showMarkup(node, label)

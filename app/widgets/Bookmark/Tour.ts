@@ -1,6 +1,6 @@
 import type SpatialReference from 'corvane/SpatialReference'
 import BaseWidget from 'kesto/BaseWidget'
-import showDisabled from 'kesto/utils/showDisabled'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import { after } from 'toolkit/aspect'
 import { stripHTML } from 'toolkit/html'
 import type { Bookmark } from './bookmarks'
@@ -30,10 +30,10 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
   btnPlay = this.attached<HTMLButtonElement>('btnPlay')
   _canPlay = false
   _playStatus: PlayStatus = 'none'
-  #pause = 0
+  #pauseTimer = 0
 
   /** Selects the bookmark that the tour has reached. */
-  protected abstract mark(index: number): void
+  protected abstract selectBookmark(index: number): void
 
   protected get is3D(): boolean {
     return !!this.appConfig.map['3D']
@@ -51,7 +51,7 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
       this.own(after(this.scene, 'onCameraChangeBreak', () => this._onFlytoBreak()))
     }
     this.listen(this.btnPlay, 'click', () => this._onPlayBtnClicked())
-    this.own({ remove: () => clearTimeout(this.#pause) })
+    this.own({ remove: () => clearTimeout(this.#pauseTimer) })
   }
 
   override onClose(): void {
@@ -60,7 +60,7 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
 
   _switchPlayBtn(): void {
     this._canPlay = this.bookmarks.length > 1
-    showDisabled(this.btnPlay, !this._canPlay)
+    setAriaDisabled(this.btnPlay, !this._canPlay)
   }
 
   _setCamera({ camera }: Bookmark): void {
@@ -68,7 +68,7 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
   }
 
   _switchPlayStatus(status: PlayStatus): void {
-    clearTimeout(this.#pause)
+    clearTimeout(this.#pauseTimer)
     this._playStatus = status
     const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
     this.btnPlay.textContent = stripHTML(String(text))
@@ -81,7 +81,7 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
       return
     }
     this._switchPlayStatus('playing')
-    this.mark(0)
+    this.selectBookmark(0)
     this._setCamera(this.bookmarks[0]!)
   }
 
@@ -92,9 +92,9 @@ export default abstract class Tour extends BaseWidget<typeof texts> {
       this._switchPlayStatus('stop')
       return
     }
-    this.mark(index)
+    this.selectBookmark(index)
     const next = this.bookmarks[index]!
-    this.#pause = window.setTimeout(() => this._setCamera(next), this.config.stopTime ?? 0)
+    this.#pauseTimer = window.setTimeout(() => this._setCamera(next), this.config.stopTime ?? 0)
   }
 
   _onFlytoBreak(): void {

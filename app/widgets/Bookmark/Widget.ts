@@ -2,19 +2,19 @@ import Extent from 'corvane/geometry/Extent'
 import SpatialReference from 'corvane/SpatialReference'
 import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
 import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
-import showDisabled from 'kesto/utils/showDisabled'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import { listen } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
-import PageKeeper from 'toolkit/PageKeeper'
+import UnloadGuard from 'toolkit/UnloadGuard'
 import {
   type Bookmark,
   bookmarksOf,
   configuredFor,
   isSame,
-  keepBookmarks,
   listKey,
-  nameApart,
+  numberDuplicates,
   readBookmarks,
+  storeBookmarks,
 } from './bookmarks'
 import ImageNode from './ImageNode'
 import preview from './preview'
@@ -40,7 +40,7 @@ export default class Widget extends Tour {
   btnDelete = this.attached<HTMLButtonElement>('btnDelete')
   errorNode = this.attached('errorNode')
   /** Makes the browser ask before it closes the page if bookmarks couldn't be stored. */
-  #page = this.own(new PageKeeper())
+  #unloadGuard = this.own(new UnloadGuard())
 
   override startup(): void {
     super.startup()
@@ -63,26 +63,26 @@ export default class Widget extends Tour {
     this.listen(window, 'storage', (event) => {
       const { key } = event as StorageEvent
       if (this.state === 'closed' || (key !== null && key !== this._getKeysKey())) return
-      this.#read()
+      this.#loadBookmarks()
       this.displayBookmarks()
     })
   }
 
   override onOpen(): void {
-    this.#read()
+    this.#loadBookmarks()
     this.displayBookmarks()
   }
 
   override onClose(): void {
     super.onClose()
-    this.#page.remove()
+    this.#unloadGuard.remove()
     this.bookmarks = []
     this.currentIndex = -1
   }
 
   /** Bookmarks in the browser's storage take precedence over those of the configuration and the web map. */
-  #read(): void {
-    if (this.#page.keeps) return
+  #loadBookmarks(): void {
+    if (this.#unloadGuard.isActive) return
     const current = this.bookmarks[this.currentIndex]
     const { bookmarks2D = [], bookmarks3D = [] } = this.config
     this.bookmarks = this._getLocalCache()
@@ -123,7 +123,7 @@ export default class Widget extends Tour {
   }
 
   _processDuplicateName(bookmarks: Bookmark[]): void {
-    nameApart(bookmarks)
+    numberDuplicates(bookmarks)
   }
 
   _getKeysKey(): string {
@@ -136,13 +136,13 @@ export default class Widget extends Tour {
 
   _saveAllToLocalCache(): void {
     try {
-      keepBookmarks(this._getKeysKey(), this.bookmarks)
-      this.#page.remove()
+      storeBookmarks(this._getKeysKey(), this.bookmarks)
+      this.#unloadGuard.remove()
     } catch (error) {
       console.error('The bookmarks could not be stored.', error)
-      this.#page.keep()
+      this.#unloadGuard.setActive()
       const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
-      this.say(isFull ? this.nls.errorFull : this.nls.errorNotKept)
+      this.showError(isFull ? this.nls.errorFull : this.nls.errorNotKept)
     }
   }
 
@@ -150,7 +150,7 @@ export default class Widget extends Tour {
     const { thumbnail, displayName = '' } = bookmark
     const node = new ImageNode({
       img: thumbnail && processUrlInWidgetConfig(thumbnail, this.folderUrl),
-      standIn: `${this.folderUrl}images/thumbnail_default.png`,
+      fallbackImg: `${this.folderUrl}images/thumbnail_default.png`,
       label: displayName,
       tiles: thumbnail || this.is3D ? [] : preview(this.map, bookmark, { width: 100, height: 62 }),
     })
@@ -161,10 +161,10 @@ export default class Widget extends Tour {
   _switchDeleteBtn(): void {
     const current = this.bookmarks[this.currentIndex]
     this._canDelete = !!current && !current.isInWebmap
-    showDisabled(this.btnDelete, !this._canDelete)
+    setAriaDisabled(this.btnDelete, !this._canDelete)
   }
 
-  private say(text: unknown): void {
+  private showError(text: unknown): void {
     this.errorNode.textContent = text ? stripHTML(String(text)) : noText
   }
 
@@ -172,12 +172,12 @@ export default class Widget extends Tour {
 
   _onAddBtnClicked(): void {
     if (!this.bookmarkName.value.trim()) {
-      this.say(this.nls.errorNameNull)
+      this.showError(this.nls.errorNameNull)
       this.bookmarkName.focus()
       return
     }
-    this.say('')
-    this.#read()
+    this.showError('')
+    this.#loadBookmarks()
     this._createBookmark()
     this._processDuplicateName(this.bookmarks)
     this._saveAllToLocalCache()
@@ -193,12 +193,12 @@ export default class Widget extends Tour {
     if (this.is3D) {
       const { x, y, z, heading, tilt } = this.scene.getCamera(new SpatialReference(4326))
       this.bookmarks.push({ name, displayName: name, camera: [x, y, z, heading, tilt] })
-    } else this.bookmarks.push({ name, displayName: name, extent: this.map.seenExtent.toJson() })
+    } else this.bookmarks.push({ name, displayName: name, extent: this.map.visibleExtent.toJson() })
   }
 
   _onDeleteBtnClicked(): void {
     if (!this._canDelete) return
-    this.#read()
+    this.#loadBookmarks()
     if (this.currentIndex >= 0) {
       this.bookmarks.splice(this.currentIndex, 1)
       this._saveAllToLocalCache()
@@ -220,7 +220,7 @@ export default class Widget extends Tour {
     }
   }
 
-  protected override mark(index: number): void {
+  protected override selectBookmark(index: number): void {
     this.currentIndex = index
     ;(this.bookmarkList.items[index] as ImageNode).highLight()
     this._switchDeleteBtn()

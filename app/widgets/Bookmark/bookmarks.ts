@@ -28,30 +28,30 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
  * since have a `thumbnail`, and are always kept.
  */
 export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
-  const own = bookmarksOf(map)
+  const mapBookmarks = bookmarksOf(map)
   const isCopy = ({ isInWebmap, thumbnail }: Bookmark) => isInWebmap && thumbnail === undefined
-  const placeOf = ({ extent }: Bookmark) => JSON.stringify(extent)
-  const isKnown = (one: Bookmark) =>
-    own.some((other) => other.name === one.name || placeOf(other) === placeOf(one))
-  const isOfThisMap = bookmarks.some((bookmark) => bookmark.isInWebmap && isKnown(bookmark))
-  if (!own.length || !bookmarks.some(isCopy) || isOfThisMap) return bookmarks
-  return [...own, ...bookmarks.filter((bookmark) => !isCopy(bookmark))]
+  const extentKey = ({ extent }: Bookmark) => JSON.stringify(extent)
+  const isOnMap = (one: Bookmark) =>
+    mapBookmarks.some((other) => other.name === one.name || extentKey(other) === extentKey(one))
+  const areFromThisMap = bookmarks.some((bookmark) => bookmark.isInWebmap && isOnMap(bookmark))
+  if (!mapBookmarks.length || !bookmarks.some(isCopy) || areFromThisMap) return bookmarks
+  return [...mapBookmarks, ...bookmarks.filter((bookmark) => !isCopy(bookmark))]
 }
 
 /** Numbers equal names: the second "Park" shows as "Park(1)". */
-export function nameApart(bookmarks: Bookmark[]): void {
+export function numberDuplicates(bookmarks: Bookmark[]): void {
   const counts = new Map<string, number>()
-  const raise = (name: string) => {
+  const incrementCount = (name: string) => {
     const count = (counts.get(name) ?? -1) + 1
     counts.set(name, count)
     return count
   }
   for (const bookmark of bookmarks) {
     const { name } = bookmark
-    const count = raise(name)
+    const count = incrementCount(name)
     const numbered = `${name}(${count})`
     if (!count) bookmark.displayName = name
-    else if (raise(numbered)) bookmark.displayName = `${name}(${raise(name)})`
+    else if (incrementCount(numbered)) bookmark.displayName = `${name}(${incrementCount(name)})`
     else bookmark.displayName = numbered
   }
 }
@@ -67,9 +67,9 @@ export function readBookmarks(key: string): Bookmark[] {
 
 function readRecords(key: string): Map<string, Bookmark> {
   const keys = store.get<unknown>(key)
-  const own = (Array.isArray(keys) ? keys : []).map(String).filter((entry) => entry.startsWith(`${key}.`))
+  const entries = (Array.isArray(keys) ? keys : []).map(String).filter((entry) => entry.startsWith(`${key}.`))
   return new Map(
-    own.flatMap((entry) => {
+    entries.flatMap((entry) => {
       const bookmark = store.get<Bookmark>(entry)
       return bookmark ? [[entry, bookmark] as const] : []
     }),
@@ -77,25 +77,25 @@ function readRecords(key: string): Map<string, Bookmark> {
 }
 
 /** Stores the whole list. If the browser refuses, the previous list is kept, and the error is thrown. */
-export function keepBookmarks(key: string, bookmarks: Bookmark[]): void {
-  const former = readRecords(key)
+export function storeBookmarks(key: string, bookmarks: Bookmark[]): void {
+  const previous = readRecords(key)
   const records = new Map<string, Bookmark>()
   for (const bookmark of bookmarks) {
-    let own = `${key}.${bookmark.displayName}`
+    let entry = `${key}.${bookmark.displayName}`
     // A numbered name can be the same as another bookmark's.
-    while (records.has(own)) own += '_'
-    records.set(own, bookmark)
+    while (records.has(entry)) entry += '_'
+    records.set(entry, bookmark)
   }
   try {
     for (const [entry, bookmark] of records) store.set(entry, bookmark)
     // Store the list last, so that other pages, which are notified of it, find all bookmarks that it refers to.
     store.set(key, [...records.keys()])
   } catch (error) {
-    removeOthers(records, former)
-    for (const [entry, bookmark] of former) store.set(entry, bookmark)
+    removeOthers(records, previous)
+    for (const [entry, bookmark] of previous) store.set(entry, bookmark)
     throw error
   }
-  removeOthers(former, records)
+  removeOthers(previous, records)
 }
 
 function removeOthers(records: Map<string, Bookmark>, kept: Map<string, Bookmark>): void {
@@ -104,6 +104,6 @@ function removeOthers(records: Map<string, Bookmark>, kept: Map<string, Bookmark
 
 /** Whether two pages have the same bookmark, even if they have numbered it differently. */
 export function isSame(...pair: [Bookmark, Bookmark]): boolean {
-  const [one, other] = pair.map(({ displayName: _number, ...own }) => JSON.stringify(own))
+  const [one, other] = pair.map(({ displayName: _number, ...rest }) => JSON.stringify(rest))
   return one === other
 }

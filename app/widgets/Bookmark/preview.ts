@@ -1,13 +1,13 @@
 import Extent from 'corvane/geometry/Extent'
 import { isLoaded } from 'corvane/geometry/projection'
 import { worldWidth } from 'corvane/geometry/worlds'
-import { loadPicture } from 'corvane/layers/pictures'
+import { loadImage } from 'corvane/layers/images'
 import type TiledMapServiceLayer from 'corvane/layers/TiledMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
-import { inReference } from 'corvane/map/inReference'
+import { convertExtent } from 'corvane/map/reproject'
 import type { Bookmark } from './bookmarks'
 
-/** Shows a bookmark with tiles of the map's lowest layer, in a box of this size in pixels. Empty if it has no tiles. */
+/** Creates tiles of the map's lowest layer that show a bookmark in a box of this size. Empty if the layer has none. */
 export default function preview(
   map: CorvaneMap,
   { extent: json }: Bookmark,
@@ -16,29 +16,32 @@ export default function preview(
   const layer = map.getLayer(map.layerIds[0] ?? '') as TiledMapServiceLayer | undefined
   if (!json || !layer?.tileInfo || !('getTileUrl' in layer)) return []
   const { origin, cols, rows, lods, spatialReference } = layer.tileInfo
-  const given = new Extent({ ...json, spatialReference: json.spatialReference ?? { wkid: 4326 } })
-  if (!isLoaded(given.spatialReference) || !isLoaded(spatialReference)) return []
-  const extent = inReference(given, spatialReference)
+  const storedExtent = new Extent({ ...json, spatialReference: json.spatialReference ?? { wkid: 4326 } })
+  if (!isLoaded(storedExtent.spatialReference) || !isLoaded(spatialReference)) return []
+  const extent = convertExtent(storedExtent, spatialReference)
   const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
   if (!(resolution > 0)) return []
-  const away = (other: number) => Math.abs(Math.log(other / resolution))
-  const level = lods.reduce((best, lod) => (away(lod.resolution) < away(best.resolution) ? lod : best))
+  const deviation = (other: number) => Math.abs(Math.log(other / resolution))
+  const level = lods.reduce((best, lod) =>
+    deviation(lod.resolution) < deviation(best.resolution) ? lod : best,
+  )
 
   const scale = level.resolution / resolution
   const { x, y } = extent.getCenter()
   // The top left corner of the box, in pixels of this level.
   const left = (x - origin.x) / level.resolution - width / 2 / scale
   const top = (origin.y - y) / level.resolution - height / 2 / scale
-  const count = (from: number, length: number, size: number) =>
+  const tileIndexes = (from: number, length: number, size: number) =>
     Array.from(
       { length: Math.floor((from + length / scale) / size) - Math.floor(from / size) + 1 },
       (_, index) => Math.floor(from / size) + index,
     )
   // Beyond the date line, the tiles repeat.
-  const around = Math.round(worldWidth(spatialReference) / level.resolution / cols)
-  const inWorld = (column: number) => (around ? ((column % around) + around) % around : column)
-  return count(top, height, rows).flatMap((row) =>
-    count(left, width, cols).map((column) => {
+  const worldColumns = Math.round(worldWidth(spatialReference) / level.resolution / cols)
+  const wrapColumn = (column: number) =>
+    worldColumns ? ((column % worldColumns) + worldColumns) % worldColumns : column
+  return tileIndexes(top, height, rows).flatMap((row) =>
+    tileIndexes(left, width, cols).map((column) => {
       const image = Object.assign(new Image(), { alt: '', draggable: false })
       Object.assign(image.style, {
         left: `${(column * cols - left) * scale}px`,
@@ -48,7 +51,7 @@ export default function preview(
         height: `${rows * scale + 0.5}px`,
       })
       image.addEventListener('error', () => image.remove())
-      loadPicture(image, layer.getTileUrl(level.level, row, inWorld(column)))
+      loadImage(image, layer.getTileUrl(level.level, row, wrapColumn(column)))
       return image
     }),
   )

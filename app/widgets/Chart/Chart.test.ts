@@ -1,20 +1,20 @@
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
 import holdRequests from 'toolkit/holdRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type { ChartTask } from './ChartConfig'
 import { fieldsOf } from './ChartConfig'
-import chartDataOf from './chartDataOf'
 import Parameters from './common/Parameters'
 import palettes from './common/palettes'
+import createChartData from './createChartData'
+import createChartItems from './createChartItems'
 import completeChart from './defaults'
-import FieldTexts, { type LayerDefinition } from './FieldTexts'
-import itemsOf from './itemsOf'
+import getPopupFormats from './getPopupFormats'
 import nls from './nls/strings.json'
-import popupFormats from './popupFormats'
+import ValueFormatter, { type LayerDefinition } from './ValueFormatter'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
 
@@ -40,10 +40,10 @@ const features = [
   { KIND: 'b', CODE: null, DAY: -1, SIZE: 1.7, COUNT: 8 },
   { KIND: null, CODE: 1, DAY: null, SIZE: null, COUNT: 1 },
 ].map((attributes) => ({ attributes }))
-const fields = new FieldTexts(layer, features)
+const formatter = new ValueFormatter(layer, features)
 
-function itemsIn(task: Partial<ChartTask>, given = features) {
-  const items = itemsOf({ url: '', name: '', mode: 'count', ...task }, given, fields)
+function getItems(task: Partial<ChartTask>, records = features) {
+  const items = createChartItems({ url: '', name: '', mode: 'count', ...task }, records, formatter)
   return items.map(({ category, values, features: { length } }) => [category, ...values, length])
 }
 
@@ -51,16 +51,19 @@ test('numbers are shown in the field’s own format', () => {
   const built = { name: 'BUILT', type: 'corvaneFieldTypeInteger', format: { digitSeparator: false } }
   const share = { ...built, name: 'SHARE', type: 'corvaneFieldTypeDouble' }
   const shares = [8.5, 12.75].map((SHARE) => ({ attributes: { SHARE } }))
-  const texts = new FieldTexts({ fields: [built, { ...built, name: 'COUNT', format: null }, share] }, shares)
-  expect(texts.category('SHARE', 8.5)).toBe('8.5')
-  expect(['BUILT', 'COUNT'].map((name) => texts.value(name, 1961))).toEqual(['1961', '1,961'])
+  const formatter = new ValueFormatter(
+    { fields: [built, { ...built, name: 'COUNT', format: null }, share] },
+    shares,
+  )
+  expect(formatter.category('SHARE', 8.5)).toBe('8.5')
+  expect(['BUILT', 'COUNT'].map((name) => formatter.value(name, 1961))).toEqual(['1961', '1,961'])
 })
 
 test('dates with the same text share one bar', () => {
-  const byYear = new FieldTexts(layer, [], { DAY: { dateFormat: 'year' } })
+  const byYear = new ValueFormatter(layer, [], { DAY: { dateFormat: 'year' } })
   const days = [new Date(2020, 5, 1), new Date(2020, 11, 31), new Date(2021, 0, 1)].map(Number)
-  const given = days.map((DAY) => ({ attributes: { DAY } }))
-  const items = itemsOf({ url: '', name: '', mode: 'count', categoryField: 'DAY' }, given, byYear)
+  const records = days.map((DAY) => ({ attributes: { DAY } }))
+  const items = createChartItems({ url: '', name: '', mode: 'count', categoryField: 'DAY' }, records, byYear)
   expect(items.map(({ category, values }) => [byYear.category('DAY', category!), ...values])).toEqual([
     ['2020', 2],
     ['2021', 1],
@@ -143,7 +146,7 @@ test.each<[Partial<ChartTask>, unknown[]]>([
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'min' }, [['COUNT', 1, 4]]],
   [{ mode: 'field', valueFields: ['COUNT'], operation: 'average' }, [['COUNT', 4.67, 4]]],
 ])('the configuration %j results in the expected chart items', (task, items) => {
-  expect(itemsIn(task)).toEqual(items)
+  expect(getItems(task)).toEqual(items)
 })
 
 test.each([
@@ -158,9 +161,16 @@ test.each([
 
 test('descriptions of values use names of codes, aliases of fields, and the field’s decimals', () => {
   const describe = (kind: 'column' | 'pie', task: Partial<ChartTask>) => {
-    const whole: ChartTask = { url: '', name: 'Sizes', mode: 'count', ...task }
-    const data = chartDataOf(kind, whole, itemsOf(whole, features, fields), fields, nls, {})
-    return data.describe!({ category: 0, series: 0 })
+    const fullTask: ChartTask = { url: '', name: 'Sizes', mode: 'count', ...task }
+    const data = createChartData(
+      kind,
+      fullTask,
+      createChartItems(fullTask, features, formatter),
+      formatter,
+      nls,
+      {},
+    )
+    return data.formatTooltip!({ category: 0, series: 0 })
   }
   const byCode = { categoryField: 'CODE', valueFields: ['COUNT', 'SIZE'], operation: 'sum' }
   expect(describe('column', { ...byCode, mode: 'category' })).toEqual(['Category : One', 'COUNT : 1'])
@@ -189,31 +199,31 @@ test.each([
     ['0.2', '0.2'],
   ],
 ])('averages have enough decimals to tell different ones apart: %s', (_, groups, expected) => {
-  const given = groups.flatMap((sizes, KIND) =>
+  const records = groups.flatMap((sizes, KIND) =>
     sizes.map((SIZE) => ({ attributes: { KIND: `${KIND}`, SIZE } })),
   )
-  const texts = new FieldTexts(layer, given)
+  const formatter = new ValueFormatter(layer, records)
   const task: ChartTask = {
     ...{ url: '', name: '', mode: 'category', categoryField: 'KIND', valueFields: ['SIZE'] },
     operation: 'average',
   }
-  const data = chartDataOf('column', task, itemsOf(task, given, texts), texts, nls, {})
-  const told = expected.map((_, category) => data.describe!({ category, series: 0 })[1])
-  expect(told).toEqual(expected.map((text) => `Size : ${text}`))
+  const data = createChartData('column', task, createChartItems(task, records, formatter), formatter, nls, {})
+  const descriptions = expected.map((_, category) => data.formatTooltip!({ category, series: 0 })[1])
+  expect(descriptions).toEqual(expected.map((text) => `Size : ${text}`))
 })
 
 test.each([
   [0, 'Size : 2'],
   [3, 'Size : 1.667'],
 ])('averages have as many decimals as the map’s author has set: %i', (places, expected) => {
-  const given = [1, 2, 2].map((SIZE) => ({ attributes: { KIND: 'a', SIZE } }))
-  const texts = new FieldTexts(layer, given, { SIZE: { places } })
+  const records = [1, 2, 2].map((SIZE) => ({ attributes: { KIND: 'a', SIZE } }))
+  const formatter = new ValueFormatter(layer, records, { SIZE: { places } })
   const task: ChartTask = {
     ...{ url: '', name: '', mode: 'category', categoryField: 'KIND', valueFields: ['SIZE'] },
     operation: 'average',
   }
-  const data = chartDataOf('column', task, itemsOf(task, given, texts), texts, nls, {})
-  expect(data.describe!({ category: 0, series: 0 })[1]).toBe(expected)
+  const data = createChartData('column', task, createChartItems(task, records, formatter), formatter, nls, {})
+  expect(data.formatTooltip!({ category: 0, series: 0 })[1]).toBe(expected)
 })
 
 test('the decimals in a web map’s pop-ups are found by the layer’s URL', () => {
@@ -224,26 +234,26 @@ test('the decimals in a web map’s pop-ups are found by the layer’s URL', () 
     { url: 'http://a.test/Land/MapServer/', layers: [{ id: 10, popupInfo: infos(0) }] },
     { url: '/Towns/MapServer/3', popupInfo: infos(2) },
   ]
-  const placesAt = (url: string) => popupFormats(url, layers)['SIZE']?.places
-  expect(placesAt('http://a.test/Land/MapServer/1/')).toBe(1)
-  expect(placesAt('https://a.test/Land/MapServer/10')).toBe(0)
-  expect(placesAt(`${location.origin}/towns/MapServer/3?token=a`)).toBe(2)
-  expect(placesAt('https://a.test/Land/MapServer/2')).toBeUndefined()
+  const getDecimalPlaces = (url: string) => getPopupFormats(url, layers)['SIZE']?.places
+  expect(getDecimalPlaces('http://a.test/Land/MapServer/1/')).toBe(1)
+  expect(getDecimalPlaces('https://a.test/Land/MapServer/10')).toBe(0)
+  expect(getDecimalPlaces(`${location.origin}/towns/MapServer/3?token=a`)).toBe(2)
+  expect(getDecimalPlaces('https://a.test/Land/MapServer/2')).toBeUndefined()
 })
 
 test('a chart’s missing settings get the defaults that its settings page shows', () => {
   const task: ChartTask = { url: '', name: '', mode: 'category', valueFields: ['COUNT'] }
-  const whole = completeChart(task, {
+  const completed = completeChart(task, {
     ...layer,
     displayField: 'KIND',
     geometryType: 'corvaneGeometryPolygon',
   })
-  expect(itemsIn(whole)).toEqual([
+  expect(getItems(completed)).toEqual([
     ['a', 0, 1],
     ['b', 13, 2],
     [null, 1, 1],
   ])
-  expect(whole.symbol).toMatchObject({ type: 'corvaneSFS' })
+  expect(completed.symbol).toMatchObject({ type: 'corvaneSFS' })
 })
 
 test('charts from the first version get settings for each chart type', () => {
@@ -295,23 +305,23 @@ async function open(...charts: ChartTask[]): Promise<{ widget: Widget; map: Corv
   return { map, widget: await openWidget<Widget>('Chart', { map, config: { charts } }) }
 }
 
-const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const pressButton = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
 it('charts more features than the service returns at once, and zooms to those of a column', async () => {
   // The layer has lost the column GONE since the chart was configured.
   const { widget, map } = await open({ ...task, mode: 'category', valueFields: ['LAND_VALUE', 'GONE'] })
   const moves = vi.spyOn(map, 'setExtent')
-  await press('Land by zone')
-  await press('APPLY')
+  await pressButton('Land by zone')
+  await pressButton('APPLY')
   await expect.poll(() => widget.previewArgs?.featureSet.features.length).toBeGreaterThan(11_000)
   expect(map.graphicsLayerIds).toContain(widget.tempResultLayer!.id)
   const plot = widget.domNode.querySelector<HTMLElement>('.plot')!
   await expect.poll(() => plot.querySelectorAll('path').length).toBeGreaterThan(5)
   await expect.element(page.getByText('The layer no longer has the field “GONE”.')).toBeVisible()
   plot.focus()
-  const layers = map.graphicsLayerIds.length
+  const layerCount = map.graphicsLayerIds.length
   await userEvent.keyboard('{ArrowRight}')
-  expect(map.graphicsLayerIds).toHaveLength(layers + 1)
+  expect(map.graphicsLayerIds).toHaveLength(layerCount + 1)
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => moves.mock.calls.length).toBe(2)
   await Promise.all(moves.mock.results.map(({ value }) => value))
@@ -323,18 +333,18 @@ it('shows nothing if the user leaves or closes a chart while its features are lo
   const { widget, map } = await open(task)
   const moves = vi.spyOn(map, 'setExtent')
   const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
-  await press('Land by zone')
-  const letCome = holdRequests(/\/query/)
-  const allAnswered = followRequests()
-  for (const leave of [() => press('Back'), () => press('Clear'), async () => widget.onClose()]) {
-    await press('APPLY')
+  await pressButton('Land by zone')
+  const releaseRequests = holdRequests(/\/query/)
+  const waitForResponses = trackRequests()
+  for (const leave of [() => pressButton('Back'), () => pressButton('Clear'), async () => widget.onClose()]) {
+    await pressButton('APPLY')
     await expect.element(page.getByText('Loading')).toBeVisible()
     await leave()
     expect(options.hidden).toBe(false)
     await expect.element(page.getByText('Loading')).not.toBeInTheDocument()
   }
-  letCome()
-  await allAnswered()
+  releaseRequests()
+  await waitForResponses()
   expect([widget.previewArgs, widget.tempResultLayer]).toEqual([null, null])
   expect(moves).not.toHaveBeenCalled()
 })
@@ -347,27 +357,27 @@ it('shows a message if the area, features, or service is missing', async () => {
     { ...task, name: 'Broken', url: `${failing}/6` },
     { ...task, name: 'Refused', url: `${land.replace('/server/', '/switch/error:403/server/')}/6` },
   )
-  await press('Broken')
+  await pressButton('Broken')
   await expect.element(page.getByText('Query failed.')).toBeVisible()
-  await press('Refused')
+  await pressButton('Refused')
   await expect.element(page.getByText('You do not have permissions to access this service.')).toBeVisible()
-  await press('None')
+  await pressButton('None')
   await userEvent.click(page.getByLabelText('Use spatial filter to limit features'))
   await userEvent.click(page.getByLabelText('Only features intersecting a user-defined area'))
-  await press('APPLY')
+  await pressButton('APPLY')
   await expect.element(page.getByText('Please specify spatial filter for this task.')).toBeVisible()
-  await press('OK')
+  await pressButton('OK')
   await userEvent.click(page.getByLabelText('Only features intersecting the current map area'))
-  await press('APPLY')
+  await pressButton('APPLY')
   await expect.element(page.getByText('No feature found.')).toBeVisible()
   expect(widget.tempResultLayer!.graphics).toEqual([])
 
-  await press('Clear')
-  await press('Back')
-  await press('Lost')
+  await pressButton('Clear')
+  await pressButton('Back')
+  await pressButton('Lost')
   const lost = page.getByText('The layer no longer has the field “GONE”.')
   await expect.element(lost).toBeVisible()
-  await press('None')
+  await pressButton('None')
   await expect.element(lost).not.toBeInTheDocument()
 })
 

@@ -3,20 +3,20 @@ import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import Chart, { type ChartData, type ChartKind } from 'kesto/controls/Chart'
 import TooltipDialog from 'kesto/controls/TooltipDialog'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import { type ChartRecord, type ChartTask, kindsOf } from './ChartConfig'
-import chartDataOf from './chartDataOf'
 import Parameters, { type ParametersTexts } from './common/Parameters'
 import { colorsOf } from './common/palettes'
-import FeaturesOnMap from './FeaturesOnMap'
-import FieldTexts, { type LayerDefinition } from './FieldTexts'
-import itemsOf, { type ChartItem } from './itemsOf'
+import createChartData from './createChartData'
+import createChartItems, { type ChartItem } from './createChartItems'
+import FeatureHighlight from './FeatureHighlight'
+import getPopupFormats from './getPopupFormats'
 import type texts from './nls/strings.json'
-import popupFormats from './popupFormats'
+import ValueFormatter, { type LayerDefinition } from './ValueFormatter'
 import './css/preview.css'
 
 /** The texts for charts and their options. */
@@ -36,13 +36,13 @@ export interface PreviewOptions {
 
 export interface ChartArgs {
   config: ChartTask
-  /** If `isWhole` is false, the service has more features than it returned. */
-  featureSet: { features: Graphic[]; isWhole?: boolean }
+  /** If `isComplete` is false, the service has more features than it returned. */
+  featureSet: { features: Graphic[]; isComplete?: boolean }
   layerDefinition: LayerDefinition
   /** The layer that shows the features on the map. */
   resultLayer?: GraphicsLayer | null
   /** The chart type to show first, if the chart has it. */
-  shownFirst?: ChartKind
+  initialKind?: ChartKind
 }
 
 const template = `
@@ -60,13 +60,13 @@ const template = `
       <button type="button" class="right-arrow arrow" data-attach-point="rightArrow"></button>
     </div>
     <p class="chart-description" data-attach-point="chartDescription"></p>
-    <p class="part" role="status" data-attach-point="partNode"></p>
+    <p class="part" role="status" data-attach-point="incompleteNode"></p>
   </section>
   <p class="noresults-section" role="status" data-attach-point="noresultsSection" hidden>\${noResults}</p>
 </div>`
 
 /** Pixels for each category in a chart that scrolls. */
-const categoryRoom = 16.5
+const scrollingCategorySize = 16.5
 
 /** The charts of a task, one at a time. They show the features that its query has found. */
 export default class Preview extends Control<{ zoomin: object }> {
@@ -80,10 +80,10 @@ export default class Preview extends Control<{ zoomin: object }> {
   private chart?: Chart
   private kinds: ChartKind[] = []
   /** The settings for each chart type, including the user's changes. */
-  private records: Partial<Record<ChartKind, ChartRecord>> = {}
+  private chartSettings: Partial<Record<ChartKind, ChartRecord>> = {}
   private items: ChartItem<Graphic>[] = []
-  private fields?: FieldTexts
-  private onMap?: FeaturesOnMap
+  private formatter?: ValueFormatter
+  private highlight?: FeatureHighlight
   private dialog?: TooltipDialog
 
   constructor(private options: PreviewOptions) {
@@ -102,7 +102,7 @@ export default class Preview extends Control<{ zoomin: object }> {
       Object.assign(this.attached(name), { title: label, ariaLabel: label })
       this.listen(this.attached(name), 'click', () => this.showChart(this.currentChartIndex + step))
     }
-    this.own(navigateWithArrows(this.attached('pagingNode'), 'button', alongLine))
+    this.own(navigateWithArrows(this.attached('pagingNode'), 'button', horizontalArrows))
     this.own({ remove: () => this.clear() })
   }
 
@@ -118,12 +118,12 @@ export default class Preview extends Control<{ zoomin: object }> {
 
   clear(): void {
     this.dialog?.destroy()
-    this.onMap?.unmark()
+    this.highlight?.unmark()
     this.chart?.destroy()
-    this.chart = this.onMap = this.dialog = this.fields = undefined
+    this.chart = this.highlight = this.dialog = this.formatter = undefined
     this.config = null
     this.items = this.kinds = []
-    this.records = {}
+    this.chartSettings = {}
     this.currentChartIndex = -1
     this.attached('pagingNode').replaceChildren()
     this.resultsSection.hidden = this.attached('noresultsSection').hidden = true
@@ -134,41 +134,41 @@ export default class Preview extends Control<{ zoomin: object }> {
   }
 
   /** The configuration, including the user's changes. */
-  get shownConfig(): ChartTask | null {
-    return this.config && { ...this.config, ...this.records }
+  get currentConfig(): ChartTask | null {
+    return this.config && { ...this.config, ...this.chartSettings }
   }
 
   override resize(): void {
     this.chart?.resize()
   }
 
-  private show({ config, featureSet, layerDefinition, resultLayer, shownFirst }: ChartArgs): void {
+  private show({ config, featureSet, layerDefinition, resultLayer, initialKind }: ChartArgs): void {
     const { map, maxPreviewFeaturesCount = 1000 } = this.options
     const features = map ? featureSet.features : featureSet.features.slice(0, maxPreviewFeaturesCount)
     this.attached('noresultsSection').hidden = !!features.length
     if (!features.length) return
     this.resultsSection.hidden = false
-    noteIncomplete(this.attached('partNode'), featureSet.isWhole)
+    showIncompleteNote(this.attached('incompleteNode'), featureSet.isComplete)
     this.config = config
     const title = stripHTML(config.name)
     Object.assign(this.attached('chartTitle'), { textContent: title, title })
     this.attached('chartDescription').textContent = stripHTML(config.description)
 
     const layers = map?.itemInfo?.itemData?.operationalLayers
-    this.fields = new FieldTexts(
+    this.formatter = new ValueFormatter(
       layerDefinition,
       features,
-      popupFormats(config.url, layers, layerDefinition.fields),
+      getPopupFormats(config.url, layers, layerDefinition.fields),
     )
-    this.items = itemsOf(config, features, this.fields)
+    this.items = createChartItems(config, features, this.formatter)
     if (map && resultLayer)
-      this.onMap = new FeaturesOnMap(map, resultLayer, config, layerDefinition.geometryType ?? '')
+      this.highlight = new FeatureHighlight(map, resultLayer, config, layerDefinition.geometryType ?? '')
     this.kinds = kindsOf(config)
     for (const kind of this.kinds)
-      this.records[kind] = { ...config[kind], colors: colorsOf(kind, config[kind]!) }
+      this.chartSettings[kind] = { ...config[kind], colors: colorsOf(kind, config[kind]!) }
     this.attached('pagingNode').append(...this.kinds.map((kind, index) => this.makeTab(kind, index)))
     this.attached('chartSection').classList.toggle('single', this.kinds.length < 2)
-    this.showChart(Math.max(0, this.kinds.indexOf(shownFirst!)))
+    this.showChart(Math.max(0, this.kinds.indexOf(initialKind!)))
   }
 
   private makeTab(kind: ChartKind, index: number): HTMLElement {
@@ -190,8 +190,8 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.dialog?.destroy()
     this.dialog = undefined
     this.currentChartIndex = (index + length) % length
-    for (const [place, tab] of [...this.attached('pagingNode').children].entries()) {
-      const isSelected = place === this.currentChartIndex
+    for (const [i, tab] of [...this.attached('pagingNode').children].entries()) {
+      const isSelected = i === this.currentChartIndex
       tab.classList.toggle('selected', isSelected)
       tab.ariaSelected = String(isSelected)
       ;(tab as HTMLElement).tabIndex = isSelected ? 0 : -1
@@ -201,9 +201,9 @@ export default class Preview extends Control<{ zoomin: object }> {
 
   private drawChart(): void {
     const kind = this.kinds[this.currentChartIndex]!
-    const { config, fields, items, nls } = this
-    const data: ChartData = chartDataOf(kind, config!, items, fields!, nls, this.records[kind]!)
-    if (this.options.isBigPreview && config!.mode !== 'field') data.categoryRoom = categoryRoom
+    const { config, formatter, items, nls } = this
+    const data: ChartData = createChartData(kind, config!, items, formatter!, nls, this.chartSettings[kind]!)
+    if (this.options.isBigPreview && config!.mode !== 'field') data.categorySize = scrollingCategorySize
     if (this.chart) this.chart.setData(data)
     else this.chart = this.makeChart(data)
   }
@@ -211,9 +211,9 @@ export default class Preview extends Control<{ zoomin: object }> {
   private makeChart(data: ChartData): Chart {
     const chart = new Chart(data).placeAt(this.attached('chartContainer'))
     const featuresOf = (category: number) => this.items[category]?.features ?? []
-    chart.on('point-over', ({ category }) => this.onMap?.mark(featuresOf(category)))
-    chart.on('point-out', () => this.onMap?.unmark())
-    chart.on('point-press', ({ category }) => void this.onMap?.goTo(featuresOf(category)))
+    chart.on('point-over', ({ category }) => this.highlight?.mark(featuresOf(category)))
+    chart.on('point-out', () => this.highlight?.unmark())
+    chart.on('point-press', ({ category }) => void this.highlight?.goTo(featuresOf(category)))
     return chart
   }
 
@@ -222,9 +222,9 @@ export default class Preview extends Control<{ zoomin: object }> {
     if (!kind) return
     if (!this.dialog) {
       const { nls } = this
-      const content = new Parameters({ type: kind, config: this.records[kind], isInWidget: true, nls })
+      const content = new Parameters({ type: kind, config: this.chartSettings[kind], isInWidget: true, nls })
       content.on('change', (record) => {
-        this.records[kind] = record
+        this.chartSettings[kind] = record
         this.drawChart()
       })
       this.dialog = new TooltipDialog({ content, label: nls.chartParams })

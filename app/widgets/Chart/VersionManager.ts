@@ -16,7 +16,7 @@ export default class VersionManager extends BaseVersionManager<ChartConfig> {
     {
       version: '1.1',
       upgrader: (config: ChartConfig) => {
-        for (const task of config.charts ?? []) giveRecords(task)
+        for (const task of config.charts ?? []) addTypeSettings(task)
         return config
       },
     },
@@ -27,12 +27,12 @@ export default class VersionManager extends BaseVersionManager<ChartConfig> {
 }
 
 /** Gives each chart type its own colors and axes. A task that already has them isn't changed. */
-function giveRecords(task: FirstTask): void {
+function addTypeSettings(task: FirstTask): void {
   const { types, colors, mode, valueFields } = task
   if (!types || !colors) return
   delete task.types
   delete task.colors
-  const hasSeries = (mode === 'feature' || mode === 'category') && valueFields?.length !== 1
+  const hasMultipleSeries = (mode === 'feature' || mode === 'category') && valueFields?.length !== 1
   for (const kind of types) {
     task[kind] =
       kind === 'pie'
@@ -40,7 +40,7 @@ function giveRecords(task: FirstTask): void {
         : {
             horizontalAxis: true,
             verticalAxis: true,
-            colors: hasSeries ? [...palettes.c1] : colors.slice(0, 1),
+            colors: hasMultipleSeries ? [...palettes.c1] : colors.slice(0, 1),
           }
   }
 }

@@ -17,16 +17,16 @@ import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
-import { fieldOf } from 'rules/fields/codeName'
+import { fieldOf } from 'rules/fields/getCodedValueName'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type ChartConfig from './ChartConfig'
 import { type ChartTask, fieldsOf } from './ChartConfig'
 import completeChart from './defaults'
-import type { LayerDefinition } from './FieldTexts'
 import type texts from './nls/strings.json'
 import Preview, { type ChartArgs } from './Preview'
 import readFeatures from './readFeatures'
+import type { LayerDefinition } from './ValueFormatter'
 
 type PageName = 'chartList' | 'chartParams' | 'chartResults'
 
@@ -65,7 +65,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
     this.preview.on('zoomin', () => this._createBigPreview())
     for (const input of [this.cbxUseSpatial, this.cbxUseMapExtent, this.cbxDrawGraphic])
-      this.listen(input, 'change', () => this.showAreas())
+      this.listen(input, 'change', () => this.updateAreaOptions())
     this.listen(this.attached('btnApply'), 'click', () => this._onBtnApplyClicked())
     this.listen(this.attached('btnToList'), 'click', () => this.showPage('chartList'))
     this.listen(this.attached('btnToParams'), 'click', () => {
@@ -111,29 +111,29 @@ export default class Widget extends BaseWidget<typeof texts> {
       const name = stripHTML(task.name)
       const button = make('button', 'single-chart', { type: 'button', title: name })
       button.append(make('span', 'chart-name-div', { textContent: name }))
-      this.listen(button, 'click', () => this.choose(task, button))
+      this.listen(button, 'click', () => this.selectTask(task, button))
       const entry = make('li')
       entry.append(button)
       this.attached('chartsNode').append(entry)
     }
   }
 
-  private choose(task: ChartTask, button: HTMLElement): void {
+  private selectTask(task: ChartTask, button: HTMLElement): void {
     for (const other of this.attached('chartsNode').querySelectorAll('.single-chart'))
       other.classList.toggle('kesto-state-active', other === button)
     void this.load(
       async (signal) => {
         const layerInfo = this.definitions.get(task) ?? (await this.readDefinition(task, signal))
-        return { config: this.fit(task, layerInfo), layerInfo }
+        return { config: this.removeMissingFields(task, layerInfo), layerInfo }
       },
       ({ config, layerInfo }) => {
         this.currentAttrs = { config, layerInfo }
         this.definitions.set(task, layerInfo)
         this.attached('paramsTitle').textContent = stripHTML(task.name)
-        const liesNowhere = layerInfo.type === 'Table'
-        if (liesNowhere) this.cbxUseSpatial.checked = false
-        this.cbxUseSpatial.parentElement!.hidden = liesNowhere
-        this.showAreas()
+        const isTable = layerInfo.type === 'Table'
+        if (isTable) this.cbxUseSpatial.checked = false
+        this.cbxUseSpatial.parentElement!.hidden = isTable
+        this.updateAreaOptions()
         this.showPage('chartParams')
       },
       this.attached('descriptionNode'),
@@ -144,15 +144,15 @@ export default class Widget extends BaseWidget<typeof texts> {
    * Removes fields that the layer no longer has, which would be drawn as zeros. The description says which ones are
    * missing. If that leaves nothing to draw, throws an error.
    */
-  private fit(task: ChartTask, layer: LayerDefinition): ChartTask {
+  private removeMissingFields(task: ChartTask, layer: LayerDefinition): ChartTask {
     const chart = withLayerFieldNames(structuredClone(task), layer.fields)
-    const isThere = (name: string) => !layer.fields?.length || !!fieldOf(layer.fields, name)
-    const gone = fieldsOf(chart).filter((name) => !isThere(name))
-    if (gone.length) {
-      const text = this.nls.gone.replace('${field}', () => gone.join(', '))
-      chart.valueFields = chart.valueFields?.filter(isThere)
+    const exists = (name: string) => !layer.fields?.length || !!fieldOf(layer.fields, name)
+    const missing = fieldsOf(chart).filter((name) => !exists(name))
+    if (missing.length) {
+      const text = this.nls.gone.replace('${field}', () => missing.join(', '))
+      chart.valueFields = chart.valueFields?.filter(exists)
       chart.description = `${text} ${chart.description ?? ''}`
-      if (!chart.valueFields?.length || !fieldsOf(chart).every(isThere)) throw new Error(text)
+      if (!chart.valueFields?.length || !fieldsOf(chart).every(exists)) throw new Error(text)
     }
     return completeChart(chart, layer)
   }
@@ -161,12 +161,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     try {
       return await describeRecords<LayerDefinition>(url, { signal })
     } catch (error) {
-      throw this.toMessage(error)
+      throw this.toUserError(error)
     }
   }
 
   /** The error that the user sees. Its cause is only for the console. */
-  private toMessage(cause: unknown): Error {
+  private toUserError(cause: unknown): Error {
     const { noPermissionsMsg, queryError } = this.nls
     const isRefused = cause instanceof ServiceError && (cause.httpCode === 403 || cause.code === 403)
     return new Error(isRefused ? noPermissionsMsg : queryError, { cause })
@@ -174,7 +174,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The search area
 
-  private showAreas(): void {
+  private updateAreaOptions(): void {
     const isDrawn = this.cbxUseSpatial.checked && this.cbxDrawGraphic.checked
     this.attached('areasNode').hidden = !this.cbxUseSpatial.checked
     this.attached('drawBoxNode').hidden = !isDrawn
@@ -182,7 +182,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Null when no shape was drawn. */
-  private findArea(): Geometry | null {
+  private getSearchArea(): Geometry | null {
     if (this.cbxUseMapExtent.checked) return this.map.extent
     return this.drawBox.drawLayer.graphics[0]?.geometry ?? null
   }
@@ -193,7 +193,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { currentAttrs, map, nls } = this
     if (!currentAttrs) return
     const { config, layerInfo: layerDefinition } = currentAttrs
-    const geometry = this.cbxUseSpatial.checked ? this.findArea() : null
+    const geometry = this.cbxUseSpatial.checked ? this.getSearchArea() : null
     if (this.cbxUseSpatial.checked && !geometry) {
       new Message({ text: nls.specifySpatialFilterMsg })
       return
@@ -211,10 +211,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       async (signal) => {
         try {
-          const shown = await this.readNarrowing(config)
-          return await readFeatures(config.url, { ...query, ...shown }, this.followRead(signal))
+          const mapFilter = await this.readMapFilter(config)
+          return await readFeatures(config.url, { ...query, ...mapFilter }, this.trackProgress(signal))
         } catch (error) {
-          throw this.toMessage(error)
+          throw this.toUserError(error)
         } finally {
           if (!signal.aborted) this.progressNode.hidden = true
         }
@@ -225,17 +225,20 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** The chart's filter, combined with the filters and the time that currently apply to its layer on the map. */
-  private async readNarrowing({ url, name: title, filter }: ChartTask): Promise<Partial<Query>> {
+  private async readMapFilter({ url, name: title, filter }: ChartTask): Promise<Partial<Query>> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
     const info = model.findAt(url, title)
     const layer = (await info?.getLayerObject()) as Partial<FeatureLayer> | null | undefined
-    return { where: joinConditions(filter?.expr, layer?._narrowing) ?? '1=1', timeExtent: layer?._time }
+    return {
+      where: joinConditions(filter?.expr, layer?._addedFilterExpression) ?? '1=1',
+      timeExtent: layer?._time,
+    }
   }
 
   /** Shows the progress of a long read. */
-  private followRead(signal: AbortSignal) {
+  private trackProgress(signal: AbortSignal) {
     let [done, total] = [0, 0]
-    const tell = () => {
+    const showProgress = () => {
       if (!total || signal.aborted) return
       this.progressNode.hidden = false
       this.progressNode.textContent = this.nls.progress
@@ -244,21 +247,21 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     return {
       signal,
-      expect: (count: number) => {
+      setTotal: (count: number) => {
         total = count
-        tell()
+        showProgress()
       },
       advance: (count: number) => {
         done += count
-        tell()
+        showProgress()
       },
     }
   }
 
-  private showResults(found: ChartArgs): void {
-    const { features } = found.featureSet
-    const layer = this.drawFeatures(features, found.config)
-    this.previewArgs = { ...found, resultLayer: layer }
+  private showResults(result: ChartArgs): void {
+    const { features } = result.featureSet
+    const layer = this.drawFeatures(features, result.config)
+    this.previewArgs = { ...result, resultLayer: layer }
     this.preview.createCharts(this.previewArgs)
     if (this.state !== 'closed') void goTo(this.map, features)
   }
@@ -293,15 +296,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     const popup = new Popup({
       title: nls._widgetLabel,
       content: preview,
-      sizeOn: (page) => ({ width: page.clientWidth - 40, maxHeight: page.clientHeight - 40 }),
+      getSize: (page) => ({ width: page.clientWidth - 40, maxHeight: page.clientHeight - 40 }),
       onClose: () => {
         this.previewPopup = null
       },
     })
     popup.own(preview)
     this.previewPopup = popup
-    const { shownConfig: config, currentKind: shownFirst } = this.preview
-    preview.createCharts({ ...previewArgs, ...(config && { config }), shownFirst })
+    const { currentConfig: config, currentKind: initialKind } = this.preview
+    preview.createCharts({ ...previewArgs, ...(config && { config }), initialKind })
   }
 
   // The pages

@@ -1,9 +1,9 @@
 import symbolUtils from 'kesto/symbolUtils'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import type { ChartTask } from './ChartConfig'
-import type { LayerDefinition } from './FieldTexts'
+import type { LayerDefinition } from './ValueFormatter'
 
-export const defaultHighlight = '#e0218a'
+export const defaultHighlightColor = '#e0218a'
 
 /** Completes a chart's configuration with default settings. */
 export default function completeChart<Task extends ChartTask>(task: Task, layer: LayerDefinition): Task {
@@ -11,16 +11,16 @@ export default function completeChart<Task extends ChartTask>(task: Task, layer:
   const type = getSymbolTypeByGeometryType(layer.geometryType ?? '') || 'marker'
   const {
     categoryField = layer.displayField ?? '',
-    labelField = usualLabelField(layer),
+    labelField = getDefaultLabelField(layer),
     operation = 'sum',
-    highLightColor = defaultHighlight,
+    highLightColor = defaultHighlightColor,
   } = task
   const symbol = task.symbol ?? symbolUtils.getDefaultSymbol(type).toJson()
   return { ...task, categoryField, labelField, operation, highLightColor, symbol }
 }
 
 /** The field with the names of the layer's records, or their object ID field if there is none. */
-export function usualLabelField({ displayField, fields }: LayerDefinition): string {
+export function getDefaultLabelField({ displayField, fields }: LayerDefinition): string {
   if (displayField) return displayField
   return fields?.find(({ type }) => /OID$/.test(type ?? ''))?.name ?? ''
 }

@@ -95,8 +95,8 @@ it.each([
   ],
 ] as const)(
   'on a map in system %i, coordinates are shown in system %o',
-  async (wkid, shown, [x, y], text) => {
-    await open([shown], wkid)
+  async (wkid, outputSystem, [x, y], text) => {
+    await open([outputSystem], wkid)
     expect(readout()).toBe(nls.realtimeLabel)
     map.onMouseMove({ mapPoint: new Point(x, y, map.spatialReference) } as MapPointerEvent)
     expect(readout()).toContain(text)
@@ -135,7 +135,7 @@ it('the service converts a click to another system, and the location is marked',
   await expect.poll(readout).toMatch(/^5\d\d,\d{3}\.\d{3} {2}1\d\d,\d{3}\.\d{3} Meters$/)
   expect(widget.graphicsLayer.graphics).toHaveLength(1)
   map.onKeyDown(new KeyboardEvent('keydown', { key: 'Enter' }))
-  expect(widget.graphicsLayer.graphics[0]!.geometry).toEqual(map.seenMiddle)
+  expect(widget.graphicsLayer.graphics[0]!.geometry).toEqual(map.visibleCenter)
 
   button().click()
   expect([readout(), widget.graphicsLayer.graphics.length, map.showInfoWindowOnClick]).toEqual(['', 0, true])
@@ -144,29 +144,29 @@ it('the service converts a click to another system, and the location is marked',
 it('only the response for the last click is shown, or an error if it fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open([britain, degrees])
-  const answers: { resolve(found: Geometry[]): void; reject(error: Error): void }[] = []
+  const projections: { resolve(found: Geometry[]): void; reject(error: Error): void }[] = []
   vi.spyOn(config.defaults.geometryService!, 'project').mockImplementation(() => {
-    const answer = new Promise<Geometry[]>((resolve, reject) => answers.push({ resolve, reject }))
-    return Object.assign(answer, { cancel() {} })
+    const projection = new Promise<Geometry[]>((resolve, reject) => projections.push({ resolve, reject }))
+    return Object.assign(projection, { cancel() {} })
   })
-  const aMoment = () => new Promise((resolve) => setTimeout(resolve))
+  const nextTask = () => new Promise((resolve) => setTimeout(resolve))
   button().click()
   click(0, 50)
   click(1, 51)
-  answers[1]!.resolve([new Point(1, 2, 27700)])
+  projections[1]!.resolve([new Point(1, 2, 27700)])
   await expect.poll(readout).toBe('1.000  2.000 Meters')
-  answers[0]!.resolve([new Point(3, 4, 27700)])
-  await aMoment()
+  projections[0]!.resolve([new Point(3, 4, 27700)])
+  await nextTask()
   expect(readout()).toBe('1.000  2.000 Meters')
 
   click(2, 52)
-  answers[2]!.reject(new Error('busy'))
+  projections[2]!.reject(new Error('busy'))
   await expect.poll(readout).toBe(nls.projectError)
 
   click(3, 53)
   widget.onClickMenu(widget.popMenu!.items[1]!)
-  answers[3]!.resolve([new Point(5, 6, 27700)])
-  await aMoment()
+  projections[3]!.resolve([new Point(5, 6, 27700)])
+  await nextTask()
   expect(readout()).toBe(nls.realtimeLabel)
 })
 
@@ -204,11 +204,13 @@ it('shows coordinates on a map without a basemap', async () => {
 })
 
 it('recognizes the map’s own system by its other ID', async () => {
-  const own = { wkid: 102711, latestWkid: 3424 }
+  const reference = { wkid: 102711, latestWkid: 3424 }
   const baseMapLayers = [{ url: 'https://example.org/MapServer' }]
-  vi.spyOn(window, 'fetch').mockResolvedValue(Response.json({ units: 'corvaneFeet', spatialReference: own }))
+  vi.spyOn(window, 'fetch').mockResolvedValue(
+    Response.json({ units: 'corvaneFeet', spatialReference: reference }),
+  )
   const map = {
-    spatialReference: new SpatialReference(own),
+    spatialReference: new SpatialReference(reference),
     itemInfo: { itemData: { baseMap: { baseMapLayers } } },
   }
   expect((await findBaseMapSystem(map as unknown as CorvaneMap, 'english')).wkid).toBe(102711)
@@ -216,26 +218,30 @@ it('recognizes the map’s own system by its other ID', async () => {
 
 it('keeps its width while the numbers change, and stays within the map', async () => {
   await open([system(3857, 'METER', projected)])
-  const at = (x: number) => {
+  const hoverAt = (x: number) => {
     map.onMouseMove({ mapPoint: new Point(x, x, 102100) } as MapPointerEvent)
     return widget.domNode.getBoundingClientRect()
   }
-  const { width } = at(-10_000_000)
-  expect([at(7), at(10_000_000), at(-3_000)].map((box) => box.width)).toEqual([width, width, width])
+  const { width } = hoverAt(-10_000_000)
+  expect([hoverAt(7), hoverAt(10_000_000), hoverAt(-3_000)].map((box) => box.width)).toEqual([
+    width,
+    width,
+    width,
+  ])
   widget.setPosition({ left: 950, bottom: 10 }, map.root)
   await map.panBy(0.1, 0)
-  expect(map.root.getBoundingClientRect().right - at(1).right).toBe(5)
+  expect(map.root.getBoundingClientRect().right - hoverAt(1).right).toBe(5)
 })
 
 it('converts the units of services according to the portal’s settings', async () => {
-  const unit = (...given: Parameters<typeof getUnconfiguredUnitOptions>) => {
-    const { outputUnit, unitRate } = getUnconfiguredUnitOptions(...given)
+  const convertUnit = (...args: Parameters<typeof getUnconfiguredUnitOptions>) => {
+    const { outputUnit, unitRate } = getUnconfiguredUnitOptions(...args)
     return [outputUnit, unitRate]
   }
-  expect(unit('corvaneMeters', 'english', false)).toEqual(['FOOT', 1 / 0.3048])
-  expect(unit('corvaneFeet', 'metric', false)).toEqual(['METER', 0.3048])
-  expect(unit('corvaneDecimalDegrees', 'metric', false)).toEqual(['DECIMAL_DEGREES', 1])
-  expect(unit('corvaneMeters', 'english', true)).toEqual(['DECIMAL_DEGREES', 1])
+  expect(convertUnit('corvaneMeters', 'english', false)).toEqual(['FOOT', 1 / 0.3048])
+  expect(convertUnit('corvaneFeet', 'metric', false)).toEqual(['METER', 0.3048])
+  expect(convertUnit('corvaneDecimalDegrees', 'metric', false)).toEqual(['DECIMAL_DEGREES', 1])
+  expect(convertUnit('corvaneMeters', 'english', true)).toEqual(['DECIMAL_DEGREES', 1])
   const tileInfo = { spatialReference: { wkid: 2263 } }
   expect(await processMapUnits({ tileInfo })).toMatchObject({ units: 'FOOT_US' })
 })

@@ -29,7 +29,7 @@ export interface OutputSystem {
 }
 
 /** The keys of the units' texts. Units without a text are shown by their names. */
-const texts: Record<string, string> = {
+const textKeys: Record<string, string> = {
   INCHES: 'Inches',
   FOOT: 'Foot',
   FOOT_US: 'Foot_US',
@@ -51,7 +51,7 @@ const texts: Record<string, string> = {
 
 /** The name of a unit, as users see it. */
 export function nameOfUnit(unit: string, nls: Record<string, unknown>): string {
-  const text = nls[texts[unit.toUpperCase()] ?? '']
+  const text = nls[textKeys[unit.toUpperCase()] ?? '']
   return text ? String(text) : unit.toLowerCase().replaceAll('_', ' ')
 }
 
@@ -60,7 +60,7 @@ export function isGridReference(unit: string): boolean {
 }
 
 /** The ID as a number, or null if it isn't one. All IDs of Web Mercator become 3857. */
-export function readWkid(value: number | string | null | undefined): number | null {
+export function parseWkid(value: number | string | null | undefined): number | null {
   const wkid = Number.parseInt(String(value), 10)
   if (Number.isNaN(wkid)) return null
   return new SpatialReference(wkid).isWebMercator() ? 3857 : wkid

@@ -1,11 +1,11 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Point from 'corvane/geometry/Point'
-import sexagesimal from 'corvane/geometry/sexagesimal'
+import toSexagesimal from 'corvane/geometry/toSexagesimal'
 import { lngLatToXY } from 'corvane/geometry/webMercatorUtils'
 import type { CancellablePromise } from 'corvane/request'
 import gridReference from 'libs/usng/gridReference'
 import { numberFormat } from 'toolkit/formats'
-import { isGridReference, nameOfUnit, readWkid } from './OutputSystem'
+import { isGridReference, nameOfUnit, parseWkid } from './OutputSystem'
 import projectPoint from './projectPoint'
 import SystemChoice from './SystemChoice'
 
@@ -19,7 +19,7 @@ export default abstract class Readout extends SystemChoice {
 
   override startup(): void {
     super.startup()
-    this._mapWkid = this.selectedWkid = readWkid(this.map.spatialReference.wkid) ?? 0
+    this._mapWkid = this.selectedWkid = parseWkid(this.map.spatialReference.wkid) ?? 0
   }
 
   override _adjustCoordinateInfoUI(): void {
@@ -34,25 +34,25 @@ export default abstract class Readout extends SystemChoice {
 
   /** Whether coordinates can be converted to the system without a request. */
   canShowInClient(wkid: number): boolean {
-    return wkid === this._mapWkid || this.isDegreesOfMercator(wkid)
+    return wkid === this._mapWkid || this.isMercatorDegreesPair(wkid)
   }
 
   _displayOnClient(point: Point): void {
     if (!this.selectedItem) return
     const { outputUnit: unit, options } = this.selectedItem
-    const place = point.normalize()
-    const { spatialReference } = place
+    const normalized = point.normalize()
+    const { spatialReference } = normalized
     const isMercator = spatialReference.isWebMercator()
     // A map in degrees may show an area beyond the poles.
-    if (spatialReference.isGeographic() && Math.abs(place.y) > 90) {
-      this.write(this.nls.projectError)
+    if (spatialReference.isGeographic() && Math.abs(normalized.y) > 90) {
+      this.showText(this.nls.projectError)
       return
     }
-    const [longitude, latitude] = [place.getLongitude(), place.getLatitude()]
+    const [longitude, latitude] = [normalized.getLongitude(), normalized.getLatitude()]
     const hasDegrees = options.isGeographicUnit && (isMercator || spatialReference.isGeographic())
-    const [x, y] = hasDegrees ? [longitude, latitude] : [place.x, place.y]
+    const [x, y] = hasDegrees ? [longitude, latitude] : [normalized.x, normalized.y]
 
-    if (this.isDegreesOfMercator(this.selectedWkid)) {
+    if (this.isMercatorDegreesPair(this.selectedWkid)) {
       if (isGridReference(unit)) this._displayUsngOrMgrs(unit, latitude, longitude)
       else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
       else if (!isMercator) {
@@ -60,7 +60,7 @@ export default abstract class Readout extends SystemChoice {
         this._displayProject(unit, north, east)
       }
     } else if (unit === options.defaultUnit) {
-      this.write(`${this._toFormat(x)}  ${this._toFormat(y)} ${this._unitToNls(unit)}`, true)
+      this.showText(`${this._toFormat(x)}  ${this._toFormat(y)} ${this._unitToNls(unit)}`, true)
     } else if (isGridReference(unit) && hasDegrees) this._displayUsngOrMgrs(unit, latitude, longitude)
     else if (hasDegrees) this._displayDegOrDms(unit, y, x)
     else if (options.isProjectedCS) this._displayProject(unit, y, x)
@@ -70,8 +70,8 @@ export default abstract class Readout extends SystemChoice {
   async _projectMapPoint(point: Point): Promise<void> {
     const { selectedItem, selectedWkid: wkid, selectedTfWkid: tfWkid, forward } = this
     const { options } = selectedItem!
-    this.forgetProjection()
-    this.write(this.nls.computing)
+    this.cancelProjection()
+    this.showText(this.nls.computing)
     let projection: CancellablePromise<Geometry[]> | null = null
     try {
       projection = this.#projection = projectPoint(point, { wkid, tfWkid, forward, options })
@@ -87,7 +87,7 @@ export default abstract class Readout extends SystemChoice {
     const { outputUnit: unit, options } = this.selectedItem
     const { x, y } = point as Point
     // Outside the area of a system, there are no coordinates.
-    if (!Number.isFinite(x + y)) this.write(this.nls.projectError)
+    if (!Number.isFinite(x + y)) this.showText(this.nls.projectError)
     else if (isGridReference(unit)) this._displayUsngOrMgrs(unit, y, x)
     else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
     else this._displayProject(unit, y, x)
@@ -95,10 +95,10 @@ export default abstract class Readout extends SystemChoice {
 
   onProjectError(error: Error): void {
     console.error(error)
-    this.write(this.nls.projectError)
+    this.showText(this.nls.projectError)
   }
 
-  protected forgetProjection(): void {
+  protected cancelProjection(): void {
     this.#projection?.cancel()
     this.#projection = null
   }
@@ -110,19 +110,19 @@ export default abstract class Readout extends SystemChoice {
       unit === 'DEGREE_MINUTE_SECONDS'
         ? `${this.degToDMS(latitude, 'LAT')}  ${this.degToDMS(longitude, 'LON')}`
         : `${this._toFormat(latitude)}  ${this._toFormat(longitude)} ${this._unitToNls(unit)}`
-    this.write(text, true)
+    this.showText(text, true)
   }
 
   /** Shows the easting first, as on printed maps. */
   _displayProject(unit: string, y: number, x: number): void {
     const { unitRate } = this.selectedItem!.options
     const [east, north] = [x, y].map((value) => this._toFormat(value * unitRate))
-    this.write(`${east}  ${north} ${this._unitToNls(unit)}`, true)
+    this.showText(`${east}  ${north} ${this._unitToNls(unit)}`, true)
   }
 
   /** USNG has spaces, MGRS has none. */
   _displayUsngOrMgrs(unit: string, latitude: number, longitude: number): void {
-    this.write(gridReference(longitude, latitude).join(unit === 'USNG' ? ' ' : ''), true)
+    this.showText(gridReference(longitude, latitude).join(unit === 'USNG' ? ' ' : ''), true)
   }
 
   _toFormat(value: number): string {
@@ -135,25 +135,25 @@ export default abstract class Readout extends SystemChoice {
 
   degToDMS(angle: number, kind: 'LAT' | 'LON'): string {
     const { decimalPlaces } = this
-    const { isNegative, degrees, minutes, seconds } = sexagesimal(angle, decimalPlaces)
-    const side = (kind === 'LAT' ? 'NS' : 'EW')[Number(isNegative)]
-    const [whole, rest] = [this.format(degrees, 0), this.format(seconds, decimalPlaces, 2)]
-    return `${whole}° ${this.format(minutes, 0, 2)}′ ${rest}″ ${side}`
+    const { isNegative, degrees, minutes, seconds } = toSexagesimal(angle, decimalPlaces)
+    const hemisphere = (kind === 'LAT' ? 'NS' : 'EW')[Number(isNegative)]
+    const [degreesText, secondsText] = [this.format(degrees, 0), this.format(seconds, decimalPlaces, 2)]
+    return `${degreesText}° ${this.format(minutes, 0, 2)}′ ${secondsText}″ ${hemisphere}`
   }
 
-  /** `isPlace` marks coordinates, which run from left to right in any language. */
-  protected write(text: string, isPlace = false): void {
+  /** `isCoordinates` marks coordinates, which run from left to right in any language. */
+  protected showText(text: string, isCoordinates = false): void {
     const { coordinateInfo } = this
     this.infoMenu.classList.toggle('coordinate-info-menu-empty', !text)
     coordinateInfo.textContent = text.trim()
-    coordinateInfo.dir = isPlace ? 'ltr' : ''
+    coordinateInfo.dir = isCoordinates ? 'ltr' : ''
     // Reserve the width of the longest text so far, so that nothing jumps while the pointer moves.
     if (text.length <= (coordinateInfo.dataset['widest']?.length ?? 0)) return
     coordinateInfo.dataset['widest'] = text.replace(/[-−]/g, '0').replace(/[A-Z]/g, 'W')
   }
 
   /** Whether the system has degrees and the map is in Web Mercator, or the other way around. */
-  private isDegreesOfMercator(wkid: number): boolean {
+  private isMercatorDegreesPair(wkid: number): boolean {
     return wkid === 4326 ? this._mapWkid === 3857 : wkid === 3857 && this._mapWkid === 4326
   }
 

@@ -3,7 +3,7 @@ import portalUtils from 'kesto/portalUtils'
 import { findBaseMapSystem, systemOfMap } from './baseMapSystem'
 import completeSystems from './completeSystems'
 import type texts from './nls/strings.json'
-import { nameOfUnit, type OutputSystem, readWkid } from './OutputSystem'
+import { nameOfUnit, type OutputSystem, parseWkid } from './OutputSystem'
 import SystemMenu, { type SystemItem } from './SystemMenu'
 
 /** The part of the widget that lists the coordinate systems, and stores which one is selected. */
@@ -64,9 +64,9 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
     for (const system of [systems].flat())
       this.addMenuItem(
         system.label,
-        readWkid(system.wkid) ?? 0,
+        parseWkid(system.wkid) ?? 0,
         system.outputUnit,
-        readWkid(system.transformationWkid),
+        parseWkid(system.transformationWkid),
         String(system.transformForward) === 'true',
         system.options,
       )
@@ -95,8 +95,8 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   }
 
   private select(item: SystemItem): void {
-    if (this.selectedItem) this.popMenu!.mark(this.selectedItem, false)
-    this.popMenu!.mark(item, true)
+    if (this.selectedItem) this.popMenu!.setSelected(this.selectedItem, false)
+    this.popMenu!.setSelected(item, true)
     this.selectedItem = item
     this.selectedWkid = item.wkid
     this.selectedTfWkid = item.tfWkid

@@ -19,7 +19,7 @@ export default class SystemMenu extends Menu {
 
   constructor(
     label: string,
-    private choose: (item: SystemItem) => void,
+    private onSelect: (item: SystemItem) => void,
   ) {
     super(label)
   }
@@ -28,14 +28,14 @@ export default class SystemMenu extends Menu {
     const domNode = make('button', 'system', { type: 'button', role: 'menuitemradio', tabIndex: -1 })
     const added = { ...item, domNode }
     domNode.append(make('span', '', { textContent: label }), make('small', '', { textContent: unit }))
-    this.listen(domNode, 'click', () => this.choose(added))
+    this.listen(domNode, 'click', () => this.onSelect(added))
     this.items.push(added)
     this.domNode.append(domNode)
-    this.mark(added, false)
+    this.setSelected(added, false)
     return added
   }
 
-  mark({ domNode }: SystemItem, isSelected: boolean): void {
+  setSelected({ domNode }: SystemItem, isSelected: boolean): void {
     domNode.classList.toggle('selected-item', isSelected)
     domNode.ariaChecked = String(isSelected)
   }

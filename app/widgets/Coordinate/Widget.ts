@@ -4,12 +4,12 @@ import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type { MapPointerEvent } from 'corvane/map'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
-import room from 'kesto/room'
+import overlays from 'kesto/overlays'
 import { after } from 'toolkit/aspect'
 import { handles } from 'toolkit/Handle'
 import pin from './images/corvaneGreenPin16x26.png'
+import keepInMap from './keepInMap'
 import Readout from './Readout'
-import stayInMap from './stayInMap'
 
 /** Shows the coordinates of the pointer or of a click. On phones, shows those of the visible map's center. */
 export default class Widget extends Readout {
@@ -22,7 +22,7 @@ export default class Widget extends Readout {
   private locateContainer = this.attached('locateContainer')
   private locateButton = this.attached('locateButton')
   /** Whether the center's coordinates are shown, as on phones. */
-  #tellsMiddle = false
+  #showsCenter = false
   /** The widget's claim to clicks on the map, while the user can click locations. */
   #clicks: Clicks | null = null
 
@@ -35,15 +35,15 @@ export default class Widget extends Readout {
     // Keyboard users mark the center of the map.
     this.own(
       map.on('key-down', ({ key }) => {
-        if (key === 'Enter') this.onMapClick({ mapPoint: map.seenMiddle })
+        if (key === 'Enter') this.onMapClick({ mapPoint: map.visibleCenter })
       }),
     )
     // While the map is moving, wait for "extent-change" at the end.
-    this.own(after(map, 'coverChanged', () => map.isMoving || this.tellMiddle()))
+    this.own(after(map, 'coverChanged', () => map.isMoving || this.showCenter()))
     this.listen(this.locateButton, 'click', () => this.onLocateButtonClick())
     map.addLayer(graphicsLayer)
     this.own({ remove: () => map.removeLayer(graphicsLayer) })
-    this.own(room.standFree(this.domNode))
+    this.own(overlays.registerMovable(this.domNode))
   }
 
   override onOpen(): void {
@@ -52,37 +52,37 @@ export default class Widget extends Readout {
   }
 
   override onClose(): void {
-    if (this.selectedItem) this.showClickMode(false)
+    if (this.selectedItem) this.setClickMode(false)
   }
 
   override destroy(): void {
-    this.forgetClick()
+    this.clearClick()
     this.enableWebMapPopup()
     super.destroy()
   }
 
   override _adjustCoordinateInfoUI(): void {
     super._adjustCoordinateInfoUI()
-    this.showClickMode(false)
+    this.setClickMode(false)
     this.onExtentChange()
   }
 
   onLocateButtonClick(): void {
     if (!this.selectedItem) return
-    if (this.#clicks && !this.#clicks.areMine) this.#clicks.takeAgain()
-    else this.showClickMode(!this.#clicks)
+    if (this.#clicks && !this.#clicks.isActive) this.#clicks.reclaim()
+    else this.setClickMode(!this.#clicks)
   }
 
   /**
    * Turns clicking locations on or off. When it is off, the coordinates follow the pointer, unless that needs requests.
    */
-  private showClickMode(isOn: boolean): void {
+  private setClickMode(isOn: boolean): void {
     const { nls, locateButton, coordinateInfo } = this
-    this.forgetClick()
+    this.clearClick()
     this.enableRealtime = !isOn && this.canShowInClient(this.selectedWkid)
     const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
     // Phones have no pointer to follow. The center's coordinates are shown right away.
-    this.write(appInfo.isRunInMobile ? '' : String(text))
+    this.showText(appInfo.isRunInMobile ? '' : String(text))
     locateButton.title = isOn ? nls.disableClick : nls.enableClick
     // If coordinates that follow the pointer were announced, a screen reader would never finish.
     coordinateInfo.ariaLive = isOn ? 'polite' : 'off'
@@ -91,14 +91,14 @@ export default class Widget extends Readout {
   }
 
   disableWebMapPopup(): void {
-    const begin = () => {
-      this.press(true)
+    const activate = () => {
+      this.setPressed(true)
       return handles(
         this.map.on('click', (event) => this.onMapClick(event)),
-        { remove: () => this.press(false) },
+        { remove: () => this.setPressed(false) },
       )
     }
-    this.#clicks ??= takeClicks(this.map, begin, { node: this.domNode })
+    this.#clicks ??= takeClicks(this.map, activate, { node: this.domNode })
   }
 
   enableWebMapPopup(): void {
@@ -106,13 +106,13 @@ export default class Widget extends Readout {
     this.#clicks = null
   }
 
-  private press(isOn: boolean): void {
+  private setPressed(isOn: boolean): void {
     this.locateContainer.classList.toggle('coordinate-locate-container-active', isOn)
     this.locateButton.ariaPressed = String(isOn)
   }
 
   onMapClick({ mapPoint }: Pick<MapPointerEvent, 'mapPoint'>): void {
-    if (appInfo.isRunInMobile || !this.selectedItem || !this.#clicks?.areMine) return
+    if (appInfo.isRunInMobile || !this.selectedItem || !this.#clicks?.isActive) return
     if (this._markerGraphic) this._markerGraphic.setGeometry(mapPoint)
     else this._markerGraphic = this.graphicsLayer.add(this._getMarkerGraphic(mapPoint))
     this.show(mapPoint)
@@ -124,18 +124,19 @@ export default class Widget extends Readout {
 
   onExtentChange(): void {
     if (!this.selectedItem || this.state === 'closed') return
-    stayInMap(this)
+    keepInMap(this)
     const { isRunInMobile } = appInfo
     this.locateContainer.style.display = isRunInMobile ? 'none' : 'block'
     this.foldContainer.hidden = this.popMenu!.items.length < 2
     // Reset the readout when switching between the pointer and the center.
-    if (isRunInMobile !== this.#tellsMiddle) this.showClickMode(false)
-    this.#tellsMiddle = isRunInMobile
-    this.tellMiddle()
+    if (isRunInMobile !== this.#showsCenter) this.setClickMode(false)
+    this.#showsCenter = isRunInMobile
+    this.showCenter()
   }
 
-  private tellMiddle(): void {
-    if (appInfo.isRunInMobile && this.selectedItem && this.state !== 'closed') this.show(this.map.seenMiddle)
+  private showCenter(): void {
+    if (appInfo.isRunInMobile && this.selectedItem && this.state !== 'closed')
+      this.show(this.map.visibleCenter)
   }
 
   _getMarkerGraphic(point: Point): Graphic {
@@ -143,8 +144,8 @@ export default class Widget extends Readout {
     return new Graphic(point, new PictureMarkerSymbol(pin, 16, 26).setOffset(0, 13))
   }
 
-  private forgetClick(): void {
-    this.forgetProjection()
+  private clearClick(): void {
+    this.cancelProjection()
     this.graphicsLayer.clear()
     this._markerGraphic = null
   }

@@ -4,17 +4,17 @@ import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import unitUtils from 'kesto/SpatialReference/unitUtils'
 import type { OutputOptions, OutputSystem } from './OutputSystem'
 
-interface Placed {
+interface WithReference {
   spatialReference?: SpatialReferenceJSON
 }
 
 /** The parts of a service's description that are used here. */
-export interface Description extends Placed {
+export interface Description extends WithReference {
   units?: string
-  tileInfo?: Placed
-  extent?: Placed
-  initialExtent?: Placed
-  fullExtent?: Placed
+  tileInfo?: WithReference
+  extent?: WithReference
+  initialExtent?: WithReference
+  fullExtent?: WithReference
 }
 
 /** The names of units in service descriptions. */
@@ -25,7 +25,7 @@ const serviceUnits: Record<string, string> = {
 }
 
 /** Types of basemaps without a description. All of them are in Web Mercator. */
-const worldwideTypes = [
+const mercatorTypes = [
   ...['OpenStreetMap', 'BingMapsRoad', 'BingMapsHybrid', 'BingMapsAerial'],
   ...['WebTiledLayer', 'VectorTileLayer'],
 ]
@@ -34,14 +34,14 @@ const worldwideTypes = [
 export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): Promise<OutputSystem> {
   const [layer] = map.itemInfo?.itemData.baseMap?.baseMapLayers ?? []
   if (layer?.url) {
-    const answer = await readDescription<Description>(layer.url)
-    const description = await processMapUnits(answer)
+    const response = await readDescription<Description>(layer.url)
+    const description = await processMapUnits(response)
     const { spatialReference, extent } = description
     const wkid = spatialReference?.latestWkid ?? spatialReference?.wkid ?? extent?.spatialReference?.wkid
     if (!wkid) throw new Error(`The basemap at ${layer.url} does not specify a coordinate system.`)
     return toSystem(wkid, description.units!, portalUnits, map)
   }
-  if (!worldwideTypes.includes(layer?.type ?? '')) throw new Error('no baseMap')
+  if (!mercatorTypes.includes(layer?.type ?? '')) throw new Error('no baseMap')
   return toSystem(3857, 'corvaneMeters', portalUnits, map)
 }
 
@@ -113,11 +113,15 @@ export function getUnconfiguredUnitOptions(
 }
 
 function toSystem(wkid: number, units: string, portalUnits: string, map: CorvaneMap): OutputSystem {
-  const { spatialReference: own } = map
-  const { outputUnit, ...options } = getUnconfiguredUnitOptions(units, portalUnits, own.isWebMercator())
+  const { spatialReference: mapReference } = map
+  const { outputUnit, ...options } = getUnconfiguredUnitOptions(
+    units,
+    portalUnits,
+    mapReference.isWebMercator(),
+  )
   return {
     // Some systems have two IDs. With the map's own ID, its coordinates need no request.
-    wkid: own.equals({ wkid }) ? (own.wkid ?? 0) : wkid,
+    wkid: mapReference.equals({ wkid }) ? (mapReference.wkid ?? 0) : wkid,
     label: '',
     outputUnit,
     options: { sameSRWithMap: true, defaultUnit: unitOf(units), ...options },

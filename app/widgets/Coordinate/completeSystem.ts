@@ -1,23 +1,23 @@
 import srUtils from 'kesto/SpatialReference/srUtils'
 import type { OutputSystem } from './OutputSystem'
 
-export type GivenSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
+export type IncompleteSystem = Pick<OutputSystem, 'wkid'> & Partial<OutputSystem>
 
 /** Adds the properties that follow from a system's ID and output unit. The default unit is the system's own. */
-export default function completeSystem(given: GivenSystem, mapWkid: number): OutputSystem {
-  const wkid = srUtils.standardizeWkid(given.wkid)
+export default function completeSystem(system: IncompleteSystem, mapWkid: number): OutputSystem {
+  const wkid = srUtils.standardizeWkid(system.wkid)
   const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
-  const isKnown = (unit = '') => srUtils.isProjectUnit(unit) || srUtils.isGeographicUnit(unit)
-  const outputUnit = isKnown(given.outputUnit) ? given.outputUnit! : defaultUnit
+  const isKnownUnit = (unit = '') => srUtils.isProjectUnit(unit) || srUtils.isGeographicUnit(unit)
+  const outputUnit = isKnownUnit(system.outputUnit) ? system.outputUnit! : defaultUnit
   const isProjectedCS = !!srUtils.isProjectedCS(wkid)
   const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
   const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid
   // Angles are in the unit of the underlying geographic system, which is usually degrees.
-  const givenUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
+  const sourceUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
   return {
-    ...given,
+    ...system,
     wkid,
-    label: given.label ?? srUtils.getSRLabel(wkid) ?? '',
+    label: system.label ?? srUtils.getSRLabel(wkid) ?? '',
     outputUnit,
     options: {
       sameSRWithMap: !!srUtils.isSameSR(wkid, srUtils.standardizeWkid(mapWkid)),
@@ -27,7 +27,7 @@ export default function completeSystem(given: GivenSystem, mapWkid: number): Out
       isProjectUnit: srUtils.isProjectUnit(outputUnit),
       spheroidCS,
       defaultUnit,
-      unitRate: srUtils.getUnitRate(givenUnit ?? defaultUnit, outputUnit),
+      unitRate: srUtils.getUnitRate(sourceUnit ?? defaultUnit, outputUnit),
     },
   }
 }

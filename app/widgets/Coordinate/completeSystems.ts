@@ -1,23 +1,23 @@
 import type CorvaneMap from 'corvane/map'
-import type { GivenSystem } from './completeSystem'
+import type { IncompleteSystem } from './completeSystem'
 import type { OutputSystem } from './OutputSystem'
 
 /** Completes the configured systems. Loads the table of systems only if something is missing, because it is large. */
 export default async function completeSystems(
-  systems: GivenSystem[],
+  systems: IncompleteSystem[],
   { spatialReference }: CorvaneMap,
 ): Promise<OutputSystem[]> {
-  if (systems.every(isWhole)) return systems
+  if (systems.every(isComplete)) return systems
   const [{ default: srUtils }, { default: completeSystem }] = await Promise.all([
     import('kesto/SpatialReference/srUtils'),
     import('./completeSystem'),
   ])
   await srUtils.loadResource()
   return systems.map((system) =>
-    isWhole(system) ? system : completeSystem(system, spatialReference.wkid ?? 0),
+    isComplete(system) ? system : completeSystem(system, spatialReference.wkid ?? 0),
   )
 }
 
-export function isWhole(system: GivenSystem): system is OutputSystem {
+export function isComplete(system: IncompleteSystem): system is OutputSystem {
   return !!system.options && !!system.outputUnit
 }

@@ -15,8 +15,8 @@ export default function projectPoint(
   if (!service) throw new Error('No geometry service is configured.')
   const parameters = new ProjectParameters()
   parameters.geometries = [point.normalize()]
-  const isOnGeographic = options.isProjectedCS && options.isGeographicUnit
-  parameters.outSR = new SpatialReference((isOnGeographic && options.spheroidCS) || wkid)
+  const needsDegrees = options.isProjectedCS && options.isGeographicUnit
+  parameters.outSR = new SpatialReference((needsDegrees && options.spheroidCS) || wkid)
   if (tfWkid) {
     parameters.transformation = { wkid: tfWkid }
     parameters.transformForward = forward

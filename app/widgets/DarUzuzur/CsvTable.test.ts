@@ -1,5 +1,5 @@
 import readRows from 'corvane/layers/csv/readRows'
-import { officeRows, offices } from 'rules/tables/office.fixture'
+import { officeRows, officeTables } from 'rules/tables/office.fixture'
 import { expect, test } from 'vitest'
 import CsvTable from './CsvTable'
 import locate from './locate'
@@ -18,12 +18,14 @@ test.each([
   ['Infinity', '4', true, 'nowhere'],
   ['52', '180.1', true, 'nowhere'],
   ['5', '30000000', false, 'nowhere'],
-])('latitude %j and longitude %j, in degrees: %j, give %j', (latitude, longitude, isInDegrees, place) => {
-  const found = locate(latitude, longitude, isInDegrees)
-  expect(typeof found === 'string' ? found : found.map((value) => Number(value.toFixed(2)))).toEqual(place)
+])('latitude %j and longitude %j, in degrees: %j, give %j', (latitude, longitude, isInDegrees, expected) => {
+  const result = locate(latitude, longitude, isInDegrees)
+  expect(typeof result === 'string' ? result : result.map((value) => Number(value.toFixed(2)))).toEqual(
+    expected,
+  )
 })
 
-test('as many columns as a file can have get unique names quickly', () => {
+test('60,000 columns get unique names quickly', () => {
   const { columns } = new CsvTable(Array(60_000).fill('a'), [], ',', String, ['a 3'])
   expect(columns.slice(0, 3).map(({ name }) => name)).toEqual(['a', 'a 2', 'a 4'])
   expect(new Set(columns.map(({ name }) => name)).size).toBe(60_000)
@@ -34,9 +36,13 @@ test('numbers such as 007 stay text, and columns get unique names', () => {
     ['007', '', '1', '1.5', 'x'],
     ['8', 'b', '2', '2'],
   ]
-  const table = new CsvTable(['No', 'Name', 'NAME', 'NAME'], rows, ',', (place) => `Column ${place}`, [
-    'NAME',
-  ])
+  const table = new CsvTable(
+    ['No', 'Name', 'NAME', 'NAME'],
+    rows,
+    ',',
+    (columnNumber) => `Column ${columnNumber}`,
+    ['NAME'],
+  )
   expect(table.columns.map(({ name, title }) => [name, title])).toEqual([
     ['No', 'No'],
     ['Name', 'Name'],
@@ -51,12 +57,12 @@ test('numbers such as 007 stay text, and columns get unique names', () => {
     'NAME 3': 1.5,
     'Column 5': 'x',
   })
-  expect(table.findPlaces(['Latitude', 'no'], ['NAME'])).toEqual([0, 1])
+  expect(table.findCoordinateColumns(['Latitude', 'no'], ['NAME'])).toEqual([0, 1])
 })
 
 test.each([
-  [offices.english, ','],
-  [offices.german, ';'],
+  [officeTables.english, ','],
+  [officeTables.german, ';'],
 ])('reads files from office software, and keeps their original texts: %j', (text, separator) => {
   const [heading, ...records] = readRows(text, separator)
   const table = new CsvTable(heading!, records, separator, String, [])

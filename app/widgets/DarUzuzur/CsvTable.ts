@@ -1,5 +1,5 @@
-import { mostIn, placeColumns } from 'rules/places/table'
-import readColumns, { type Given, type Column as Values } from 'rules/tables/readColumns'
+import { findCoordinateColumns, maxValueIn } from 'rules/places/table'
+import readColumns, { type ColumnInput, type Column as Values } from 'rules/tables/readColumns'
 
 /** A column of the file. Its name is unique, but its title may not be. */
 export interface Column {
@@ -12,31 +12,33 @@ export interface Column {
 export default class CsvTable {
   readonly columns: Column[]
 
-  /** `untitled` returns a title for a column without a heading. Columns can't have the names in `taken`. */
+  /**
+   * `getDefaultTitle` returns a title for a column without a heading. Columns can't have the names in `reservedNames`.
+   */
   constructor(
     heading: string[],
     private records: string[][],
     separator: string,
-    untitled: (place: number) => string,
-    taken: Iterable<string>,
+    getDefaultTitle: (columnNumber: number) => string,
+    reservedNames: Iterable<string>,
   ) {
-    const names = new Set(taken)
+    const names = new Set(reservedNames)
     /** The last number for each title. Without it, thousands of columns with the same title would each count from 2. */
     const counts = new Map<string, number>()
-    const width = records.reduce((most, { length }) => Math.max(most, length), heading.length)
-    const places = placeColumns(heading)
-    const cells = Array.from({ length: width }, (_, index) => ({
+    const width = records.reduce((max, { length }) => Math.max(max, length), heading.length)
+    const coordinateColumns = findCoordinateColumns(heading)
+    const columnInputs = Array.from({ length: width }, (_, index) => ({
       values: records.flatMap((record) => record[index] || []),
-      most: mostIn(heading[index] ?? '', places),
+      maxValue: maxValueIn(heading[index] ?? '', coordinateColumns),
     }))
-    this.columns = readColumns(cells, separator).map((found, index) => {
-      const title = heading[index] || untitled(index + 1)
+    this.columns = readColumns(columnInputs, separator).map((values, index) => {
+      const title = heading[index] || getDefaultTitle(index + 1)
       let name = title
       let count = counts.get(title) ?? 1
       while (names.has(name)) name = `${title} ${++count}`
       counts.set(title, count)
       names.add(name)
-      return { name, title, values: areNames(cells[index]!, found) ? text : found }
+      return { name, title, values: mustStayText(columnInputs[index]!, values) ? textValues : values }
     })
   }
 
@@ -60,10 +62,10 @@ export default class CsvTable {
   }
 
   /** The columns with the coordinates, found by their titles, ignoring case. -1 if there is none. */
-  findPlaces(latitudes: string[], longitudes: string[]): [latitude: number, longitude: number] {
+  findCoordinateColumns(latitudes: string[], longitudes: string[]): [latitude: number, longitude: number] {
     const [isLatitude, isLongitude] = [latitudes, longitudes].map((names) => {
-      const known = new Set(names.map((name) => name.trim().toLowerCase()))
-      return (title: string) => known.has(title.toLowerCase())
+      const titles = new Set(names.map((name) => name.trim().toLowerCase()))
+      return (title: string) => titles.has(title.toLowerCase())
     })
     let [latitude, longitude] = [-1, -1]
     for (const [index, { title }] of this.columns.entries()) {
@@ -75,14 +77,14 @@ export default class CsvTable {
   }
 }
 
-const text: Values = { kind: 'text', read: (cell) => cell || null }
+const textValues: Values = { kind: 'text', read: (cell) => cell || null }
 
 /**
  * Whether a column has to stay text, because its numbers couldn't be written back unchanged, such as 12E4 or 1.10.
  * Coordinates and amounts are always numbers.
  */
-function areNames({ values, most }: Given, { read }: Values): boolean {
+function mustStayText({ values, maxValue }: ColumnInput, { read }: Values): boolean {
   const digitsOf = (value: unknown) => String(value).replace(/\D/g, '')
-  if (most || values.some((cell) => /\d[.,]\d{3}[.,]/.test(cell))) return false
+  if (maxValue || values.some((cell) => /\d[.,]\d{3}[.,]/.test(cell))) return false
   return values.some((cell) => /e/i.test(cell) || digitsOf(read(cell)) !== digitsOf(cell))
 }

@@ -4,7 +4,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -29,10 +29,10 @@ async function open(changes: Partial<DarUzuzurConfig> = {}): Promise<Widget> {
 }
 
 const downtown = '40.8136,-96.7026'
-const field = '40.8136,-96.9'
-const lines = (...rows: string[]) => `${rows.join('\r\n')}\r\n`
+const countryside = '40.8136,-96.9'
+const toCsv = (...rows: string[]) => `${rows.join('\r\n')}\r\n`
 const button = (name: string | RegExp) => page.getByRole('button', { name })
-const pick = (text: string | Uint8Array<ArrayBuffer>, name = 'places.csv') =>
+const selectFile = (text: string | Uint8Array<ArrayBuffer>, name = 'places.csv') =>
   userEvent.upload(document.querySelector('input[type=file]')!, new File([text], name))
 
 function drop(target: HTMLElement, text: string): void {
@@ -41,7 +41,7 @@ function drop(target: HTMLElement, text: string): void {
   target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
 }
 
-async function told(text: string): Promise<void> {
+async function expectMessage(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(button('OK'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
@@ -52,11 +52,11 @@ test('a file dropped anywhere is exported with its original texts, and the distr
   await open()
   drop(
     document.body,
-    lines(
+    toCsv(
       'ID,"Name, first",NAME,Lat,Lon,Empty',
       `007,"Ann ""B""\r\nSmith",1.50,${downtown},`,
       'x,Bob,,nowhere,1,',
-      `12345678901234567890,,2,${field},late`,
+      `12345678901234567890,,2,${countryside},late`,
     ),
   )
   await expect.element(page.getByText('2/2 processed, 1 enriched against Districts')).toBeVisible()
@@ -65,23 +65,23 @@ test('a file dropped anywhere is exported with its original texts, and the distr
   await userEvent.click(button('Download'))
   await expect.poll(() => files[0]?.name).toBe('CSVExport.csv')
   expect(await files[0]!.text).toBe(
-    `\uFEFF${lines(
+    `\uFEFF${toCsv(
       'Row Number,ID,"Name, first",NAME,Lat,Lon,Empty,Within area,GLProcessed,District,"No, of district"',
       `1,007,"Ann ""B""\r\nSmith",1.50,${downtown},,Yes,,Downtown,1`,
-      `3,12345678901234567890,,2,${field},late,No,,,`,
+      `3,12345678901234567890,,2,${countryside},late,No,,,`,
     )}`,
   )
 })
 
 test('a layer is queried at its current URL on the map', async () => {
   await open({ enrichLayers: [{ ...districts, url: `${services}/old/0` }] })
-  await pick(lines('Lat,Lon', downtown))
+  await selectFile(toCsv('Lat,Lon', downtown))
   await expect.element(page.getByText('1/1 processed, 1 enriched against Districts')).toBeVisible()
 })
 
 test('if two of these tools are open, a file goes to the one that it is dropped on', async () => {
   const [first, second] = [await open(), await open()]
-  drop(second.domNode, lines('Lat,Lon', downtown))
+  drop(second.domNode, toCsv('Lat,Lon', downtown))
   await expect.poll(() => second.featureLayer?.graphics).toHaveLength(1)
   expect(first.featureLayer).toBe(null)
 })
@@ -100,8 +100,8 @@ test('added columns are in the order of the layers, even if two of these have a 
 
 test('the user can select the columns with the coordinates if their titles are unknown', async () => {
   const widget = await open()
-  await pick(lines('Hochwert;Rechtswert', '40,8136;-96,7026'))
-  await told('Location fields are invalid')
+  await selectFile(toCsv('Hochwert;Rechtswert', '40,8136;-96,7026'))
+  await expectMessage('Location fields are invalid')
   await userEvent.selectOptions(page.getByLabelText('latitude'), 'Hochwert')
   expect(widget.featureLayer).toBe(null)
   await userEvent.selectOptions(page.getByLabelText('longitude'), 'Rechtswert')
@@ -113,10 +113,10 @@ test('the user can select the columns with the coordinates if their titles are u
 })
 
 test.each([';', '\t'])(
-  'German column titles are recognized, also with %j as the separator',
+  'German column titles are recognized, even with %j as the separator',
   async (separator) => {
     const widget = await open()
-    await pick(lines(`Breite${separator}Laenge`, `40,8136${separator}-96,7026`))
+    await selectFile(toCsv(`Breite${separator}Laenge`, `40,8136${separator}-96,7026`))
     await expect.poll(() => widget.featureLayer?.graphics).toHaveLength(1)
   },
 )
@@ -130,27 +130,27 @@ test.each([
   ['a.csv', 'Lat,Lon\n1,"2', 'row 2 has an unclosed quotation mark'],
 ])('the file %s with the content %j is refused: %s', async (name, text, message) => {
   await open({ maxRowCount: '2' })
-  await pick(text, name)
-  await told(message)
+  await selectFile(text, name)
+  await expectMessage(message)
   await expect.element(button('Select a CSV')).toBeEnabled()
 })
 
 test('if the service limits its response, all points still get their areas', async () => {
-  const ask = globalThis.fetch
-  const cutOff = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
-    const response = await ask(address, options)
-    if (!String(address).includes('/0/query')) return response
-    const { features, ...answer } = await response.json()
+  const originalFetch = globalThis.fetch
+  const fetchSpy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, options) => {
+    const response = await originalFetch(url, options)
+    if (!String(url).includes('/0/query')) return response
+    const { features, ...rest } = await response.json()
     return Response.json({
-      ...answer,
+      ...rest,
       features: features.slice(0, 1),
       exceededTransferLimit: features.length > 1,
     })
   })
   const widget = await open()
-  await pick(lines('Lat,Lon', downtown, '40.8136,-96.7146'))
+  await selectFile(toCsv('Lat,Lon', downtown, '40.8136,-96.7146'))
   await expect.element(page.getByText('2/2 processed, 2 enriched')).toBeVisible()
-  cutOff.mockRestore()
+  fetchSpy.mockRestore()
   expect(widget.featureLayer!.graphics.map(({ attributes }) => attributes['NAME'])).toEqual([
     'Downtown',
     'Haymarket',
@@ -163,7 +163,7 @@ test('points are located and looked up correctly on a map in another coordinate 
   map.loadNow()
   await expect.poll(() => map.loaded).toBe(true)
   await openWidget<Widget>('DarUzuzur', { map, config: { enrichLayers: [districts] } })
-  await pick(lines('Lat,Lon', downtown, '40.8136,-96.7146'))
+  await selectFile(toCsv('Lat,Lon', downtown, '40.8136,-96.7146'))
   await expect.element(page.getByText('2/2 processed, 2 enriched')).toBeVisible()
   await expect.poll(() => map.extent.getWidth()).toBeLessThan(10_000)
   const { x, y } = map.extent.getCenter()
@@ -171,21 +171,21 @@ test('points are located and looked up correctly on a map in another coordinate 
 })
 
 test('Clear stops a lookup, and late responses have no effect', async () => {
-  const allAnswered = followRequests()
+  const waitForResponses = trackRequests()
   const widget = await open({
     enrichLayers: [
       { ...districts, id: 'late', url: districts.url.replace('/server/', '/switch/late:800/server/') },
     ],
   })
-  await pick(lines('Lat,Lon', downtown))
+  await selectFile(toCsv('Lat,Lon', downtown))
   await userEvent.click(button('Clear'))
   await expect.element(button('Select a CSV')).toBeEnabled()
   expect(widget.map.getLayer('csvLayer')).toBeFalsy()
   await userEvent.click(page.getByLabelText('Only Plot Points'))
-  await pick(lines('Lat,Lon', 'x,y'))
+  await selectFile(toCsv('Lat,Lon', 'x,y'))
   await expect.element(page.getByText('0/1 records have been located')).toBeVisible()
   await expect.element(button('Select a CSV')).toBeEnabled()
-  await allAnswered()
+  await waitForResponses()
   expect(widget.featureLayer!.graphics).toEqual([])
   await expect.element(button('Download')).not.toBeInTheDocument()
 })

@@ -3,7 +3,7 @@ import Point from 'corvane/geometry/Point'
 import { load } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
-import readRows, { OpenQuote, separatorOf } from 'corvane/layers/csv/readRows'
+import readRows, { detectSeparator, UnclosedQuoteError } from 'corvane/layers/csv/readRows'
 import readText from 'corvane/layers/csv/readText'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import nextTask from 'corvane/layers/features/nextTask'
@@ -15,7 +15,7 @@ import Message from 'kesto/controls/Message'
 import findLayersOnMap from 'kesto/findLayersOnMap'
 import { hidePopupOf } from 'kesto/utils/popups'
 import { numberFormat } from 'toolkit/formats'
-import formFor, { type Forms } from 'toolkit/formFor'
+import formFor, { type PluralForms } from 'toolkit/formFor'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
@@ -24,10 +24,10 @@ import { escapeHTML } from 'toolkit/template'
 import CsvTable from './CsvTable'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import defaults from './defaults'
-import LookupLine from './LookupLine'
+import LookupProgress from './LookupProgress'
 import locate, { type Issue } from './locate'
-import makeLayer, { addedFields, idField, spareField, writtenOf } from './makeLayer'
-import { itemsOf, layersOf, namesOf } from './mapLayers'
+import makeLayer, { addedFields, getOriginalAttributes, idField, spareField } from './makeLayer'
+import { getLayerItems, layersOf, namesOf } from './mapLayers'
 import type texts from './nls/strings.json'
 import showState from './showState'
 
@@ -45,7 +45,7 @@ const separators = [',', '\t', ' '.repeat(6), ';', '|']
 const webMercator = new SpatialReference(102100)
 
 /** After this many rows, the page gets a chance to redraw and respond to the user. */
-const part = 5000
+const rowsPerTask = 5000
 
 /** Shows the rows of a file as points on the map, and adds the attributes of the areas that contain them. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -58,10 +58,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   errorList: BadRecord[] = []
 
   private table: CsvTable | null = null
-  private lines: LookupLine[] = []
+  private lookups: LookupProgress[] = []
   /** Cancels the current work on the file. */
-  private work = new AbortController()
-  private drops: Handle | null = null
+  private abortController = new AbortController()
+  private dropListeners: Handle | null = null
   private selectButton = this.attached<HTMLButtonElement>('showFileDialogBtn')
   private clearButton = this.attached<HTMLButtonElement>('clearResultsBtn')
   private downloadButton = this.attached<HTMLButtonElement>('downloadResultsBtn')
@@ -75,18 +75,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { nls, config, folderUrl, map } = this
     const sample = escapeHTML(`${folderUrl}data/sample.csv`)
     showMarkup(this.attached('widgetDescription'), substitute({ sample }, nls.description))
-    const layers = itemsOf(map).flatMap(layersOf)
+    const layers = getLayerItems(map).flatMap(layersOf)
     const found = findLayersOnMap(config.enrichLayers.map(namesOf), layers, namesOf, map)
-    this.lines = config.enrichLayers.map((layer, index) => {
+    this.lookups = config.enrichLayers.map((layer, index) => {
       // Use the layer's current name and URL on the map.
       const { label, url } = found[index] ?? layer
-      const line = this.own(new LookupLine({ ...layer, label, url }, config, nls))
-      line.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())
-      return line
+      const lookup = this.own(new LookupProgress({ ...layer, label, url }, config, nls))
+      lookup.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())
+      return lookup
     })
     this.listen(this.selectButton, 'click', () => this.showFileDialog())
     this.listen(this.fileInput, 'change', () => this.fileSelected())
-    this.listen(this.form, 'change', () => this.plotAgain())
+    this.listen(this.form, 'change', () => this.replot())
     this.listen(this.form, 'submit', (event) => event.preventDefault())
     this.listen(this.clearButton, 'click', () => {
       this.clearCSVResults()
@@ -94,42 +94,42 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.listen(this.downloadButton, 'click', () => this.downloadCSVResults())
     this.listen(this.attached('enrichErrors'), 'click', () => this.showErrorTable())
-    this.own({ remove: () => this.letGo() })
+    this.own({ remove: () => this.cleanUp() })
     this._resetResults()
     this.clearButton.disabled = true
   }
 
   override onOpen(): void {
-    this.drops ??= this.takeDrops()
+    this.dropListeners ??= this.listenForDrops()
   }
 
   /** The points stay on the map, and a lookup in progress continues. */
   override onClose(): void {
-    this.drops?.remove()
-    this.drops = null
+    this.dropListeners?.remove()
+    this.dropListeners = null
   }
 
-  private letGo(): void {
+  private cleanUp(): void {
     this.onClose()
-    this.work.abort()
+    this.abortController.abort()
     this.removeLayer()
   }
 
   // The file
 
   /** Accepts files anywhere on the page, because the browser would otherwise leave the page to open them. */
-  private takeDrops(): Handle {
+  private listenForDrops(): Handle {
     const onFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
       if (event.dataTransfer?.types.includes('Files')) handle(event)
     }
-    const allow = onFiles((event) => event.preventDefault())
-    const take = onFiles((event) => this._handleCSVDrop(event))
+    const allowDrop = onFiles((event) => event.preventDefault())
+    const handleDrop = onFiles((event) => this._handleCSVDrop(event))
     return handles(
       // If a second tool of this kind is open, the file goes to the one that it is dropped on.
-      listen(this.domNode, 'drop', take),
-      listen(document, 'dragenter', allow),
-      listen(document, 'dragover', allow),
-      listen(document, 'drop', take),
+      listen(this.domNode, 'drop', handleDrop),
+      listen(document, 'dragenter', allowDrop),
+      listen(document, 'dragover', allowDrop),
+      listen(document, 'drop', handleDrop),
     )
   }
 
@@ -163,22 +163,22 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   async _processFiles([file]: File[]): Promise<void> {
     if (!file) return
-    await this.attempt(async (signal) => {
+    await this.runTask(async (signal) => {
       if (!/\.csv/i.test(file.name)) {
-        this.refuse(this.nls.error.notCSVFile)
+        this.rejectFile(this.nls.error.notCSVFile)
         return
       }
       const text = readText(await file.arrayBuffer())
       if (signal.aborted) return
       // Text files never contain this character, but images and workbooks do, whatever their names are.
-      if (text.includes('\0')) this.refuse(this.nls.error.notCSVFile)
+      if (text.includes('\0')) this.rejectFile(this.nls.error.notCSVFile)
       else await this._processCSVData(text)
     })
   }
 
   /** Cancels the previous task and starts another one. If that fails, shows the error. */
-  private async attempt(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
-    const signal = this.begin()
+  private async runTask(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const signal = this.beginTask()
     this.isBusy = true
     try {
       await task(signal)
@@ -187,63 +187,69 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.isBusy = false
       this.attached('results').hidden = true
       const { fetchingCSV, openQuote } = this.nls.error
-      const row = reason instanceof OpenQuote && substitute([reason.row], openQuote)
-      if (!row) console.error(reason)
-      this.tell(substitute([row || (reason as Error).message], fetchingCSV))
+      const quoteError = reason instanceof UnclosedQuoteError && substitute([reason.row], openQuote)
+      if (!quoteError) console.error(reason)
+      this.showMessage(substitute([quoteError || (reason as Error).message], fetchingCSV))
     }
   }
 
   private async _processCSVData(text: string): Promise<void> {
     const { nls, config } = this
     const { CSVEmptyFile, CSVNoRecords, tooManyRecords } = nls.error
-    const separator = separatorOf(text, separators)
+    const separator = detectSeparator(text, separators)
     const [heading = [], ...records] = text.length > 2 ? readRows(text, separator) : []
-    if (text.length <= 2) this.refuse(CSVEmptyFile)
-    else if (!records.length) this.refuse(CSVNoRecords)
+    if (text.length <= 2) this.rejectFile(CSVEmptyFile)
+    else if (!records.length) this.rejectFile(CSVNoRecords)
     else if (!(records.length <= Number.parseInt(String(config.maxRowCount), 10)))
-      this.refuse(substitute([config.maxRowCount], tooManyRecords))
+      this.rejectFile(substitute([config.maxRowCount], tooManyRecords))
     else {
       const added = addedFields(config).map(({ fieldName }) => fieldName)
-      const taken = [idField, spareField, config.intersectField, ...added]
+      const reservedNames = [idField, spareField, config.intersectField, ...added]
       this.table = new CsvTable(
         heading,
         records,
         separator,
-        (place) => substitute([place], nls.column),
-        taken,
+        (columnNumber) => substitute([columnNumber], nls.column),
+        reservedNames,
       )
-      this.offerColumns(this.table, this.table.findPlaces(config.latFields, config.longFields))
+      this.showColumnSelects(
+        this.table,
+        this.table.findCoordinateColumns(config.latFields, config.longFields),
+      )
       await this.plot(this.table)
     }
   }
 
-  private offerColumns({ columns }: CsvTable, places: [latitude: number, longitude: number]): void {
+  private showColumnSelects(
+    { columns }: CsvTable,
+    selectedColumns: [latitude: number, longitude: number],
+  ): void {
     for (const [index, select] of [this.latitude, this.longitude].entries()) {
       select.replaceChildren(
         new Option(),
-        ...columns.map(({ title }, place) => new Option(title, `${place}`)),
+        ...columns.map(({ title }, columnIndex) => new Option(title, `${columnIndex}`)),
       )
-      select.value = places[index]! < 0 ? '' : String(places[index])
+      select.value = selectedColumns[index]! < 0 ? '' : String(selectedColumns[index])
     }
     this.attached('columnsNode').hidden = false
   }
 
   // The points
 
-  private plotAgain(): void {
+  private replot(): void {
     const { table } = this
-    if (table && this.latitude.value && this.longitude.value) void this.attempt(() => this.plot(table))
+    if (table && this.latitude.value && this.longitude.value) void this.runTask(() => this.plot(table))
   }
 
   private async plot(table: CsvTable): Promise<void> {
-    const { map, nls, config, work } = this
-    const { signal } = work
+    const { map, nls, config, abortController } = this
+    const { signal } = abortController
     if (!this.latitude.value || !this.longitude.value) {
       this.clearCSVResults()
       // Let the user select the columns.
       this.table = table
       this.attached('columnsNode').hidden = false
-      this.tell(nls.error.invalidCoord, this.latitude.value ? this.longitude : this.latitude)
+      this.showMessage(nls.error.invalidCoord, this.latitude.value ? this.longitude : this.latitude)
       return
     }
     const results = this.attached('results')
@@ -252,33 +258,34 @@ export default class Widget extends BaseWidget<typeof texts> {
     // The button loses the focus when it is disabled.
     if ([document.body, this.selectButton].includes(document.activeElement as HTMLElement))
       results.focus({ preventScroll: true })
-    this.say('resultsLoading', nls.results.csvLoaded, table.length)
-    this.show('resultsLoading', 'complete')
+    this.showCounts('resultsLoading', nls.results.csvLoaded, table.length)
+    this.showProgress('resultsLoading', 'complete')
     const isInDegrees = new FormData(this.form).get('rdProjection') === 'latlon'
     const points: Graphic[] = []
     await load(map.spatialReference)
     for (let row = 0; row < table.length; row++) {
-      if (row % part === 0) {
-        this.say('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
+      if (row % rowsPerTask === 0) {
+        this.showCounts('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
         await nextTask()
         if (signal.aborted) return
       }
       const latitude = table.cell(row, Number(this.latitude.value)) ?? ''
       const longitude = table.cell(row, Number(this.longitude.value)) ?? ''
-      const place = locate(latitude, longitude, isInDegrees)
-      if (typeof place === 'string') this.errorList.push({ row: row + 2, issue: place, latitude, longitude })
+      const position = locate(latitude, longitude, isInDegrees)
+      if (typeof position === 'string')
+        this.errorList.push({ row: row + 2, issue: position, latitude, longitude })
       else {
         const attributes = {
           ...table.attributesOf(row),
           [idField]: row + 1,
           [config.intersectField]: config.valueOut,
         }
-        points.push(new Graphic(new Point(place, webMercator), null, attributes))
+        points.push(new Graphic(new Point(position, webMercator), null, attributes))
       }
     }
-    this.say('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
-    this.show('resultsPlotting', 'complete')
-    this.say('enrichErrors', nls.results.recordsError, this.errorList.length)
+    this.showCounts('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
+    this.showProgress('resultsPlotting', 'complete')
+    this.showCounts('enrichErrors', nls.results.recordsError, this.errorList.length)
     this.attached('messagesNode').hidden = this.attached('enrichErrors').hidden = !this.errorList.length
     this.attached('enrichErrors').scrollIntoView({ block: 'nearest' })
     this.removeLayer()
@@ -294,9 +301,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _zoomToData(points: Graphic[]): void {
     if (!points.length || this.state === 'closed') return
-    const all = new Multipoint(webMercator)
-    for (const { geometry } of points) all.addPoint(geometry as Point)
-    goTo(this.map, all, { expand: 1.05 }).catch((error) => {
+    const multipoint = new Multipoint(webMercator)
+    for (const { geometry } of points) multipoint.addPoint(geometry as Point)
+    goTo(this.map, multipoint, { expand: 1.05 }).catch((error) => {
       if (!this.map.destroyed) console.error(error)
     })
   }
@@ -304,20 +311,20 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Looking up areas
 
   private _enrichData(points: Graphic[]): void {
-    for (const line of this.lines) line.start(points, this.work.signal)
-    if (!this.lines.length) this._syncComplete()
+    for (const lookup of this.lookups) lookup.start(points, this.abortController.signal)
+    if (!this.lookups.length) this._syncComplete()
   }
 
   /** Called when a lookup has finished or failed. */
   private _syncComplete(): void {
-    if (this.lines.some(({ state }) => state === 'processing')) return
+    if (this.lookups.some(({ state }) => state === 'processing')) return
     this.isBusy = false
-    this.downloadButton.hidden = this.lines.some(({ state }) => state === 'error')
+    this.downloadButton.hidden = this.lookups.some(({ state }) => state === 'error')
   }
 
   downloadCSVResults(): void {
     const { featureLayer, table } = this
-    const datas = featureLayer!.graphics.map((point) => writtenOf(point, table!))
+    const datas = featureLayer!.graphics.map((point) => getOriginalAttributes(point, table!))
     void CSVUtils.exportCSVFromFeatureLayer(this.nls.savingCSV, featureLayer!, { fromClient: true, datas })
   }
 
@@ -338,11 +345,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     list.scrollIntoView({ block: 'nearest' })
   }
 
-  private begin(): AbortSignal {
-    this.work.abort()
-    this.work = new AbortController()
+  private beginTask(): AbortSignal {
+    this.abortController.abort()
+    this.abortController = new AbortController()
     this._resetResults()
-    return this.work.signal
+    return this.abortController.signal
   }
 
   private _resetResults(): void {
@@ -351,14 +358,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.downloadButton.hidden = true
     for (const name of ['messagesNode', 'enrichErrors', 'enrichErrorsList']) this.attached(name).hidden = true
     this.attached('enrichErrors').ariaExpanded = 'false'
-    this.say('resultsLoading', csvLoaded, 0)
-    this.say('resultsPlotting', recordsPlotted, 0, 0)
-    for (const name of ['resultsLoading', 'resultsPlotting'] as const) this.show(name, 'processing')
-    for (const line of this.lines) line.reset()
+    this.showCounts('resultsLoading', csvLoaded, 0)
+    this.showCounts('resultsPlotting', recordsPlotted, 0, 0)
+    for (const name of ['resultsLoading', 'resultsPlotting'] as const) this.showProgress(name, 'processing')
+    for (const lookup of this.lookups) lookup.reset()
   }
 
   clearCSVResults(): void {
-    this.begin()
+    this.beginTask()
     this.removeLayer()
     this.table = null
     this.attached('columnsNode').hidden = this.attached('results').hidden = true
@@ -373,25 +380,25 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.featureLayer = null
   }
 
-  private refuse(message: string): void {
+  private rejectFile(message: string): void {
     this.clearCSVResults()
-    this.tell(message)
+    this.showMessage(message)
   }
 
   /** Shows a message. When it is closed, the focus returns to a control of the form. */
-  private tell(message: string, next: HTMLElement = this.selectButton): void {
-    next.focus()
+  private showMessage(message: string, focusTarget: HTMLElement = this.selectButton): void {
+    focusTarget.focus()
     new Message({ text: message })
   }
 
-  private say(place: string, text: string | Forms, ...counts: number[]): void {
-    this.attached(place).textContent = substitute(
+  private showCounts(attachPoint: string, text: string | PluralForms, ...counts: number[]): void {
+    this.attached(attachPoint).textContent = substitute(
       counts.map((count) => numberFormat({}).format(count)),
       formFor(counts[0]!, text),
     )
   }
 
-  private show(place: 'resultsLoading' | 'resultsPlotting', state: 'processing' | 'complete'): void {
-    showState(this.attached(`${place}Image`), state, this.nls)
+  private showProgress(name: 'resultsLoading' | 'resultsPlotting', state: 'processing' | 'complete'): void {
+    showState(this.attached(`${name}Image`), state, this.nls)
   }
 }

@@ -1,4 +1,4 @@
-import { latitudes, longitudes } from 'rules/places/table'
+import { latitudeNames, longitudeNames } from 'rules/places/table'
 import config from './config.json'
 
-export default { ...config, latFields: latitudes, longFields: longitudes }
+export default { ...config, latFields: latitudeNames, longFields: longitudeNames }

@@ -1,4 +1,4 @@
-import areaTest from 'corvane/geometry/areaTest'
+import createAreaTest from 'corvane/geometry/createAreaTest'
 import Multipoint from 'corvane/geometry/Multipoint'
 import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
@@ -23,7 +23,7 @@ export default class LayerQueryDetails {
   /** A point in two areas counts twice. */
   numberOfHits = 0
   /** False if the service has more areas than it returned. */
-  isWhole = true
+  hasAllAreas = true
 
   constructor(
     private layer: EnrichLayer,
@@ -40,12 +40,12 @@ export default class LayerQueryDetails {
     while (!this.isComplete()) {
       const start = this.requestComplete
       const batch = this.points.slice(start, start + this.options.batchSize)
-      const areas: FeatureSet[] = []
-      const pages = readPages(this.layer.url, queryOf(batch), { signal })
-      for await (const page of pages) areas.push(page)
+      const areaPages: FeatureSet[] = []
+      const pages = readPages(this.layer.url, createQuery(batch), { signal })
+      for await (const page of pages) areaPages.push(page)
       signal.throwIfAborted()
-      this.isWhole &&= pages.isWhole
-      for (const page of areas) this.apply(page, batch)
+      this.hasAllAreas &&= pages.isComplete
+      for (const page of areaPages) this.apply(page, batch)
       this.requestComplete += batch.length
       onProgress()
       await nextTask()
@@ -54,25 +54,25 @@ export default class LayerQueryDetails {
 
   private apply({ features, fields }: FeatureSet, batch: Graphic[]): void {
     const { intersectField, valueIn } = this.options
-    const own = withLayerFieldNames(this.layer, fields)
+    const layer = withLayerFieldNames(this.layer, fields)
     const areas = features.flatMap(({ geometry, attributes }) =>
-      geometry instanceof Polygon ? [{ holds: areaTest(geometry), attributes }] : [],
+      geometry instanceof Polygon ? [{ contains: createAreaTest(geometry), attributes }] : [],
     )
     for (const point of batch) {
-      const around = areas.filter(({ holds }) => holds(point.geometry as Point))
-      for (const { attributes } of around) {
+      const containingAreas = areas.filter(({ contains }) => contains(point.geometry as Point))
+      for (const { attributes } of containingAreas) {
         for (const [index, { fieldName }] of this.layer.fields.entries()) {
-          const value = attributes[own.fields[index]!.fieldName]
+          const value = attributes[layer.fields[index]!.fieldName]
           if (value != null && value !== '') point.attributes[fieldName] = value
         }
       }
-      if (around.length) point.setAttributes({ ...point.attributes, [intersectField]: valueIn })
-      this.numberOfHits += around.length
+      if (containingAreas.length) point.setAttributes({ ...point.attributes, [intersectField]: valueIn })
+      this.numberOfHits += containingAreas.length
     }
   }
 }
 
-function queryOf(batch: Graphic[]): Query {
+function createQuery(batch: Graphic[]): Query {
   const { spatialReference } = batch[0]!.geometry!
   const geometry = new Multipoint(spatialReference)
   for (const point of batch) geometry.addPoint(point.geometry as Point)

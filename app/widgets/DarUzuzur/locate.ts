@@ -13,8 +13,8 @@ export default function locate(
   const coordinates = coordinatesIn(latitude, longitude)
   if (typeof coordinates === 'string') return coordinates
   const [x, y] = coordinates
-  const [east, north] = isInDegrees ? [x, y] : xyToLngLat(x, y, true)
+  const [lng, lat] = isInDegrees ? [x, y] : xyToLngLat(x, y, true)
   // In Web Mercator, the poles are infinitely far away.
-  if (!(Math.abs(east) <= 180 && Math.abs(north) < 90)) return 'nowhere'
+  if (!(Math.abs(lng) <= 180 && Math.abs(lat) < 90)) return 'nowhere'
   return isInDegrees ? lngLatToXY(x, y) : [x, y]
 }

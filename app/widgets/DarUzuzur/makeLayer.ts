@@ -13,7 +13,7 @@ export const idField = '__OBJECTID'
 /** This column is always empty, but programs that read exported files may rely on it. */
 export const spareField = 'Out'
 
-/** The fields that the layers add to the points. Of those with the same name, the first sets title and position. */
+/** The fields that the layers add to the points. If several have the same name, only the first one is listed. */
 export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   const fields = enrichLayers.flatMap(({ fields }) => fields)
   const isFirst = ({ fieldName }: EnrichField, index: number) =>
@@ -22,7 +22,7 @@ export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
 }
 
 /** A point's attributes, with the original texts of the file. */
-export function writtenOf({ attributes }: Graphic, table: CsvTable): Record<string, unknown> {
+export function getOriginalAttributes({ attributes }: Graphic, table: CsvTable): Record<string, unknown> {
   return { ...attributes, ...table.textsOf(Number(attributes[idField]) - 1) }
 }
 
@@ -34,7 +34,7 @@ export default function makeLayer(
   nls: typeof texts,
 ): FeatureLayer {
   const { intersectField, valueIn, valueOut } = config
-  const text = (name: string, alias = name) => ({ name, alias, type: 'corvaneFieldTypeString' })
+  const textField = (name: string, alias = name) => ({ name, alias, type: 'corvaneFieldTypeString' })
   const definition = {
     name: 'CSV Layer',
     type: 'Feature Layer',
@@ -46,21 +46,26 @@ export default function makeLayer(
     fields: [
       { name: idField, alias: nls.rowNumber, type: 'corvaneFieldTypeOID', editable: false },
       ...table.columns.map(({ name, title, values }) => ({
-        ...text(name, title),
+        ...textField(name, title),
         ...(values.kind === 'number' && { type: 'corvaneFieldTypeDouble' }),
       })),
-      text(intersectField),
-      { ...text(spareField, 'GLProcessed'), editable: false },
-      ...addedFields(config).map(({ fieldName, label }) => text(fieldName, label)),
+      textField(intersectField),
+      { ...textField(spareField, 'GLProcessed'), editable: false },
+      ...addedFields(config).map(({ fieldName, label }) => textField(fieldName, label)),
     ],
   }
-  const [within, outside] = [config.SymbolWithin, config.SymbolOutside].map((symbol) => fromJson(symbol))
-  const renderer = new UniqueValueRenderer(outside!, intersectField)
-  renderer.addValue({ value: valueIn, symbol: within!, label: `${intersectField}: ${valueIn}` })
-  renderer.addValue({ value: valueOut, symbol: outside!, label: `${intersectField}: ${valueOut}` })
+  const [insideSymbol, outsideSymbol] = [config.SymbolWithin, config.SymbolOutside].map((symbol) =>
+    fromJson(symbol),
+  )
+  const renderer = new UniqueValueRenderer(outsideSymbol!, intersectField)
+  renderer.addValue({ value: valueIn, symbol: insideSymbol!, label: `${intersectField}: ${valueIn}` })
+  renderer.addValue({ value: valueOut, symbol: outsideSymbol!, label: `${intersectField}: ${valueOut}` })
   const layer = new FeatureLayer({ layerDefinition: definition }, { id: 'csvLayer' })
   layer.setInfoTemplate(
-    new InfoTemplate({ title: '', content: (point) => describe(writtenOf(point, table), layer, nls) }),
+    new InfoTemplate({
+      title: '',
+      content: (point) => createPopupContent(getOriginalAttributes(point, table), layer, nls),
+    }),
   )
   layer.setRenderer(renderer)
   for (const point of points) layer.add(point)
@@ -68,9 +73,9 @@ export default function makeLayer(
 }
 
 /** Fields that only have a meaning for the software that created the data. */
-const hidden = /^(stretched value|[ft]node_|[lr]?poly_|subclass_?|rings_n?ok|(?!.*_i.).*_i)$/i
+const hiddenFields = /^(stretched value|[ft]node_|[lr]?poly_|subclass_?|rings_n?ok|(?!.*_i.).*_i)$/i
 
-function describe(
+function createPopupContent(
   attributes: Record<string, unknown>,
   { fields }: FeatureLayer,
   nls: typeof texts,
@@ -78,7 +83,7 @@ function describe(
   const content = make('div')
   const table = make('table')
   for (const { name, alias } of fields) {
-    if (name === spareField || hidden.test(name)) continue
+    if (name === spareField || hiddenFields.test(name)) continue
     const row = table.insertRow()
     row.insertCell().textContent = `${alias}: `
     Object.assign(row.insertCell(), { dir: 'auto', textContent: String(attributes[name] ?? '') })

@@ -31,9 +31,9 @@ export interface ServiceItem {
 }
 
 /** The web map's layers, without descriptions by their services. */
-export function itemsOf({ itemInfo }: CorvaneMap): (LayerItem | ServiceItem)[] {
+export function getLayerItems({ itemInfo }: CorvaneMap): (LayerItem | ServiceItem)[] {
   const { operationalLayers = [] } = (itemInfo?.itemData ?? {}) as WebMapJSON
-  return operationalLayers.flatMap((entry) => itemOf(entry) ?? [])
+  return operationalLayers.flatMap((entry) => toLayerItem(entry) ?? [])
 }
 
 export function layersOf(item: LayerItem | ServiceItem): LayerItem[] {
@@ -48,7 +48,7 @@ export function isService(item: LayerItem | ServiceItem): item is ServiceItem {
   return item.type === 'Service' || item.type === 'MapService'
 }
 
-function itemOf(entry: OperationalLayerEntry): LayerItem | ServiceItem | null {
+function toLayerItem(entry: OperationalLayerEntry): LayerItem | ServiceItem | null {
   const { id = '', title: label = '', url = '', layerType, featureCollection } = entry
   const layer = entry.layerObject as
     | { type?: string; layerInfos?: { id: number; name: string }[] }

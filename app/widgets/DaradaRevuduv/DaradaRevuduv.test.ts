@@ -28,13 +28,14 @@ function click(map: CorvaneMap, mapPoint: Point): void {
   map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'mouse' } as never)
 }
 
-async function told(text: string): Promise<void> {
+async function expectMessage(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-const choose = (text: string) => userEvent.selectOptions(page.getByLabelText(nls.chooseALayer).first(), text)
+const selectLayer = (text: string) =>
+  userEvent.selectOptions(page.getByLabelText(nls.chooseALayer).first(), text)
 
 test('only a single feature that is visible on the map can be selected', async () => {
   const { map, widget } = await open()
@@ -42,46 +43,46 @@ test('only a single feature that is visible on the map can be selected', async (
   const { features } = await signs.queryFeatures({ where: '1=1', returnGeometry: true })
   const { geometry } = features[0]!
   const { x, y } = geometry as Point
-  await choose('Signs')
+  await selectLayer('Signs')
   signs.setDefinitionExpression('1=0')
-  const at = new Point(x, y, map.spatialReference)
-  click(map, at)
-  await told(nls.noFeatureSelected)
+  const point = new Point(x, y, map.spatialReference)
+  click(map, point)
+  await expectMessage(nls.noFeatureSelected)
   signs.setDefinitionExpression(null)
   // When zoomed out, a click hits several features.
   await map.setLevel(8)
-  click(map, at)
-  await told(nls.manyFeaturesSelected)
+  click(map, point)
+  await expectMessage(nls.manyFeaturesSelected)
   expect(widget.selectFeatureDialog.selectionToolbar!._geometryType).toBe('point')
-  await choose('Hydrants')
+  await selectLayer('Hydrants')
   const service = new QueryTask(`${services}/server/rest/services/Hydrants/MapServer/0`)
   const found = await service.execute(new Query({ where: '1=1', returnGeometry: true }))
   const hydrants = map.getLayer('hydrants') as OrluneDynamicMapServiceLayer
   hydrants.setVisibleLayers([-1])
   click(map, found.features[0]!.geometry as Point)
-  await told(nls.noFeatureSelected)
+  await expectMessage(nls.noFeatureSelected)
 })
 
 test('a message appears if a service fails, or if the map lacks a layer', async () => {
-  const gone = { ...config.layers![0]!, id: 'gone', label: 'Gone', alias: 'Gone', url: `${services}/gone` }
-  const { map, widget } = await open({ layers: [...config.layers!, gone] })
+  const missing = { ...config.layers![0]!, id: 'gone', label: 'Gone', alias: 'Gone', url: `${services}/gone` }
+  const { map, widget } = await open({ layers: [...config.layers!, missing] })
   await expect.element(page.getByText('Not on this map: Gone')).toBeVisible()
   expect([...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)).not.toContain('Gone')
-  await choose('Hydrants')
-  const ask = globalThis.fetch
-  const failing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
-    return /identify/.test(String(address)) ? new Response('', { status: 500 }) : ask(address, options)
+  await selectLayer('Hydrants')
+  const originalFetch = globalThis.fetch
+  const fetchSpy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, options) => {
+    return /identify/.test(String(url)) ? new Response('', { status: 500 }) : originalFetch(url, options)
   })
   click(map, new Point(-96.7, 40.81, { wkid: 4326 }))
-  await told(nls.errorIdentify)
-  failing.mockRestore()
+  await expectMessage(nls.errorIdentify)
+  fetchSpy.mockRestore()
   map.removeLayer(map.getLayer('signs')!)
-  await choose('Signs')
-  await told(nls.errorMapService)
+  await selectLayer('Signs')
+  await expectMessage(nls.errorMapService)
 })
 
 test('features that are stored in the web map can be reported like any others', async () => {
-  const part = (geometryType: string, geometry: object) => ({
+  const createLayer = (geometryType: string, geometry: object) => ({
     layerDefinition: {
       geometryType: `corvaneGeometry${geometryType}`,
       objectIdField: 'ID',
@@ -92,7 +93,7 @@ test('features that are stored in the web map can be reported like any others', 
   const bench = { x: 5, y: 5, spatialReference: { wkid: 102100 } }
   const far = [0, 8e6]
   const path = { paths: [[far, [1e6, 8e6]]], spatialReference: { wkid: 102100 } }
-  const layers = [part('Polyline', path), part('Point', bench)]
+  const layers = [createLayer('Polyline', path), createLayer('Point', bench)]
   const notes = {
     id: 'notes',
     title: 'Notes',
@@ -103,7 +104,7 @@ test('features that are stored in the web map can be reported like any others', 
     { layers: [{ ...notes, label: 'Notes', alias: 'Notes', show: true }] },
     { baseMap: {}, operationalLayers: [notes] },
   )
-  await choose('Notes')
+  await selectLayer('Notes')
   click(map, new Point(bench))
   await expect.poll(() => widget.selectFeatureDialog.infoWindowContent).toBeTruthy()
 })
@@ -112,14 +113,14 @@ test('switching tabs resets the form, and a closed widget no longer takes clicks
   const { map, widget } = await open()
   const { addPoint } = jsapi.toolbars.draw
   expect(map.showInfoWindowOnClick).toBe(false)
-  await choose('Signs')
+  await selectLayer('Signs')
   expect(jsapi.toolbars.draw.addPoint).toBe(nls.selectFeatureMapPoint)
   const tool = widget.selectFeatureDialog.selectionToolbar!
   await userEvent.click(page.getByRole('tab', { name: nls.draw }))
   expect([tool._geometryType, map.showInfoWindowOnClick]).toEqual([null, true])
   await userEvent.click(page.getByRole('tab', { name: nls.select }))
   expect(widget.selectFeatureDialog.selectLayer.value).toBe('')
-  await choose('Signs')
+  await selectLayer('Signs')
   widget.setState('closed')
   widget.onClose()
   expect([tool._geometryType, map.showInfoWindowOnClick, jsapi.toolbars.draw.addPoint]).toEqual([
@@ -138,9 +139,9 @@ test('if the configured layers aren’t on this map, the map’s own layers are 
     url: `${services}/counties`,
   }
   const { widget } = await open({ layers: [counties] })
-  const offered = [...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)
-  expect(offered).toContain('Signs')
-  expect(offered).not.toContain('Counties')
+  const labels = [...widget.selectFeatureDialog.selectLayer.options].map(({ text }) => text)
+  expect(labels).toContain('Signs')
+  expect(labels).not.toContain('Counties')
 })
 
 test('a message appears if no service is configured', async () => {

@@ -38,14 +38,14 @@ export default class DrawErrorDialog extends ReportDialog {
   }
 
   /** Does nothing, because the user first has to select a drawing tool. */
-  override arm(): void {}
+  override activate(): void {}
 
-  override disarm(): void {
+  override deactivate(): void {
     this.drawBox.reset()
   }
 
   protected override showLayer(layer: ReportLayer | undefined): void {
-    if (!layer) this.disarm()
+    if (!layer) this.deactivate()
     this.attached('drawErrorInstructionsNode').hidden = !layer
   }
 }

@@ -1,8 +1,8 @@
 import type Graphic from 'corvane/graphic'
-import type { KeptReport } from 'corvane/tasks/vettra/deliverReport'
+import type { UnsavedReport } from 'corvane/tasks/vettra/deliverReport'
 import ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
 import ReviewerLifecycle from 'corvane/tasks/vettra/ReviewerLifecycle'
-import keepWork, { type Kept } from 'corvane/unsaved/keepWork'
+import trackWork, { type TrackedWork } from 'corvane/unsaved/trackWork'
 import { withoutQuery } from 'corvane/urlUtils'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import tokenUtils from 'kesto/tokenUtils'
@@ -42,14 +42,17 @@ const template = `
 </form>`
 
 /** The form to describe an error. It is in a pop-up at the error's location. */
-export default class InfoWindowContent extends Control<{ 'report-submit': [ReviewerAttributes]; left: [] }> {
+export default class InfoWindowContent extends Control<{
+  'report-submit': [ReviewerAttributes]
+  'sign-out': []
+}> {
   reviewerAttributes = new ReviewerAttributes()
   /** Whether the report is being sent. If that fails, the form is needed again. */
-  isSent = false
-  /** Whether an attempt to send the report has failed. It may have reached the service anyway. */
-  isUnsure = false
+  isSending = false
+  /** Whether sending has failed. The report may have reached the service anyway. */
+  hasFailed = false
   /** Whether the author has signed out. The report is kept for them, and no one else gets to see it. */
-  isLeft = false
+  isSignedOut = false
   onReportSubmit = this.hook<[record: ReviewerAttributes]>('report-submit')
 
   #status = this.attached<HTMLSelectElement>('statusNode')
@@ -57,52 +60,52 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
   #severity = this.attached<HTMLSelectElement>('severityNode')
   #reportedBy = this.attached<HTMLInputElement>('reportedByNode')
   /** Keeps the report from the first input on, until it has been sent or is discarded. */
-  #kept: Kept | null = null
+  #savedWork: TrackedWork | null = null
   /** The user who was signed in when the report was written or, later, sent. */
   #userId: string | undefined
 
   constructor(private options: FormOptions) {
     super({ template, texts: options, baseClass: 'vqs-feature-info-window' })
     const { nls, title, layerName, includeReportedBy, sessionId } = options
-    const list = title === nls.select ? 'selectReviewStatus' : 'drawReviewStatus'
+    const statusKey = title === nls.select ? 'selectReviewStatus' : 'drawReviewStatus'
     for (const [key, text] of Object.entries(nls))
-      if (key.includes(list)) this.#status.add(new Option(text, text))
+      if (key.includes(statusKey)) this.#status.add(new Option(text, text))
     this.attached('layerNode').textContent = layerName
     this.attached('reportedByRow').hidden = includeReportedBy === 'logon' || includeReportedBy === 'default'
     this.#reportedBy.required = includeReportedBy === 'user'
     const { REVIEWED: lifecycleStatus } = ReviewerLifecycle
-    const said = { resourceName: layerName, severity: 5, lifecycleStatus, sessionId }
-    Object.assign(this.reviewerAttributes, said)
+    const initial = { resourceName: layerName, severity: 5, lifecycleStatus, sessionId }
+    Object.assign(this.reviewerAttributes, initial)
     this.listen(this.domNode, 'submit', (event) => {
       event.preventDefault()
       this.#submit()
     })
-    this.listen(this.domNode, 'input', () => this.#keep())
+    this.listen(this.domNode, 'input', () => this.#saveWork())
     // Keep a drawn shape even before anything is entered.
-    if (title === nls.draw) this.#keep()
+    if (title === nls.draw) this.#saveWork()
   }
 
   /** The report as it can be sent, even by another page. */
-  get report(): Omit<KeptReport, 'user' | 'address'> {
+  get report(): Omit<UnsavedReport, 'user' | 'address'> {
     const { graphic, title, nls } = this.options
     return {
       kind: 'report',
-      attributes: JSON.parse(this.#read().toJSON()),
+      attributes: JSON.parse(this.#readForm().toJSON()),
       graphic: graphic.toJson(),
       isFeature: title === nls.select,
-      isUnsure: this.isUnsure || this.isSent,
-      isDraft: !this.isUnsure && !this.isSent,
+      isUnsure: this.hasFailed || this.isSending,
+      isDraft: !this.hasFailed && !this.isSending,
     }
   }
 
   override destroy(): void {
-    if (!this.isLeft) this.#kept?.remove()
+    if (!this.isSignedOut) this.#savedWork?.remove()
     super.destroy()
   }
 
   /** The service has the report, so it no longer has to be kept. */
-  arrived(): void {
-    this.#kept?.remove()
+  finish(): void {
+    this.#savedWork?.remove()
     this.destroy()
   }
 
@@ -125,41 +128,41 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
   }
 
   #submit(): void {
-    if (!this.isFormValid() || !this.#keep().maySend()) return
-    this.#userId = this.#findUser()
-    this.onReportSubmit(this.#read())
+    if (!this.isFormValid() || !this.#saveWork().canSend()) return
+    this.#userId = this.#getUserId()
+    this.onReportSubmit(this.#readForm())
   }
 
-  #keep(): Kept {
-    if (!this.#kept) this.#userId = this.#findUser()
-    this.#kept ??= keepWork<KeptReport>({
+  #saveWork(): TrackedWork {
+    if (!this.#savedWork) this.#userId = this.#getUserId()
+    this.#savedWork ??= trackWork<UnsavedReport>({
       address: withoutQuery(this.options.vqsUrl!),
       read: () => this.report,
-      letGo: () => {
-        this.isLeft = true
-        this.emit('left')
+      release: () => {
+        this.isSignedOut = true
+        this.emit('sign-out')
       },
     })
-    return this.#kept
+    return this.#savedWork
   }
 
-  #read(): ReviewerAttributes {
+  #readForm(): ReviewerAttributes {
     const record = this.reviewerAttributes
     record.notes = this.#notes.value.trim()
     record.reviewStatus = this.#status.value
     record.severity = this.#severity.value
-    record.reviewTechnician = this.#reporter() || null
+    record.reviewTechnician = this.#getReporterName() || null
     return record
   }
 
   /** The name in the report. If it comes from the sign-in, it is missing for users who aren't signed in. */
-  #reporter(): string | undefined {
+  #getReporterName(): string | undefined {
     const { includeReportedBy, defaultUserName } = this.options
     if (includeReportedBy === 'default') return defaultUserName
     return includeReportedBy === 'logon' ? this.#userId : this.#reportedBy.value.trim()
   }
 
-  #findUser(): string | undefined {
+  #getUserId(): string | undefined {
     const url = portalUrlUtils.getStandardPortalUrl(this.options.portalUrl)
     return tokenUtils.getPortalCredential(url)?.userId
   }

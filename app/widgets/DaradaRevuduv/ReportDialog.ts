@@ -17,7 +17,7 @@ import InfoWindowContent from './InfoWindowContent'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
 import type { ReportLayer } from './ReportConfig'
-import { type OfferedLayer, offeredLayers } from './reportLayers'
+import { type SelectableLayer, selectableLayers } from './reportLayers'
 
 export interface DialogOptions {
   config: ReportConfig
@@ -27,7 +27,7 @@ export interface DialogOptions {
   /** The pop-up for the form, which replaces the map's own. */
   popup: Popup
   /** The forms that are waiting until the current one is closed, with functions to show them. */
-  waiting: Map<InfoWindowContent, () => void>
+  waitingForms: Map<InfoWindowContent, () => void>
 }
 
 interface Events {
@@ -48,15 +48,14 @@ export default abstract class ReportDialog extends Control<Events> {
 
   /** The tab's title, and the event to fire when its form opens. */
   protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
-  private layers: OfferedLayer[]
+  private layers: SelectableLayer[]
   #url = ''
   #sessionId = 1
-  #hold: Handle | null = null
+  #popupHandle: Handle | null = null
   /** While the form is open, clicks on the map don't open other pop-ups in its place. */
   #clicks: Clicks | null = null
   #shownAt = 0
-  /** The number of reports that are being sent. */
-  #sending = 0
+  #sendingCount = 0
 
   constructor(
     protected options: DialogOptions,
@@ -64,11 +63,11 @@ export default abstract class ReportDialog extends Control<Events> {
     baseClass: string,
   ) {
     super({ template, texts: options, baseClass })
-    this.layers = offeredLayers(options.map, options.config.layers)
+    this.layers = selectableLayers(options.map, options.config.layers)
     for (const { id, alias } of this.layers) this.selectLayer.add(new Option(alias, id))
-    this.listen(this.selectLayer, 'change', () => this.chooseLayer())
-    this.own(options.popup.on('hide', () => this.#hidden()))
-    this.own({ remove: () => this.#giveBack() })
+    this.listen(this.selectLayer, 'change', () => this.updateLayer())
+    this.own(options.popup.on('hide', () => this.#handleHide()))
+    this.own({ remove: () => this.#releaseMap() })
   }
 
   setVqsUrl(url: string): void {
@@ -83,41 +82,41 @@ export default abstract class ReportDialog extends Control<Events> {
   /** Starts again, without a layer. */
   reset(): void {
     this.selectLayer.value = ''
-    this.chooseLayer()
+    this.updateLayer()
   }
 
   /** Takes the map's clicks if a layer is selected. Tools that were activated after `time` have priority. */
-  abstract arm(time?: number): void
-  abstract disarm(): void
+  abstract activate(time?: number): void
+  abstract deactivate(): void
   /** Updates the dialog after a selection. `layer` is undefined if none is selected, or if the map lacks it. */
   protected abstract showLayer(layer: ReportLayer | undefined): void
 
-  protected get layer(): OfferedLayer | undefined {
+  protected get layer(): SelectableLayer | undefined {
     // Use the index, because layers of different maps may have the same ID. The first option stands for no layer.
     return this.layers[this.selectLayer.selectedIndex - 1]
   }
 
   /** The selected layer on the map. If its features are stored in the web map, it may consist of several layers. */
-  protected get drawn(): Layer[] {
+  protected get mapLayers(): Layer[] {
     const { layer, options } = this
     const { map } = options
     const { entry } = layer ?? {}
     // Without a web map, only the ID is known.
     const id = entry?.id ?? (map.itemInfo ? '' : (layer?.id ?? ''))
     const parts = entry?.featureCollection?.layers ?? []
-    return [id, ...parts.map((part) => part.id ?? '')].flatMap((one) => map.getLayer(one) ?? [])
+    return [id, ...parts.map((part) => part.id ?? '')].flatMap((layerId) => map.getLayer(layerId) ?? [])
   }
 
-  private chooseLayer(): void {
+  private updateLayer(): void {
     const { layer } = this
-    const isThere = !layer || this.drawn.length > 0
-    this.showLayer(isThere ? layer : undefined)
-    if (!isThere) this.emit('error', this.options.nls.errorMapService)
+    const isOnMap = !layer || this.mapLayers.length > 0
+    this.showLayer(isOnMap ? layer : undefined)
+    if (!isOnMap) this.emit('error', this.options.nls.errorMapService)
   }
 
   /** Opens the form for a feature or location, and sends the report. */
   protected report(graphic: Graphic, time?: number): void {
-    const { config, nls, portalUrl, popup, waiting } = this.options
+    const { config, nls, portalUrl, popup, waitingForms } = this.options
     const { includeReportedBy, defaultUserName } = config
     const form = new InfoWindowContent({
       nls,
@@ -131,111 +130,111 @@ export default abstract class ReportDialog extends Control<Events> {
       layerName: this.layer?.alias ?? '',
     })
     form.on('report-submit', () => void this.#send(form, graphic))
-    form.on('left', () => {
-      if (waiting.delete(form)) form.destroy()
+    form.on('sign-out', () => {
+      if (waitingForms.delete(form)) form.destroy()
       else if (this.infoWindowContent === form) popup.close()
     })
-    this.#show(form, graphic, time)
+    this.#showForm(form, graphic, time)
   }
 
   /** Shows a form. If another one is open, waits until the user has finished that. */
-  #show(form: InfoWindowContent, graphic: Graphic, time = performance.now()): void {
-    const { popup, map, nls, waiting } = this.options
+  #showForm(form: InfoWindowContent, graphic: Graphic, time = performance.now()): void {
+    const { popup, map, nls, waitingForms } = this.options
     if (popup.isShowing) {
-      waiting.set(form, () => this.#show(form, graphic, time))
+      waitingForms.set(form, () => this.#showForm(form, graphic, time))
       this.#bringIntoView(popup.location!)
       this.emit(this.tab.event)
       return
     }
-    const place = anchorOf(graphic.geometry!)
+    const anchor = anchorOf(graphic.geometry!)
     this.infoWindowContent = form
     this.#clicks = takeClicks(map, () => handles(), { time })
-    this.#hold = handles(MapManager.getInstance().addWindow(popup), this.#clicks)
+    this.#popupHandle = handles(MapManager.getInstance().addWindow(popup), this.#clicks)
     this.#shownAt = time
     popup.setTitle(nls.infoWindowTitle).setContent(form)
     popup.resize(300, 600)
     popup.updateHighlight(map, graphic)
-    popup.show(place)
-    this.#bringIntoView(place)
+    popup.show(anchor)
+    this.#bringIntoView(anchor)
     form.focus()
     this.emit(this.tab.event)
   }
 
   /** The user may have moved the map in the meantime. */
-  #bringIntoView(place: Point): void {
+  #bringIntoView(point: Point): void {
     const { map, popup } = this.options
-    if (!map.extent.contains(place)) void map.centerAt(place).then(() => popup.reposition())
+    if (!map.extent.contains(point)) void map.centerAt(point).then(() => popup.reposition())
   }
 
   /** Called when the pop-up has closed. Destroys the form, unless its report is being sent. */
-  #hidden(): void {
-    const { popup, waiting, map } = this.options
+  #handleHide(): void {
+    const { popup, waitingForms, map } = this.options
     const form = this.infoWindowContent
     // The dialog of the other tab may have opened the next form by now.
     if (!form || popup.isShowing) return
     this.infoWindowContent = null
     // The pop-up destroys its content when it gets new content.
-    if (form.isSent) form.domNode.remove()
+    if (form.isSending) form.domNode.remove()
     else {
-      const { report, isLeft } = form
+      const { report, isSignedOut } = form
       form.destroy()
       // If the user has written something, offer it on the map, because it is easy to press Escape by mistake.
-      if (report.attributes.notes && !isLeft && !map.destroyed) this.#offer(report)
+      if (report.attributes.notes && !isSignedOut && !map.destroyed) this.#offerReport(report)
     }
-    const time = this.#clicks?.areMine ? performance.now() : this.#shownAt
-    this.#giveBack()
-    const [next] = waiting
+    const time = this.#clicks?.isActive ? performance.now() : this.#shownAt
+    this.#releaseMap()
+    const [next] = waitingForms
     if (next) {
-      waiting.delete(next[0])
+      waitingForms.delete(next[0])
       next[1]()
     } else {
       this.emit('info-window-hide', time)
-      this.arm(time)
+      this.activate(time)
     }
   }
 
-  #giveBack(): void {
-    this.#hold?.remove()
-    this.#hold = this.#clicks = null
+  #releaseMap(): void {
+    this.#popupHandle?.remove()
+    this.#popupHandle = this.#clicks = null
   }
 
   async #send(form: InfoWindowContent, graphic: Graphic): Promise<void> {
     const { popup, nls, map } = this.options
     const time = performance.now()
     const { report } = form
-    form.isSent = true
+    form.isSending = true
     popup.close()
-    this.#tellSending(1)
+    this.#updateSending(1)
     try {
       await deliverReport(this.#url, report)
-      form.arrived()
+      form.finish()
       if (!this.destroyed) this.emit('message', '', nls.reportMessage)
     } catch (error) {
-      form.isSent = false
-      form.isUnsure = true
+      form.isSending = false
+      form.hasFailed = true
       // The next page sends the report.
-      if (form.isLeft || map.destroyed) return
+      if (form.isSignedOut || map.destroyed) return
       if (this.destroyed) {
-        const { report } = form
+        const { report: failedReport } = form
         form.destroy()
-        this.#offer(report, error as Error)
+        this.#offerReport(failedReport, error as Error)
         return
       }
       // Show the form again for another attempt, once the user has finished the current one.
-      this.#show(form, graphic, time)
+      this.#showForm(form, graphic, time)
       this.emit('error', (error as Error).message || nls.errorReportMessage, error as Error)
     } finally {
-      this.#tellSending(-1)
+      this.#updateSending(-1)
     }
   }
 
-  #offer(report: InfoWindowContent['report'], failure = new Error('')): void {
+  #offerReport(report: InfoWindowContent['report'], failure = new Error('')): void {
     resumeReport(this.options.map, { ...report, address: withoutQuery(this.#url) }, failure)
   }
 
-  #tellSending(change: 1 | -1): void {
-    this.#sending += change
-    this.attached('sendingNode').hidden = !this.#sending
+  #updateSending(change: 1 | -1): void {
+    this.#sendingCount += change
+    this.attached('sendingNode').hidden = !this.#sendingCount
   }
 }
 

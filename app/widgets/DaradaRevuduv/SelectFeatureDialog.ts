@@ -20,18 +20,17 @@ const template = `
 </div>`
 
 /** Milliseconds to wait for a service to return the features at a location. */
-const patience = 20_000
+const timeout = 20_000
 /** The tolerance in pixels around a click. Fingers are less accurate. */
-const [reachOfMouse, reachOfFinger] = [3, 12]
-const reachInLayer = 10
+const [mouseTolerance, touchTolerance] = [3, 12]
+const featureLayerTolerance = 10
 
 /** Reports an error in a feature that the user selects on the map. */
 export default class SelectFeatureDialog extends ReportDialog {
   protected tab = { title: this.options.nls.select, event: 'select-feature' as const }
   /** Takes the map's clicks, as long as no other tool does. */
   #tool: DrawBox
-  /** Cancels the search for the clicked feature. */
-  #asking: AbortController | null = null
+  #searchController: AbortController | null = null
 
   constructor(options: DialogOptions) {
     super(options, template, 'vqs-widget-selectFeature')
@@ -47,7 +46,10 @@ export default class SelectFeatureDialog extends ReportDialog {
     )
     this.#tool.on('draw-end', ({ geometry }) => this.#find(geometry as Point))
     const toolbar = this.#tool.drawToolBar!
-    toolbar.on('work', ({ isAtWork }) => (this.attached('clickAFeatureNode').hidden = !isAtWork))
+    toolbar.on(
+      'active-change',
+      ({ isReceivingClicks }) => (this.attached('clickAFeatureNode').hidden = !isReceivingClicks),
+    )
     this.listen(this.domNode, 'click', () => toolbar.resume())
   }
 
@@ -55,70 +57,78 @@ export default class SelectFeatureDialog extends ReportDialog {
     return this.#tool.drawToolBar
   }
 
-  override arm(time?: number): void {
-    if (this.drawn.length) this.#tool.activate('POINT', time)
+  override activate(time?: number): void {
+    if (this.mapLayers.length) this.#tool.activate('POINT', time)
   }
 
-  override disarm(): void {
-    this.#stopAsking()
+  override deactivate(): void {
+    this.#cancelSearch()
     this.#tool.deactivate()
   }
 
-  #stopAsking(): void {
-    this.#asking?.abort()
-    this.#asking = null
+  #cancelSearch(): void {
+    this.#searchController?.abort()
+    this.#searchController = null
     this.attached('loadingFeaturesNode').hidden = true
     this.#tool.clear()
   }
 
   protected override showLayer(layer: ReportLayer | undefined): void {
-    if (layer) this.arm()
-    else this.disarm()
+    if (layer) this.activate()
+    else this.deactivate()
   }
 
   async #find(point: Point): Promise<void> {
     const { layer } = this
     const { nls } = this.options
-    if (!layer || this.#asking) return
+    if (!layer || this.#searchController) return
     const time = performance.now()
-    const asking = new AbortController()
-    const { signal } = asking
-    this.#asking = asking
+    const controller = new AbortController()
+    const { signal } = controller
+    this.#searchController = controller
     this.attached('loadingFeaturesNode').hidden = false
     try {
-      const found = await withTimeout(patience, this.#featuresAt(point, layer))
+      const found = await withTimeout(timeout, this.#findFeatures(point, layer))
       if (signal.aborted) return
       const [feature] = found.filter(({ geometry }) => geometry?.getExtent())
       if (!feature) this.emit('message', nls.noFeatureSelected, '')
       else if (found.length > 1) this.emit('message', nls.manyFeaturesSelected, '')
-      else await this.#choose(feature, signal, time)
+      else await this.#reportFeature(feature, signal, time)
     } catch (error) {
       if (!signal.aborted) this.emit('error', nls.errorIdentify, error as Error)
     } finally {
-      if (this.#asking === asking) this.#stopAsking()
+      if (this.#searchController === controller) this.#cancelSearch()
     }
   }
 
-  async #choose({ geometry, attributes }: Graphic, signal: AbortSignal, time: number): Promise<void> {
+  async #reportFeature({ geometry, attributes }: Graphic, signal: AbortSignal, time: number): Promise<void> {
     const feature = new Graphic(geometry, symbolOf(geometry!), attributes)
     await this.options.map.centerAt(anchorOf(geometry!))
     if (signal.aborted) return
-    this.disarm()
+    this.deactivate()
     this.report(feature, time)
   }
 
-  /** The features at a point. Of a map service, only the topmost one counts. */
-  async #featuresAt(point: Point, { url }: ReportLayer): Promise<Graphic[]> {
+  /** The features at a point. For a map service, returns only the topmost one. */
+  async #findFeatures(point: Point, { url }: ReportLayer): Promise<Graphic[]> {
     const { map } = this.options
-    const [layer] = this.drawn
-    const ownLayers = this.drawn.filter((one) => one instanceof FeatureLayer)
-    if (ownLayers.length) {
-      const reach = reachInLayer * map.getResolution()
+    const [layer] = this.mapLayers
+    const featureLayers = this.mapLayers.filter((mapLayer) => mapLayer instanceof FeatureLayer)
+    if (featureLayers.length) {
+      const tolerance = featureLayerTolerance * map.getResolution()
       const { x, y, spatialReference } = point
-      const geometry = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
+      const geometry = new Extent(
+        x - tolerance,
+        y - tolerance,
+        x + tolerance,
+        y + tolerance,
+        spatialReference,
+      )
       const query = { geometry, outFields: ['*'], returnGeometry: true }
-      const answers = await Promise.all(ownLayers.map((one) => one.queryFeatures(query)))
-      return answers.flatMap(({ features }) => features)
+      const responses = await Promise.all(
+        featureLayers.map((featureLayer) => featureLayer.queryFeatures(query)),
+      )
+      return responses.flatMap(({ features }) => features)
     }
     // Leave out what is hidden on the map.
     const service = layer instanceof OrluneDynamicMapServiceLayer ? layer : null
@@ -132,7 +142,7 @@ export default class SelectFeatureDialog extends ReportDialog {
       geometry: point,
       mapExtent: map.extent,
       spatialReference: map.spatialReference,
-      tolerance: matchMedia('(pointer: coarse)').matches ? reachOfFinger : reachOfMouse,
+      tolerance: matchMedia('(pointer: coarse)').matches ? touchTolerance : mouseTolerance,
       layerIds,
       layerDefinitions: service?.layerDefinitions,
     })

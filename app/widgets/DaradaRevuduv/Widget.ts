@@ -15,7 +15,7 @@ import DrawErrorDialog from './DrawErrorDialog'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
 import type ReportDialog from './ReportDialog'
-import { goneLayers } from './reportLayers'
+import { missingLayerNames } from './reportLayers'
 import SelectFeatureDialog from './SelectFeatureDialog'
 
 /** Reports errors in the map's data to the people who maintain it. */
@@ -30,8 +30,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #dialog: ReportDialog | null = null
   /** While the user selects features, clicks on the map don't open pop-ups. */
   #clicks: Clicks | null = null
-  /** The tip at the pointer. */
-  #tip: Handle | null = null
+  #tooltip: Handle | null = null
 
   override postCreate(): void {
     super.postCreate()
@@ -40,10 +39,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached('content').replaceWith(make('p', '', { textContent: nls.noService }))
       return
     }
-    showMissingLayers(this.attached('goneNode'), goneLayers(map, config.layers))
+    showMissingLayers(this.attached('missingLayersNode'), missingLayerNames(map, config.layers))
     const popup = this.own(new Popup())
     popup.on('show', () => appInfo.isRunInMobile && popup.maximize())
-    const options = { config, nls, map, popup, waiting: new Map(), portalUrl: appConfig.portalUrl ?? '' }
+    const options = { config, nls, map, popup, waitingForms: new Map(), portalUrl: appConfig.portalUrl ?? '' }
     const drawBox = new DrawBox({ map, types: ['point', 'polyline', 'polygon'], showClear: false })
     this.selectFeatureDialog = new SelectFeatureDialog(options)
     this.drawErrorDialog = new DrawErrorDialog(options, drawBox)
@@ -54,7 +53,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       dialog.on('select-feature', () => this.close())
       dialog.on('draw-end', () => this.close())
       dialog.on('info-window-hide', (time) => {
-        this.wantedAt = time
+        this.requestedAt = time
         this.open()
       })
       dialog.on('message', (message, title) => this.showMessage(message, title))
@@ -67,9 +66,9 @@ export default class Widget extends BaseWidget<typeof texts> {
       [drawBox.drawToolBar, nls.drawFeatureMapPoint],
     ] as const
     for (const [toolbar, text] of tips)
-      toolbar!.on('work', ({ isAtWork }) => {
-        this.#tip?.remove()
-        this.#tip = isAtWork ? changeTexts(jsapi.toolbars.draw, { addPoint: () => text }) : null
+      toolbar!.on('active-change', ({ isReceivingClicks }) => {
+        this.#tooltip?.remove()
+        this.#tooltip = isReceivingClicks ? changeTexts(jsapi.toolbars.draw, { addPoint: () => text }) : null
       })
     const tabs = [
       { title: nls.select, content: this.attached('selectTabNode') },
@@ -87,20 +86,20 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    this.#take(this.wantedAt)
+    this.#activateDialog(this.requestedAt)
   }
 
   override onActive(): void {
-    this.#take()
+    this.#activateDialog()
   }
 
   override onClose(): void {
-    this.#dialog?.disarm()
-    this.#release()
+    this.#dialog?.deactivate()
+    this.#releaseClicks()
   }
 
   override destroy(): void {
-    this.#release()
+    this.#releaseClicks()
     super.destroy()
   }
 
@@ -130,19 +129,19 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#dialog?.reset()
     this.#dialog = title === nls.select ? selectFeatureDialog : drawErrorDialog
     this.#dialog.reset()
-    if (this.state !== 'closed') this.#take()
+    if (this.state !== 'closed') this.#activateDialog()
   }
 
-  #take(time?: number): void {
+  #activateDialog(time?: number): void {
     if (!this.#dialog) return
     this.#clicks?.remove()
     const isSelecting = this.#dialog === this.selectFeatureDialog
     const options = { time, node: this.domNode }
     this.#clicks = isSelecting ? takeClicks(this.map, () => handles(), options) : null
-    this.#dialog.arm(time)
+    this.#dialog.activate(time)
   }
 
-  #release(): void {
+  #releaseClicks(): void {
     this.#clicks?.remove()
     this.#clicks = null
   }

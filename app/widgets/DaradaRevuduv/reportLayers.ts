@@ -1,38 +1,38 @@
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry } from 'corvane/orlune/webMap/WebMap'
 import findStoredLayers from 'kesto/findStoredLayers'
-import onPage from 'kesto/utils/onPage'
+import removeOwnHost from 'kesto/utils/removeOwnHost'
 import type { ReportLayer } from './ReportConfig'
 
 /** The web map's layers for which errors can be reported, with their stored settings. */
 export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): ReportLayer[] {
-  const entries = entriesFor(map, stored)
-  return entriesOf(map).flatMap((entry) => {
+  const entries = findStoredEntries(map, stored)
+  return getOperationalLayers(map).flatMap((entry) => {
     const { id = '', title = '', url, layerType = 'OrluneMapServiceLayer' } = entry
     // Other layers, such as WMS, can have a URL on a map server, too.
     const isMapService = url?.includes('MapServer', 1) && layerType.startsWith('Orlune')
     if (!isMapService && layerType !== 'OrluneFeatureLayer') return []
-    const known = stored[entries.indexOf(entry)]
-    const { show = true } = known ?? {}
-    const own = { label: title, id, alias: aliasOf(known, title), show, layerType }
-    return { ...known, ...own, ...(url && { url: onPage(url) }) }
+    const storedLayer = stored[entries.indexOf(entry)]
+    const { show = true } = storedLayer ?? {}
+    const current = { label: title, id, alias: aliasOf(storedLayer, title), show, layerType }
+    return { ...storedLayer, ...current, ...(url && { url: removeOwnHost(url) }) }
   })
 }
 
 /** A layer that users can select, with its entry in the web map. Without a web map, there is no entry. */
-export interface OfferedLayer extends ReportLayer {
+export interface SelectableLayer extends ReportLayer {
   entry?: OperationalLayerEntry
 }
 
 /**
- * The layers that users can select. If the map lacks any stored ones, these are its current layers, as in the settings.
+ * The stored layers that users can select. If none are stored or the map lacks any, uses the map's current layers.
  */
-export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): OfferedLayer[] {
-  const isKnown = !map.itemInfo || (stored.length > 0 && entriesFor(map, stored).every(Boolean))
-  const layers = isKnown ? stored : reportLayersOf(map, stored)
-  const entries = entriesFor(map, layers)
+export function selectableLayers(map: CorvaneMap, stored: ReportLayer[] = []): SelectableLayer[] {
+  const areOnMap = !map.itemInfo || (stored.length > 0 && findStoredEntries(map, stored).every(Boolean))
+  const layers = areOnMap ? stored : reportLayersOf(map, stored)
+  const entries = findStoredEntries(map, layers)
   return layers
-    .map((layer, index): OfferedLayer => {
+    .map((layer, index): SelectableLayer => {
       const entry = entries[index]
       return entry
         ? { ...layer, alias: aliasOf(layer, entry.title), url: entry.url ?? layer.url, entry }
@@ -41,13 +41,14 @@ export function offeredLayers(map: CorvaneMap, stored: ReportLayer[] = []): Offe
     .filter(({ show, entry }) => show === true && (entry || !map.itemInfo))
 }
 
-/** The names of configured layers that are missing on the map. */
-export function goneLayers(map: CorvaneMap, stored: ReportLayer[] = []): string[] {
-  const entries = entriesFor(map, stored)
+export function missingLayerNames(map: CorvaneMap, stored: ReportLayer[] = []): string[] {
+  const entries = findStoredEntries(map, stored)
   const names = stored
     .filter(({ show }, index) => show === true && !entries[index])
     .map(({ label, alias }) => label || alias)
-  return names.filter((name) => map.itemInfo && !entriesOf(map).some(({ title }) => title === name))
+  return names.filter(
+    (name) => map.itemInfo && !getOperationalLayers(map).some(({ title }) => title === name),
+  )
 }
 
 /** The name that the author gave the layer, or else its current title. */
@@ -56,11 +57,14 @@ function aliasOf({ alias, label }: Partial<ReportLayer> = {}, title = ''): strin
 }
 
 /** The web map's entry for each of the stored layers. */
-export function entriesFor(map: CorvaneMap, stored: ReportLayer[]): (OperationalLayerEntry | undefined)[] {
+export function findStoredEntries(
+  map: CorvaneMap,
+  stored: ReportLayer[],
+): (OperationalLayerEntry | undefined)[] {
   const records = stored.map(({ id, label: title, url }) => ({ id, title, url }))
-  return findStoredLayers(records, entriesOf(map), (entry) => entry)
+  return findStoredLayers(records, getOperationalLayers(map), (entry) => entry)
 }
 
-function entriesOf({ itemInfo }: CorvaneMap): OperationalLayerEntry[] {
+function getOperationalLayers({ itemInfo }: CorvaneMap): OperationalLayerEntry[] {
   return itemInfo?.itemData.operationalLayers ?? []
 }

@@ -12,8 +12,8 @@ import { locale } from 'toolkit/i18n'
 import make from 'toolkit/make'
 import type { DirectionsConfig } from './DirectionsConfig'
 import findServices from './findServices'
+import getDefaultLengthUnit from './getDefaultLengthUnit'
 import type texts from './nls/strings.json'
-import usualLengthUnit from './usualLengthUnit'
 
 interface GeocoderDescription {
   serviceDescription?: string
@@ -21,7 +21,7 @@ interface GeocoderDescription {
 }
 
 /** Milliseconds to wait for the geocoding service's description. */
-const patience = 10_000
+const descriptionTimeout = 10_000
 
 /** Finds routes, and shows them on the map and as directions. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -34,17 +34,17 @@ export default class Widget extends BaseWidget<typeof texts> {
   _active = true
   /** Shared by all callers that are waiting for the control. */
   _controlRequest: Promise<Directions> | null = null
-  #settle: { resolve(control: Directions): void; reject(reason: unknown): void } | null = null
+  #resolvers: { resolve(control: Directions): void; reject(reason: unknown): void } | null = null
   #hasFailed = false
 
   override startup(): void {
     super.startup()
-    this.begin()
+    this.loadControl()
   }
 
   override onOpen(): void {
-    if (this.#hasFailed) this.begin()
-    this._show(this.wantedAt)
+    if (this.#hasFailed) this.loadControl()
+    this._show(this.requestedAt)
   }
 
   override onClose(): void {
@@ -73,38 +73,42 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override destroy(): void {
     super.destroy()
-    this.refuse(new Error('The directions were closed.'))
+    this.rejectRequest(new Error('The directions were closed.'))
   }
 
   /** The control, for other widgets that find routes with it. Rejects if its services can't be reached. */
   getDirectionsControl(): Promise<Directions> {
     if (this._directionsControl) return Promise.resolve(this._directionsControl)
     this._controlRequest ??= new Promise((resolve, reject) => {
-      this.#settle = { resolve, reject }
+      this.#resolvers = { resolve, reject }
     })
-    if (this.#hasFailed) this.begin()
+    if (this.#hasFailed) this.loadControl()
     return this._controlRequest
   }
 
-  private begin(): void {
-    const ask = async (signal: AbortSignal) => {
+  private loadControl(): void {
+    const loadOptions = async (signal: AbortSignal) => {
       this.#hasFailed = false
       try {
         return await this.findOptions(signal)
       } catch (error) {
         if (!signal.aborted) {
           this.#hasFailed = true
-          this.refuse(error)
+          this.rejectRequest(error)
         }
         throw error
       }
     }
-    void this.load(ask, (options) => this.build(options), this.attached('directionController'))
+    void this.load(
+      loadOptions,
+      (options) => this.createControl(options),
+      this.attached('directionController'),
+    )
   }
 
-  private refuse(reason: unknown): void {
-    this.#settle?.reject(reason)
-    this._controlRequest = this.#settle = null
+  private rejectRequest(reason: unknown): void {
+    this.#resolvers?.reject(reason)
+    this._controlRequest = this.#resolvers = null
   }
 
   private async findOptions(signal: AbortSignal): Promise<DirectionsOptions> {
@@ -113,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { trafficLayerUrl, routeOptions } = config
     const [{ route, geocoder, travelModes, print }, directionsLengthUnits] = await Promise.all([
       findServices(config, portalUrl),
-      routeOptions?.directionsLengthUnits || usualLengthUnit(portalUrl),
+      routeOptions?.directionsLengthUnits || getDefaultLengthUnit(portalUrl),
     ])
     return {
       map,
@@ -132,10 +136,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async searchOptions(url: string, signal: AbortSignal): Promise<SearchOptions> {
     const { geocoderOptions = {}, routeTaskUrl } = this.config
-    const usualPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
+    const defaultPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
     const { serviceDescription, singleLineAddressField } = await readDescription<GeocoderDescription>(url, {
       signal,
-      timeout: patience,
+      timeout: descriptionTimeout,
     }).catch((cause) => {
       throw new Error(this.nls.noGeocoder, { cause })
     })
@@ -152,7 +156,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           outFields: ['*'],
           // Prefer nearby results, for example if the user is looking for a hospital.
           localSearchOptions: { minScale: 300_000, distance: 50_000 },
-          placeholder: geocoderOptions.geocoders?.[0]?.placeholder || usualPlaceholder,
+          placeholder: geocoderOptions.geocoders?.[0]?.placeholder || defaultPlaceholder,
         },
       ],
     }
@@ -160,13 +164,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
   }
 
-  private build(options: DirectionsOptions): void {
-    const place = make('div')
-    this.attached('directionController').replaceChildren(place)
+  private createControl(options: DirectionsOptions): void {
+    const container = make('div')
+    this.attached('directionController').replaceChildren(container)
     // If the user has switched to another tool in the meantime, that one keeps the map's clicks.
-    const isElsewhere = areClicksTaken(this.map, this.wantedAt)
-    const mapClickActive = this.state === 'active' && !this.isHidden && !isElsewhere
-    const control = this.own(new Directions({ ...options, mapClickActive }, place))
+    const isOtherToolActive = areClicksTaken(this.map, this.requestedAt)
+    const mapClickActive = this.state === 'active' && !this.isHidden && !isOtherToolActive
+    const control = this.own(new Directions({ ...options, mapClickActive }, container))
     this._directionsControl = control
     control.on('directions-finish', ({ result }) => this._onDirectionsFinish(result))
     // If the widget was closed before the route was found, don't move the map.
@@ -179,8 +183,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (mapClickActive && this.isHidden) this._deactivateDirections()
     })
     control.startup()
-    this.#settle?.resolve(control)
-    this._controlRequest = this.#settle = null
+    this.#resolvers?.resolve(control)
+    this._controlRequest = this.#resolvers = null
   }
 
   private get isHidden(): boolean {

@@ -12,7 +12,7 @@ const self = {
   },
 }
 const geocoderOptions = { geocoders: [{ url: 'own/places' }] }
-const ofPortal = { route: 'portal/route', geocoder: 'portal/places', travelModes: 'portal/modes' }
+const portalServices = { route: 'portal/route', geocoder: 'portal/places', travelModes: 'portal/modes' }
 
 afterEach(() => {
   vi.restoreAllMocks()
@@ -20,8 +20,8 @@ afterEach(() => {
 })
 
 it.each([
-  [{}, self, ofPortal],
-  [{ geocoderOptions: { geocoders: [{ url: '', placeholder: 'Where' }] } }, self, ofPortal],
+  [{}, self, portalServices],
+  [{ geocoderOptions: { geocoders: [{ url: '', placeholder: 'Where' }] } }, self, portalServices],
   // The portal's travel modes don't apply to another route service.
   [{ routeTaskUrl: 'own/route' }, self, { route: 'own/route', geocoder: 'portal/places' }],
   [
@@ -34,18 +34,18 @@ it.each([
   [{ geocoderOptions }, null, { geocoder: 'own/places' }],
 ])(
   'the configuration %o and the portal’s description %o result in the services %o',
-  async (configured, answer, expected) => {
+  async (configured, description, expected) => {
     config.defaults.geocodeService = 'page/places'
     vi.spyOn(console, 'warn').mockImplementation(() => {})
-    const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
-    if (answer) ask.mockResolvedValue(answer as PortalSelf)
-    else ask.mockRejectedValue(new Error('No portal today'))
+    const spy = vi.spyOn(portalUtils, 'getPortalSelfInfo')
+    if (description) spy.mockResolvedValue(description as PortalSelf)
+    else spy.mockRejectedValue(new Error('No portal today'))
     expect(await findServices(configured, 'portal')).toEqual(expected)
   },
 )
 
 it('doesn’t send a request to the portal if everything is configured', async () => {
-  const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
-  const found = await findServices({ routeTaskUrl: 'own/route', geocoderOptions }, 'portal')
-  expect([found, ask.mock.calls]).toEqual([{ route: 'own/route', geocoder: 'own/places' }, []])
+  const spy = vi.spyOn(portalUtils, 'getPortalSelfInfo')
+  const services = await findServices({ routeTaskUrl: 'own/route', geocoderOptions }, 'portal')
+  expect([services, spy.mock.calls]).toEqual([{ route: 'own/route', geocoder: 'own/places' }, []])
 })

@@ -1,5 +1,5 @@
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
-import portalServices, { type PortalServices } from 'kesto/portalServices'
+import loadPortalServices, { type PortalServices } from 'kesto/loadPortalServices'
 import type { DirectionsConfig } from './DirectionsConfig'
 
 export interface Services {
@@ -16,15 +16,15 @@ export default async function findServices(config: DirectionsConfig, portalUrl?:
   const { routeTaskUrl: route, travelModesUrl: travelModes, geocoderOptions } = config
   const geocoder = geocoderOptions?.geocoders?.[0]?.url
   if (route && geocoder) return { route, geocoder, travelModes }
-  const offered = await portalServices(portalUrl).catch((error): PortalServices => {
+  const fromPortal = await loadPortalServices(portalUrl).catch((error): PortalServices => {
     console.warn('The services for directions could not be loaded from the portal.', error)
     return {}
   })
   return {
-    route: route || offered.route,
-    geocoder: geocoder || offered.geocoder || worldGeocoder.url,
+    route: route || fromPortal.route,
+    geocoder: geocoder || fromPortal.geocoder || worldGeocoder.url,
     // The portal's travel modes only apply to its own route service.
-    travelModes: travelModes || (route ? undefined : offered.travelModes),
-    print: offered.print,
+    travelModes: travelModes || (route ? undefined : fromPortal.travelModes),
+    print: fromPortal.print,
   }
 }

@@ -5,29 +5,29 @@ import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import { fromJson } from 'corvane/symbols/jsonUtils'
-import { relatedUrl } from 'corvane/tasks/ownWords'
+import { relatedUrl } from 'corvane/tasks/normalizeRecords'
 import units from 'corvane/units'
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
+import findUnavailableLayers from 'kesto/findUnavailableLayers'
 import allowsRouting from 'kesto/places/allowsRouting'
+import createFrameSymbol from 'kesto/places/createFrameSymbol'
 import FeaturePane from 'kesto/places/FeaturePane'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
-import frameAround from 'kesto/places/frameAround'
-import { asOnMap } from 'kesto/places/layerDetails'
+import { updateFromWebMap } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
+import RoutePane from 'kesto/places/RoutePane'
 import Source from 'kesto/places/Source'
-import showAround from 'kesto/places/showAround'
-import WayPane from 'kesto/places/WayPane'
-import unavailableLayers from 'kesto/unavailableLayers'
+import zoomToFeature from 'kesto/places/zoomToFeature'
 import make from 'toolkit/make'
 import defaults from './config.json'
 import type DistrictLookupConfig from './DistrictLookupConfig'
 import type { DistrictLayerInfo, SymbolKey } from './DistrictLookupConfig'
 import type texts from './nls/strings.json'
 
-interface Found {
+interface LookupResult {
   precinct?: Graphic
   pollingPlace?: Graphic
 }
@@ -43,25 +43,25 @@ export default class Widget extends BaseWidget<typeof texts> {
   finder: PlaceFinder | null = null
   tabContainer: TabContainer | null = null
   /** Null if routing is turned off in the web map. */
-  way: WayPane | null = null
+  routePane: RoutePane | null = null
 
   private precincts!: Source<DistrictLayerInfo>
   private pollingPlaces!: Source<DistrictLayerInfo>
-  private marks = new GraphicsLayer()
+  private markerLayer = new GraphicsLayer()
   private isOpen = false
   /** Null until the results have arrived. */
-  found: Found | null = null
+  result: LookupResult | null = null
   private resultsPanel = this.attached('resultsPanel')
-  private panes!: Record<keyof Found, FeaturePane>
+  private panes!: Record<keyof LookupResult, FeaturePane>
 
   override postCreate(): void {
     super.postCreate()
     // If the user has used another tool on the map, a click in the widget takes the map's clicks back.
-    this.listen(this.domNode, 'click', () => this.finder?.take())
+    this.listen(this.domNode, 'click', () => this.finder?.activate())
     const error = this._validateConfig()
     if (error) {
       this.attached('widgetErrorNode').textContent = error
-      this.tell(error)
+      this.showMessage(error)
     } else this._initWidgetComponents()
     this.attached('widgetErrorNode').classList.toggle('corvaneCTHidden', !error)
     this.attached('widgetMainNode').classList.toggle('corvaneCTHidden', !!error)
@@ -70,24 +70,24 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onOpen(): void {
     if (!this.finder || this.isOpen) return
     this.isOpen = true
-    this.finder.take(this.wantedAt)
-    this.map.addLayer(this.marks)
+    this.finder.activate(this.requestedAt)
+    this.map.addLayer(this.markerLayer)
     // The widget was closed before the results arrived.
-    if (this.finder.place && !this.found) this._initWorkflow(this.finder.place)
+    if (this.finder.place && !this.result) this._initWorkflow(this.finder.place)
   }
 
   override onClose(): void {
-    this.letGo()
+    this.cleanUp()
   }
 
-  private letGo(): void {
+  private cleanUp(): void {
     if (!this.isOpen) return
     this.isOpen = false
-    this.finder?.release()
+    this.finder?.deactivate()
     this.stopLoading(this.attached('resultsNode'))
-    this.map.removeLayer(this.marks)
+    this.map.removeLayer(this.markerLayer)
     this.tabContainer?.selectTab(this.nls.informationTabTitle)
-    this.way?.close()
+    this.routePane?.close()
   }
 
   /** Returns an error if a layer is missing in the configuration. */
@@ -100,7 +100,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private _initWidgetComponents(): void {
     const { appConfig, map, config, nls } = this
     const infos: DistrictLayerInfo[] = [config.precinctLayerInfo!, config.pollingPlaceLayerInfo!]
-    const [precincts, pollingPlaces] = asOnMap(map, infos).map((info) => new Source(info))
+    const [precincts, pollingPlaces] = updateFromWebMap(map, infos).map((info) => new Source(info))
     this.precincts = precincts!
     this.pollingPlaces = pollingPlaces!
     const finder = new PlaceFinder(
@@ -118,15 +118,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._createWidgetUI(finder)
     finder.on('place', (place) => this._initWorkflow(place))
     finder.on('clear', () => this._clearResults())
-    this.own(map.on('extent-change', () => this.uncover()))
-    this.own(map.infoWindow.on('show', () => this.uncover()))
-    this.own({ remove: () => this.letGo() })
+    this.own(map.on('extent-change', () => this.uncoverPoint()))
+    this.own(map.infoWindow.on('show', () => this.uncoverPoint()))
+    this.own({ remove: () => this.cleanUp() })
   }
 
   private _createWidgetUI(finder: PlaceFinder): void {
     const { map, config, nls, folderUrl, resultsPanel } = this
-    const pane = () => this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
-    this.panes = { pollingPlace: pane(), precinct: pane() }
+    const createPane = () => this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
+    this.panes = { pollingPlace: createPane(), precinct: createPane() }
     const information = make('div')
     for (const { domNode } of Object.values(this.panes)) information.append(domNode)
     if (!allowsRouting(map)) {
@@ -134,20 +134,20 @@ export default class Widget extends BaseWidget<typeof texts> {
       return
     }
     const { routeService, travelModeService, directionLengthUnit } = config
-    const way = new WayPane({
+    const routePane = new RoutePane({
       map,
       finder,
       routeService,
       travelModeService,
-      failure: nls.failedToGenerateRouteMsg,
+      failureMessage: nls.failedToGenerateRouteMsg,
       portalUrl: this.appConfig.portalUrl,
       lengthUnit: directionLengthUnit && units[directionLengthUnit.value],
       routeSymbol: this.symbol('routeSymbol'),
     })
-    this.way = this.own(way)
+    this.routePane = this.own(routePane)
     const tabs = [
       { title: nls.informationTabTitle, content: information },
-      { title: nls.directionTabTitle, content: way.domNode },
+      { title: nls.directionTabTitle, content: routePane.domNode },
     ]
     this.tabContainer = this.own(new TabContainer({ tabs }))
     this.tabContainer.on('tabChanged', (title) => {
@@ -160,57 +160,59 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _initWorkflow(place: Graphic): void {
     const { precincts, pollingPlaces } = this
-    this.marks.clear()
+    this.markerLayer.clear()
     if (!(place.geometry instanceof Point)) {
-      this.found = {}
-      showAround(this.map, place)
+      this.result = {}
+      zoomToFeature(this.map, place)
       return
     }
-    this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
+    this.addMarker(place.geometry, this.symbol('graphicLocationSymbol'))
     if (precincts.info.popupInfo || pollingPlaces.info.popupInfo) {
-      const ask = (signal: AbortSignal) => this.find(place, signal)
-      void this.load(ask, (found) => this.show(found), this.attached('resultsNode'))
+      const search = (signal: AbortSignal) => this.findDistrict(place, signal)
+      void this.load(search, (result) => this.showResult(result), this.attached('resultsNode'))
     } else {
-      this.found = {}
-      this.tell(this.whyNothing())
+      this.result = {}
+      this.showMessage(this.getNoPopupMessage())
     }
   }
 
   /** The message that explains why neither layer has a pop-up. */
-  private whyNothing(): string {
+  private getNoPopupMessage(): string {
     const { map, nls, precincts } = this
-    if (asOnMap(map, [precincts.info])[0] !== precincts.info) return nls.allPopupsDisabledMsg
-    return unavailableLayers(map).length ? kestoNls.layerChooserFromMap.failed : nls.invalidPolygonLayerMsg
+    if (updateFromWebMap(map, [precincts.info])[0] !== precincts.info) return nls.allPopupsDisabledMsg
+    return findUnavailableLayers(map).length
+      ? kestoNls.layerChooserFromMap.failed
+      : nls.invalidPolygonLayerMsg
   }
 
   _clearResults(): void {
     this.stopLoading(this.attached('resultsNode'))
-    this.marks.clear()
+    this.markerLayer.clear()
     this.resultsPanel.classList.add('corvaneCTHidden')
-    this.found = null
-    this.way?.clear()
+    this.result = null
+    this.routePane?.clear()
     this.tabContainer?.selectTab(this.nls.informationTabTitle)
   }
 
-  private async find(place: Graphic, signal: AbortSignal): Promise<Found> {
+  private async findDistrict(place: Graphic, signal: AbortSignal): Promise<LookupResult> {
     const { map, config } = this
     const { layer } = this.precincts
     const precinct = await findFeature(layer, place.geometry!, map, signal)
     signal.throwIfAborted()
     if (!precinct) return {}
     // The location is drawn above its district.
-    this.marks.clear()
-    this.mark(precinct.geometry, this.symbol('precinctSymbol'))
-    this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
-    showAround(this.map, precinct)
+    this.markerLayer.clear()
+    this.addMarker(precinct.geometry, this.symbol('precinctSymbol'))
+    this.addMarker(place.geometry, this.symbol('graphicLocationSymbol'))
+    zoomToFeature(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
     // The related layer may have moved, so use the URL that the service specifies.
     const url = relatedUrl(layer.url!, relationShipId)
-    const { url: stored = '' } = this.pollingPlaces.info
+    const { url: storedUrl = '' } = this.pollingPlaces.info
     // If the layer's URL was stored without parameters, such as a token, use those of the service.
-    const isKnown = isSameAddress(url, stored) && (stored.includes('?') || !url.includes('?'))
-    if (url && !isKnown) this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
-    const points = this.pollingPlaces.layer
+    const isCurrent = isSameUrl(url, storedUrl) && (storedUrl.includes('?') || !url.includes('?'))
+    if (url && !isCurrent) this.pollingPlaces = new Source({ ...this.pollingPlaces.info, url })
+    const pointLayer = this.pollingPlaces.layer
     const { records } = await findRelated(
       layer,
       precinct,
@@ -219,9 +221,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
     const [related] = records
     if (!related) return { precinct }
-    await whenLoaded(points)
-    const { features } = await points.queryFeatures({
-      objectIds: [related.attributes[points.objectIdField] as number],
+    await whenLoaded(pointLayer)
+    const { features } = await pointLayer.queryFeatures({
+      objectIds: [related.attributes[pointLayer.objectIdField] as number],
       outFields: ['*'],
       returnGeometry: true,
       outSpatialReference: map.spatialReference,
@@ -229,69 +231,74 @@ export default class Widget extends BaseWidget<typeof texts> {
     return { precinct, pollingPlace: features[0] }
   }
 
-  private show(found: Found): void {
+  private showResult(result: LookupResult): void {
     const { nls, precincts, pollingPlaces, panes } = this
-    const { precinct, pollingPlace } = found
-    this.found = found
+    const { precinct, pollingPlace } = result
+    this.result = result
     if (!precinct || !pollingPlace) {
-      this.tell(precinct ? nls.noPollingPlaceFoundMsg : nls.noPrecinctFoundMsg)
+      this.showMessage(precinct ? nls.noPollingPlaceFoundMsg : nls.noPrecinctFoundMsg)
       return
     }
-    this.mark(pollingPlace.geometry, frameAround(pollingPlaces.layer.renderer?.getSymbol(pollingPlace)))
-    if (pollingPlace.geometry instanceof Point) this.finder!.keepClear(pollingPlace.geometry)
+    this.addMarker(
+      pollingPlace.geometry,
+      createFrameSymbol(pollingPlaces.layer.renderer?.getSymbol(pollingPlace)),
+    )
+    if (pollingPlace.geometry instanceof Point) this.finder!.avoidPoint(pollingPlace.geometry)
     panes.precinct.show(precinct, precincts.layer, precincts.info)
     panes.pollingPlace.show(pollingPlace, pollingPlaces.layer, pollingPlaces.info)
     this.resultsPanel.classList.remove('corvaneCTHidden')
-    this.finder!.tell(precinct, precincts.layer)
-    this.uncover()
+    this.finder!.announce(precinct, precincts.layer)
+    this.uncoverPoint()
   }
 
   /** Moves the pop-up with the address if it covers the point that belongs to the district. */
-  private uncover(): void {
+  private uncoverPoint(): void {
     // Wait until the pop-up has positioned itself.
     requestAnimationFrame(() => {
-      const { map, found, isOpen } = this
+      const { map, result, isOpen } = this
       const { infoWindow } = map
-      const place = found?.pollingPlace?.geometry
-      if (!isOpen || !(place instanceof Point) || !isCovered(place, map)) return
-      const side = infoWindow.anchor.startsWith('upper') ? 'lowerright' : 'upperright'
-      infoWindow.show(infoWindow.mapCoords!, side, true)
+      const point = result?.pollingPlace?.geometry
+      if (!isOpen || !(point instanceof Point) || !isCovered(point, map)) return
+      const anchor = infoWindow.anchor.startsWith('upper') ? 'lowerright' : 'upperright'
+      infoWindow.show(infoWindow.mapCoords!, anchor, true)
       // On phones, the pop-up can't be moved to another side.
-      if (isCovered(place, map)) infoWindow.hide()
+      if (isCovered(point, map)) infoWindow.hide()
     })
   }
 
-  private mark(geometry: Graphic['geometry'], symbol: Graphic['symbol']): void {
-    this.marks.add(new Graphic(geometry, symbol))
+  private addMarker(geometry: Graphic['geometry'], symbol: Graphic['symbol']): void {
+    this.markerLayer.add(new Graphic(geometry, symbol))
   }
 
   private symbol(key: SymbolKey) {
     return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 
-  private tell(message: string): void {
+  private showMessage(message: string): void {
     new Message({ text: message })
   }
 
   // Directions
 
   _routeSelectedLocations(): void {
-    const { pollingPlace } = this.found ?? {}
+    const { pollingPlace } = this.result ?? {}
     const place = this.finder?.place
     if (!place || !pollingPlace) return
     const { layer } = this.pollingPlaces
-    this.way?.show(place, pollingPlace, fieldText(pollingPlace.attributes, layer.displayField, layer))
+    this.routePane?.show(place, pollingPlace, fieldText(pollingPlace.attributes, layer.displayField, layer))
   }
 }
 
 /** Whether the map's pop-up covers a point or its marker. */
-function isCovered(place: Point, map: CorvaneMap): boolean {
+function isCovered(point: Point, map: CorvaneMap): boolean {
   const { infoWindow, root } = map
   if (!infoWindow.isShowing || !infoWindow.mapCoords) return false
-  const page = root.getBoundingClientRect()
-  const { x, y } = map.toScreen(place).offset(page.left, page.top)
+  const mapBox = root.getBoundingClientRect()
+  const { x, y } = map.toScreen(point).offset(mapBox.left, mapBox.top)
   // The pop-up's own element is only the point that it is attached to.
   const { left, top, right, bottom } = infoWindow.domNode.firstElementChild!.getBoundingClientRect()
-  const mark = 12
-  return x > left - mark && x < right + mark && y > top - mark && y < bottom + mark
+  const markerRadius = 12
+  return (
+    x > left - markerRadius && x < right + markerRadius && y > top - markerRadius && y < bottom + markerRadius
+  )
 }

@@ -42,7 +42,7 @@ function draw({ drawBox }: Widget, tool: GeoType, geometry: Geometry): void {
 }
 
 /** The text or geometry type of each drawing that the map shows, by layer, from bottom to top. */
-function shown({ map, drawBox }: Widget): string[][] {
+function shownTypes({ map, drawBox }: Widget): string[][] {
   const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
   return layers
     .filter((layer) => layer !== drawBox.drawLayer)
@@ -53,22 +53,22 @@ function shown({ map, drawBox }: Widget): string[][] {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const press = (name: string) => userEvent.click(button(name))
-const enabled = () =>
+const enabledButtons = () =>
   ['Undo', 'Redo', 'Clear'].filter((name) => button(name).element().ariaDisabled === 'false')
 
 /** Returns whether the user can leave the page without a warning. */
-const maySafelyGo = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+const canLeavePage = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
-const onGround = (places: Position[], wkid = 102100) =>
-  project(new Polyline({ paths: [places], spatialReference: { wkid: 4326 } }), { wkid })
-const areaOnGround = (places: Position[], wkid = 102100) =>
-  project(new Polygon({ rings: [places], spatialReference: { wkid: 4326 } }), { wkid })
-const place = new Point(0, 0, 102100)
-const line = onGround([
+const projectLine = (positions: Position[], wkid = 102100) =>
+  project(new Polyline({ paths: [positions], spatialReference: { wkid: 4326 } }), { wkid })
+const projectArea = (positions: Position[], wkid = 102100) =>
+  project(new Polygon({ rings: [positions], spatialReference: { wkid: 4326 } }), { wkid })
+const point = new Point(0, 0, 102100)
+const line = projectLine([
   [10, 60],
   [11, 60],
 ])
-const area = areaOnGround([
+const area = projectArea([
   [10, 60],
   [10, 60.5],
   [11, 60.5],
@@ -78,27 +78,27 @@ const area = areaOnGround([
 
 it('shows each geometry type in its own layer, and undoes and redoes every step, including Clear', async () => {
   const widget = await open()
-  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([[[], [], [], []], [], true])
-  draw(widget, 'TEXT', place)
-  draw(widget, 'POINT', place)
+  expect([shownTypes(widget), enabledButtons(), canLeavePage()]).toEqual([[[], [], [], []], [], true])
+  draw(widget, 'TEXT', point)
+  draw(widget, 'POINT', point)
   draw(widget, 'POLYLINE', line)
   draw(widget, 'EXTENT', area.getExtent()!)
   const all = [['polygon'], ['polyline'], ['point'], [widget.nls.text]]
-  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([all, ['Undo', 'Clear'], false])
+  expect([shownTypes(widget), enabledButtons(), canLeavePage()]).toEqual([all, ['Undo', 'Clear'], false])
   await press('Undo')
   await press('Undo')
-  expect([shown(widget), enabled()]).toEqual([
+  expect([shownTypes(widget), enabledButtons()]).toEqual([
     [[], [], ...all.slice(2)],
     ['Undo', 'Redo', 'Clear'],
   ])
   await press('Redo')
   await press('Redo')
   await press('Clear')
-  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([[[], [], [], []], ['Undo'], true])
+  expect([shownTypes(widget), enabledButtons(), canLeavePage()]).toEqual([[[], [], [], []], ['Undo'], true])
   await press('Undo')
-  expect(shown(widget)).toEqual(all)
+  expect(shownTypes(widget)).toEqual(all)
   widget.destroy()
-  expect([shown(widget), maySafelyGo()]).toEqual([[], true])
+  expect([shownTypes(widget), canLeavePage()]).toEqual([[], true])
 })
 
 it('keeps the tool active after a drawing, and keeps all drawings when closed, even unfinished lines', async () => {
@@ -107,24 +107,24 @@ it('keeps the tool active after a drawing, and keeps all drawings when closed, e
   await press('Point')
   for (const count of [1, 2]) {
     await mouse.click([100 * count, 100])
-    await expect.poll(() => shown(widget)[2]).toHaveLength(count)
+    await expect.poll(() => shownTypes(widget)[2]).toHaveLength(count)
   }
-  const begin = async () => {
+  const drawLine = async () => {
     await press('Polyline')
     await mouse.click([100, 200])
     await mouse.click([200, 250])
     await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(2)
-    expect(maySafelyGo()).toBe(false)
+    expect(canLeavePage()).toBe(false)
   }
-  await begin()
+  await drawLine()
   await press('Circle')
-  expect(shown(widget)[1]).toEqual(['polyline'])
-  await begin()
+  expect(shownTypes(widget)[1]).toEqual(['polyline'])
+  await drawLine()
   // Widgets that are just a button on the map don't interrupt drawing.
   topic.publish('widgetActived', { id: 'zoom', inPanel: false } as Widget)
   expect(widget.map.showInfoWindowOnClick).toBe(false)
   widget.onClose()
-  expect([shown(widget), widget.map.showInfoWindowOnClick]).toEqual([
+  expect([shownTypes(widget), widget.map.showInfoWindowOnClick]).toEqual([
     [[], ['polyline', 'polyline'], ['point', 'point'], []],
     true,
   ])
@@ -133,24 +133,24 @@ it('keeps the tool active after a drawing, and keeps all drawings when closed, e
 it('undoes the line that is being drawn, not the one before it', async () => {
   const widget = await open()
   const mouse = mouseOn(widget.map.root)
-  const begin = async (corners: number) => {
-    for (let i = 1; i <= corners; i++) await mouse.click([100 * i, 100 + 50 * i])
-    await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(corners)
+  const startLine = async (vertices: number) => {
+    for (let i = 1; i <= vertices; i++) await mouse.click([100 * i, 100 + 50 * i])
+    await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(vertices)
   }
   await press('Point')
   await mouse.click([50, 50])
-  await expect.poll(() => shown(widget)[2]).toEqual(['point'])
+  await expect.poll(() => shownTypes(widget)[2]).toEqual(['point'])
   await press('Polyline')
-  for (const corners of [1, 2]) {
-    await begin(corners)
+  for (const vertices of [1, 2]) {
+    await startLine(vertices)
     await press('Undo')
-    expect([shown(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], ['point'], []], []])
+    expect([shownTypes(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], ['point'], []], []])
   }
   await press('Redo')
-  expect(shown(widget)).toEqual([[], ['polyline'], ['point'], []])
-  await begin(2)
+  expect(shownTypes(widget)).toEqual([[], ['polyline'], ['point'], []])
+  await startLine(2)
   await press('Clear')
-  expect([shown(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], [], []], []])
+  expect([shownTypes(widget), widget.drawBox.drawToolBar!._points]).toEqual([[[], [], [], []], []])
 })
 
 it('draws the text that the user enters, unless it is blank', async () => {
@@ -158,11 +158,11 @@ it('draws the text that the user enters, unless it is blank', async () => {
   await press('Text')
   const input = page.getByRole('textbox', { name: 'Text' })
   await userEvent.fill(input, ' ')
-  draw(widget, 'TEXT', place)
-  expect([shown(widget)[3], document.activeElement]).toEqual([[], input.element()])
+  draw(widget, 'TEXT', point)
+  expect([shownTypes(widget)[3], document.activeElement]).toEqual([[], input.element()])
   await userEvent.fill(input, '<b>Hydrant</b>')
-  draw(widget, 'TEXT', place)
-  expect(shown(widget)[3]).toEqual(['<b>Hydrant</b>'])
+  draw(widget, 'TEXT', point)
+  expect(shownTypes(widget)[3]).toEqual(['<b>Hydrant</b>'])
 })
 
 it('measures on the ground, in the selected units', async () => {
@@ -192,7 +192,7 @@ it('measures on the ground, in the selected units', async () => {
   draw(
     widget,
     'LINE',
-    onGround([
+    projectLine([
       [0, 0],
       [0.0001, 0],
     ]),
@@ -201,13 +201,13 @@ it('measures on the ground, in the selected units', async () => {
   draw(
     widget,
     'LINE',
-    onGround([
+    projectLine([
       [0, 0],
       [0.0013, 0],
     ]),
   )
-  await expect.poll(() => shown(widget)[3]).toHaveLength(4)
-  expect(shown(widget)[3]).toEqual([
+  await expect.poll(() => shownTypes(widget)[3]).toHaveLength(4)
+  expect(shownTypes(widget)[3]).toEqual([
     '55.8 Kilometers',
     '3,085 Square kilometers    222.2 Kilometers',
     '0.011 Kilometers',
@@ -216,7 +216,7 @@ it('measures on the ground, in the selected units', async () => {
   await press('Undo')
   await press('Undo')
   await press('Undo')
-  expect(shown(widget)).toEqual([[], ['polyline'], [], ['55.8 Kilometers']])
+  expect(shownTypes(widget)).toEqual([[], ['polyline'], [], ['55.8 Kilometers']])
 })
 
 it('measures with the geometry service in other projections, and shows the drawing meanwhile', async () => {
@@ -227,26 +227,26 @@ it('measures with the geometry service in other projections, and shows the drawi
   const widget = await open({}, 3395)
   widget.showMeasure.checked = true
   const { drawLayer } = widget.drawBox
-  const [lineThere, areaThere] = [line, area].map((shape) => project(shape, { wkid: 3395 }))
-  draw(widget, 'LINE', lineThere!)
-  expect([drawLayer.graphics.length, enabled()]).toEqual([1, ['Undo', 'Clear']])
-  await expect.poll(() => shown(widget)[3]).toEqual(['55.8 Kilometers'])
+  const [projectedLine, projectedArea] = [line, area].map((shape) => project(shape, { wkid: 3395 }))
+  draw(widget, 'LINE', projectedLine!)
+  expect([drawLayer.graphics.length, enabledButtons()]).toEqual([1, ['Undo', 'Clear']])
+  await expect.poll(() => shownTypes(widget)[3]).toEqual(['55.8 Kilometers'])
   expect(drawLayer.graphics).toEqual([])
-  draw(widget, 'POLYGON', areaThere!)
+  draw(widget, 'POLYGON', projectedArea!)
   await expect
-    .poll(() => shown(widget)[3]![1])
+    .poll(() => shownTypes(widget)[3]![1])
     .toMatch(/^3,0\d\d\.\d Square kilometers {4}22\d\.\d Kilometers$/)
 
   // Undo the last line before its length arrives.
-  draw(widget, 'LINE', lineThere!)
+  draw(widget, 'LINE', projectedLine!)
   await press('Undo')
-  expect([drawLayer.graphics, shown(widget)[1]]).toEqual([[], ['polyline']])
+  expect([drawLayer.graphics, shownTypes(widget)[1]]).toEqual([[], ['polyline']])
 
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(config.defaults.geometryService, 'lengths').mockRejectedValue(new Error('Resting'))
-  draw(widget, 'LINE', lineThere!)
-  await expect.poll(() => shown(widget)[1]).toHaveLength(2)
-  expect([shown(widget)[3]!.length, error.mock.calls.length]).toEqual([2, 1])
+  draw(widget, 'LINE', projectedLine!)
+  await expect.poll(() => shownTypes(widget)[1]).toHaveLength(2)
+  expect([shownTypes(widget)[3]!.length, error.mock.calls.length]).toEqual([2, 1])
 })
 
 it('adds its layers to the layer list if configured, and still draws if that fails', async () => {
@@ -258,16 +258,16 @@ it('adds its layers to the layer list if configured, and still draws if that fai
     '_Results',
     ['Text', 'Points', 'Lines', 'Areas'],
   ])
-  draw(widget, 'POINT', place)
-  expect(shown(widget)).toEqual([[], [], ['point'], []])
+  draw(widget, 'POINT', point)
+  expect(shownTypes(widget)).toEqual([[], [], ['point'], []])
   widget.destroy()
   expect(model.getLayerInfoArray().map(({ title }) => title)).not.toContain('_Results')
 
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No model'))
-  const alone = await open({ isOperationalLayer: true })
-  draw(alone, 'POINT', place)
-  await expect.poll(() => shown(alone)).toEqual([[], [], ['point'], []])
+  const otherWidget = await open({ isOperationalLayer: true })
+  draw(otherWidget, 'POINT', point)
+  await expect.poll(() => shownTypes(otherWidget)).toEqual([[], [], ['point'], []])
   expect(error).toHaveBeenCalledWith('Can not get LayerInfos instance', expect.any(Error))
 })
 
@@ -275,14 +275,14 @@ it('writes text from right to left on right-to-left pages', async () => {
   globalThis.isRTL = true
   document.documentElement.dir = 'rtl'
   const widget = await open()
-  draw(widget, 'TEXT', place)
+  draw(widget, 'TEXT', point)
   widget.showMeasure.checked = true
   draw(widget, 'POLYGON', area)
-  await expect.poll(() => shown(widget)[3]).toHaveLength(2)
+  await expect.poll(() => shownTypes(widget)[3]).toHaveLength(2)
   const { graphics } = widget.map.getLayer(widget.map.graphicsLayerIds[3]!) as GraphicsLayer
   expect(graphics.map(({ symbol }) => (symbol as TextSymbol).rightToLeft)).toEqual([true, true])
   // Isolation characters keep each number with its unit, which runs from left to right.
-  expect(shown(widget)[3]![1]).toMatch(/^\u2068.*Square kilometers\u2069 {4}\u2068.*Kilometers\u2069$/)
+  expect(shownTypes(widget)[3]![1]).toMatch(/^\u2068.*Square kilometers\u2069 {4}\u2068.*Kilometers\u2069$/)
 })
 
 it.each([

@@ -4,7 +4,7 @@ import OperationBase from 'corvane/OperationBase'
 /** Undoes and redoes adding or deleting graphics. */
 export default class DrawOperation extends OperationBase {
   constructor(
-    private put: (graphics: Graphic[], isThere: boolean) => void,
+    private toggleGraphics: (graphics: Graphic[], isAdded: boolean) => void,
     private graphics: Graphic[],
     private isAdding: boolean,
   ) {
@@ -12,10 +12,10 @@ export default class DrawOperation extends OperationBase {
   }
 
   override performUndo(): void {
-    this.put(this.graphics, !this.isAdding)
+    this.toggleGraphics(this.graphics, !this.isAdding)
   }
 
   override performRedo(): void {
-    this.put(this.graphics, this.isAdding)
+    this.toggleGraphics(this.graphics, this.isAdding)
   }
 }

@@ -10,15 +10,28 @@ import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import SymbolChooser, { type SymbolChooserOptions } from 'kesto/controls/SymbolChooser'
 import ViewStack from 'kesto/controls/ViewStack'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import showDisabled from 'kesto/utils/showDisabled'
-import PageKeeper from 'toolkit/PageKeeper'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import topic from 'toolkit/topic'
+import UnloadGuard from 'toolkit/UnloadGuard'
+import createLabel from './createLabel'
 import DrawOperation from './DrawOperation'
-import { type DisplayLayers, featureLayers, layerFor, objectIdName, plainLayers } from './displayLayers'
-import labelOf from './labelOf'
+import {
+  createFeatureLayers,
+  createGraphicsLayers,
+  type DisplayLayers,
+  layerFor,
+  objectIdName,
+} from './displayLayers'
 import measure from './measure'
 import type texts from './nls/strings.json'
-import { type AreaUnit, areaUnits, type DistanceUnit, type DrawConfig, distanceUnits, offered } from './units'
+import {
+  type AreaUnit,
+  areaUnits,
+  type DistanceUnit,
+  type DrawConfig,
+  distanceUnits,
+  getConfiguredUnits,
+} from './units'
 
 /** Draws on the map with symbols that the user selects. Drawings stay when the widget is closed. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -35,10 +48,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached('drawBox'),
     ),
   )
-  pointSymChooser = this.chooser('pointSection', { symbol: this.drawBox.pointSymbol })
-  lineSymChooser = this.chooser('lineSection', { symbol: this.drawBox.polylineSymbol })
-  fillSymChooser = this.chooser('polygonSection', { symbol: this.drawBox.polygonSymbol })
-  textSymChooser = this.chooser('textSection', { type: 'text' })
+  pointSymChooser = this.createChooser('pointSection', { symbol: this.drawBox.pointSymbol })
+  lineSymChooser = this.createChooser('lineSection', { symbol: this.drawBox.polylineSymbol })
+  fillSymChooser = this.createChooser('polygonSection', { symbol: this.drawBox.polygonSymbol })
+  textSymChooser = this.createChooser('textSection', { type: 'text' })
   viewStack = this.own(
     new ViewStack({ views: Object.values(this.sections) }, this.attached('settingContent')),
   )
@@ -53,7 +66,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The copy of each graphic that the map shows. */
   private copies = new Map<Graphic, Graphic>()
   private lastId = 0
-  private page = this.own(new PageKeeper())
+  private unloadGuard = this.own(new UnloadGuard())
 
   override postCreate(): void {
     this._initLayers()
@@ -65,7 +78,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onClose(): void {
-    this.putToolAway()
+    this.deactivateTool()
   }
 
   private get sections(): Record<CommonType, HTMLElement> {
@@ -77,7 +90,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  private chooser(section: string, options: SymbolChooserOptions): SymbolChooser {
+  private createChooser(section: string, options: SymbolChooserOptions): SymbolChooser {
     return this.own(new SymbolChooser(options)).placeAt(this.attached(section))
   }
 
@@ -85,9 +98,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _initLayers(): void {
     this.own({ remove: () => this.removeLayers() })
-    if (!this.config.isOperationalLayer) this.showPlainLayers()
+    if (!this.config.isOperationalLayer) this.showGraphicsLayers()
     else {
-      this.layers = featureLayers(this.nls)
+      this.layers = createFeatureLayers(this.nls)
       void this.addCollection()
     }
   }
@@ -100,14 +113,14 @@ export default class Widget extends BaseWidget<typeof texts> {
       layerInfos.addFeatureCollection(Object.values(this.layers), `${this.label}_${this.nls.results}`)
     } catch (error) {
       console.error('Can not get LayerInfos instance', error)
-      if (!this.destroyed) this.showPlainLayers()
+      if (!this.destroyed) this.showGraphicsLayers()
     } finally {
       indicator.destroy()
     }
   }
 
-  private showPlainLayers(): void {
-    this.layers = plainLayers()
+  private showGraphicsLayers(): void {
+    this.layers = createGraphicsLayers()
     this.map.addLayers(Object.values(this.layers))
     this.copies.clear()
     this._syncGraphicsToLayers()
@@ -137,14 +150,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.btnUndo, 'click', () => this.undo())
     this.listen(this.btnRedo, 'click', () => this._undoManager.redo())
     this.listen(this.btnClear, 'click', () => this.clear())
-    // An unfinished line isn't in `_graphicsLayer` yet, so `page` doesn't make the browser ask.
+    // An unfinished line isn't in `_graphicsLayer` yet, so `unloadGuard` doesn't make the browser ask.
     this.listen(window, 'beforeunload', (event) => {
       if (drawBox.drawToolBar?._points.length) event.preventDefault()
     })
     // Another tool takes the map's clicks. Widgets that are just a button on the map don't interrupt drawing.
     this.own(
       topic.subscribe('widgetActived', (widget) => {
-        if (widget.id !== this.id && widget.inPanel !== false) this.putToolAway()
+        if (widget.id !== this.id && widget.inPanel !== false) this.deactivateTool()
       }),
     )
   }
@@ -168,12 +181,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.drawBox.removeGraphic(graphic)
       this.textSymChooser.domNode.querySelector('input')?.focus()
     } else if (this.showMeasure.checked && (kind === 'polyline' || kind === 'polygon'))
-      void this.addMeasured(graphic)
+      void this.addWithMeasurements(graphic)
     else this._pushAddOperation([graphic])
   }
 
   /** Deactivates the tool, and keeps an unfinished line or area as far as it was drawn. */
-  private putToolAway(): void {
+  private deactivateTool(): void {
     this.drawBox.drawToolBar?.finishDrawing()
     this.drawBox.deactivate()
   }
@@ -185,13 +198,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private perform(graphics: Graphic[], isAdding: boolean): void {
-    const operation = new DrawOperation((...change) => this.put(...change), graphics, isAdding)
+    const operation = new DrawOperation((...change) => this.toggleGraphics(...change), graphics, isAdding)
     operation.performRedo()
     this._undoManager.add(operation)
   }
 
-  private put(graphics: Graphic[], isThere: boolean): void {
-    if (isThere) for (const graphic of graphics) this._graphicsLayer.add(graphic)
+  private toggleGraphics(graphics: Graphic[], isAdded: boolean): void {
+    if (isAdded) for (const graphic of graphics) this._graphicsLayer.add(graphic)
     else this._graphicsLayer.removeAll(graphics)
     this._syncGraphicsToLayers()
   }
@@ -204,9 +217,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   _syncGraphicsToLayers(): void {
     const { copies, layers } = this
     const all = new Set(this._getAllGraphics())
-    const gone = [...copies.keys()].filter((graphic) => !all.has(graphic))
-    for (const layer of Object.values(layers)) layer.removeAll(gone.map((graphic) => copies.get(graphic)!))
-    for (const graphic of gone) copies.delete(graphic)
+    const removed = [...copies.keys()].filter((graphic) => !all.has(graphic))
+    for (const layer of Object.values(layers)) layer.removeAll(removed.map((graphic) => copies.get(graphic)!))
+    for (const graphic of removed) copies.delete(graphic)
     for (const graphic of all) {
       if (copies.has(graphic)) continue
       const copy = new Graphic(structuredClone(graphic.toJson()))
@@ -219,53 +232,53 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Undo and redo
 
   /** Drawings that are still being measured; the drawing box shows them. */
-  private get waiting(): Graphic[] {
+  private get pendingDrawings(): Graphic[] {
     return this.drawBox.drawLayer.graphics
   }
 
   /** Finishes the current drawing. If it has too few vertices, discards it and returns true. */
-  private endUnfinished(): boolean {
+  private endDrawing(): boolean {
     const { drawToolBar } = this.drawBox
     drawToolBar?.finishDrawing()
     if (!drawToolBar?._points.length) return false
-    drawToolBar.dropDrawing()
+    drawToolBar.discardDrawing()
     return true
   }
 
   private undo(): void {
-    if (this.endUnfinished()) return
-    const last = this.waiting.at(-1)
+    if (this.endDrawing()) return
+    const last = this.pendingDrawings.at(-1)
     if (last) this._pushAddOperation([last])
     this._undoManager.undo()
   }
 
   private clear(): void {
-    this.endUnfinished()
-    if (this.waiting.length) this._pushAddOperation([...this.waiting])
+    this.endDrawing()
+    if (this.pendingDrawings.length) this._pushAddOperation([...this.pendingDrawings])
     if (this._getAllGraphics().length) this.perform([...this._getAllGraphics()], false)
   }
 
   _onUndoManagerChanged(): void {
     const { canUndo, canRedo } = this._undoManager
-    const isWaiting = this.waiting.length > 0
-    const isDrawn = this._getAllGraphics().length > 0 || isWaiting
-    this.page.keep(isDrawn)
-    this._enableBtn(this.btnUndo, canUndo || isWaiting)
+    const hasPending = this.pendingDrawings.length > 0
+    const hasDrawings = this._getAllGraphics().length > 0 || hasPending
+    this.unloadGuard.setActive(hasDrawings)
+    this._enableBtn(this.btnUndo, canUndo || hasPending)
     this._enableBtn(this.btnRedo, canRedo)
-    this._enableBtn(this.btnClear, isDrawn)
+    this._enableBtn(this.btnClear, hasDrawings)
   }
 
   _enableBtn(button: HTMLElement, isEnabled: boolean): void {
-    showDisabled(button, !isEnabled)
+    setAriaDisabled(button, !isEnabled)
   }
 
   // Measurements
 
   _initUnitSelect(): void {
-    const fill = (select: HTMLSelectElement, units: (DistanceUnit | AreaUnit)[]) =>
+    const fillSelect = (select: HTMLSelectElement, units: (DistanceUnit | AreaUnit)[]) =>
       select.append(...units.map(({ unit, name }) => new Option(this.nls[name], unit)))
-    fill(this.distanceUnitSelect, offered(distanceUnits, this.config.distanceUnits))
-    fill(this.areaUnitSelect, offered(areaUnits, this.config.areaUnits))
+    fillSelect(this.distanceUnitSelect, getConfiguredUnits(distanceUnits, this.config.distanceUnits))
+    fillSelect(this.areaUnitSelect, getConfiguredUnits(areaUnits, this.config.areaUnits))
   }
 
   _setMeasureVisibility(): void {
@@ -278,19 +291,19 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Adds a drawing with its measurements, or without them if measuring fails. */
-  private async addMeasured(graphic: Graphic): Promise<void> {
+  private async addWithMeasurements(graphic: Graphic): Promise<void> {
     const distance = distanceUnits.find(({ unit }) => unit === this.distanceUnitSelect.value)!
     const area = areaUnits.find(({ unit }) => unit === this.areaUnitSelect.value)!
     const geometry = graphic.geometry as Polyline | Polygon
-    const parts = [graphic]
+    const graphics = [graphic]
     this._onUndoManagerChanged()
     try {
       const measured = await measure(geometry, distance, area)
-      parts.push(labelOf(geometry, measured, this.nls[distance.name], this.nls[area.name]))
+      graphics.push(createLabel(geometry, measured, this.nls[distance.name], this.nls[area.name]))
     } catch (error) {
       console.error('A drawing could not be measured.', error)
     }
     // The user may have undone the drawing in the meantime.
-    if (!this.destroyed && this.waiting.includes(graphic)) this._pushAddOperation(parts)
+    if (!this.destroyed && this.pendingDrawings.includes(graphic)) this._pushAddOperation(graphics)
   }
 }

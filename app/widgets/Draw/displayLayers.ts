@@ -16,13 +16,13 @@ const kinds = [
 export type DisplayLayers = Record<(typeof kinds)[number]['name'], GraphicsLayer>
 
 /** Graphics layers, which don't appear in layer lists. */
-export function plainLayers(): DisplayLayers {
-  return fromKinds(() => new GraphicsLayer())
+export function createGraphicsLayers(): DisplayLayers {
+  return createLayers(() => new GraphicsLayer())
 }
 
 /** Feature layers, which appear in layer lists under the given names. */
-export function featureLayers(names: Record<keyof DisplayLayers, string>): DisplayLayers {
-  return fromKinds(({ name, geometryType }) => {
+export function createFeatureLayers(names: Record<keyof DisplayLayers, string>): DisplayLayers {
+  return createLayers(({ name, geometryType }) => {
     const fields = [{ name: objectIdName, alias: objectIdName, type: 'corvaneFieldTypeOID' }]
     const layerDefinition = { name: names[name], geometryType, fields }
     const layer = new FeatureLayer({ layerDefinition, featureSet: null })
@@ -32,8 +32,8 @@ export function featureLayers(names: Record<keyof DisplayLayers, string>): Displ
   })
 }
 
-function fromKinds(make: (kind: (typeof kinds)[number]) => GraphicsLayer): DisplayLayers {
-  return Object.fromEntries(kinds.map((kind) => [kind.name, make(kind)])) as DisplayLayers
+function createLayers(createLayer: (kind: (typeof kinds)[number]) => GraphicsLayer): DisplayLayers {
+  return Object.fromEntries(kinds.map((kind) => [kind.name, createLayer(kind)])) as DisplayLayers
 }
 
 /** The layer that a graphic belongs in, if any. */

@@ -7,7 +7,7 @@ import LengthsParameters from 'corvane/tasks/LengthsParameters'
 import corvaneUnits from 'corvane/units'
 import type { AreaUnit, DistanceUnit } from './units'
 
-export interface Measured {
+export interface Measurements {
   /** For an area, its perimeter. */
   length: number
   area?: number
@@ -16,35 +16,37 @@ export interface Measured {
 /** Measures on the ground: in the page for Web Mercator and WGS 84, otherwise with the geometry service. */
 export default async function measure(
   geometry: Polyline | Polygon,
-  distance: DistanceUnit,
-  area: AreaUnit,
-): Promise<Measured> {
+  distanceUnit: DistanceUnit,
+  areaUnit: AreaUnit,
+): Promise<Measurements> {
   const { spatialReference } = geometry
-  const isKnown = spatialReference.isWebMercator() || spatialReference.wkid === 4326
-  return isKnown ? measureInPage(geometry, distance, area) : askForSizes(geometry, distance, area)
+  const canMeasureInPage = spatialReference.isWebMercator() || spatialReference.wkid === 4326
+  return canMeasureInPage
+    ? measureInPage(geometry, distanceUnit, areaUnit)
+    : measureWithService(geometry, distanceUnit, areaUnit)
 }
 
 function measureInPage(
   geometry: Polyline | Polygon,
   { unit }: DistanceUnit,
   { unit: areaUnit }: AreaUnit,
-): Measured {
+): Measurements {
   const lengthUnit = corvaneUnits[unit]
   if (!(geometry instanceof Polygon)) return { length: geodesicLength(geometry, lengthUnit) }
   // The sides are straight on the map, but not on the ground. Added vertices keep them where they are drawn.
   const { xmin, ymin, xmax, ymax } = geometry.getExtent()!
-  const shown = densify(geometry, Math.max(xmax - xmin, ymax - ymin) / 100)
+  const densified = densify(geometry, Math.max(xmax - xmin, ymax - ymin) / 100)
   return {
-    length: geodesicLength(shown, lengthUnit),
-    area: geodesicArea(shown, corvaneUnits[areaUnit]),
+    length: geodesicLength(densified, lengthUnit),
+    area: geodesicArea(densified, corvaneUnits[areaUnit]),
   }
 }
 
-async function askForSizes(
+async function measureWithService(
   geometry: Polyline | Polygon,
   { code: lengthUnit }: DistanceUnit,
   { code: areaUnit }: AreaUnit,
-): Promise<Measured> {
+): Promise<Measurements> {
   const service = config.defaults.geometryService
   if (!service) throw new Error('No geometry service is configured.')
   if (!(geometry instanceof Polygon)) {

@@ -34,7 +34,10 @@ export type DistanceUnit = (typeof distanceUnits)[number]
 export type AreaUnit = (typeof areaUnits)[number]
 
 /** The configured units in their order, or all units if none of them is known. */
-export function offered<U extends { unit: string }>(known: readonly U[], configured: UnitChoice[] = []): U[] {
-  const chosen = configured.flatMap(({ unit }) => known.filter((entry) => entry.unit === unit))
-  return chosen.length ? chosen : [...known]
+export function getConfiguredUnits<U extends { unit: string }>(
+  allUnits: readonly U[],
+  configured: UnitChoice[] = [],
+): U[] {
+  const selected = configured.flatMap(({ unit }) => allUnits.filter((entry) => entry.unit === unit))
+  return selected.length ? selected : [...allUnits]
 }

@@ -12,9 +12,9 @@ afterEach(() => {
   picker.destroy()
 })
 
-function layer(id: string, name: string, templates: string[]): FeatureLayer {
+function createLayer(id: string, name: string, templates: string[]): FeatureLayer {
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color: [0, 0, 0, 255] }
-  const made = new FeatureLayer(
+  const featureLayer = new FeatureLayer(
     {
       layerDefinition: {
         name,
@@ -25,7 +25,7 @@ function layer(id: string, name: string, templates: string[]): FeatureLayer {
     },
     { id },
   )
-  return made
+  return featureLayer
 }
 
 const labels = () =>
@@ -33,7 +33,10 @@ const labels = () =>
 const groups = () => picker.domNode.querySelectorAll('.groupName').length
 
 test('filters the templates by layer, and by a pattern in their names', async () => {
-  const layers = [layer('a', 'All', ['Street lamp', 'Pole']), layer('all', 'Trees', ['TREE', 'a(b'])]
+  const layers = [
+    createLayer('a', 'All', ['Street lamp', 'Pole']),
+    createLayer('all', 'Trees', ['TREE', 'a(b']),
+  ]
   picker = new TemplatePicker({ featureLayers: layers }).placeAt(document.body)
   picker.startup()
   await expect.poll(() => labels().length).toBe(4)

@@ -43,7 +43,7 @@ export default class FilterEditor extends Control {
     super({ template, texts: { ...nls, id: `kesto-filter-editor-${++count}` } }, node)
     this.#picker = editor!.templatePicker
     this.selectDropDown.append(...layers.map(({ id, name }) => new Option(name, id)))
-    this.#narrowItems(nls.noAvailableTempaltes)
+    this.#filterItems(nls.noAvailableTempaltes)
     this.listen(this.selectDropDown, 'change', () => this._onLayerFilterChanged())
     this.listen(this.filterTextBox, 'input', () => this._onTempalteFilterChanged())
     this.listen(this.filterTextBox, 'keydown', (event) => {
@@ -58,14 +58,14 @@ export default class FilterEditor extends Control {
     return this.selectDropDown.selectedIndex === 0
   }
 
-  #narrowItems(noneLeft: string): void {
+  #filterItems(emptyMessage: string): void {
     const picker = this.#picker
-    const all = picker._getItemsFromLayer
+    const getItems = picker._getItemsFromLayer
     picker._getItemsFromLayer = (layer, position) => {
-      const items = all.call(picker, layer, position)
-      const left = items.filter(({ label }) => !this.#pattern || this.#pattern.test(label))
-      if (!left.length) picker.grid.noDataMessage = noneLeft
-      return left
+      const items = getItems.call(picker, layer, position)
+      const filtered = items.filter(({ label }) => !this.#pattern || this.#pattern.test(label))
+      if (!filtered.length) picker.grid.noDataMessage = emptyMessage
+      return filtered
     }
   }
 
@@ -78,7 +78,7 @@ export default class FilterEditor extends Control {
 
   private _onTempalteFilterChanged(): void {
     const { filterTextBox: box } = this
-    const pattern = patternOf(box.value)
+    const pattern = parsePattern(box.value)
     box.ariaInvalid = String(pattern === undefined)
     // While the text isn't a valid pattern, the last one still applies.
     if (pattern === undefined) return
@@ -93,7 +93,7 @@ export default class FilterEditor extends Control {
 }
 
 /** Returns null for an empty text, and undefined for an invalid pattern. */
-function patternOf(text: string): RegExp | null | undefined {
+function parsePattern(text: string): RegExp | null | undefined {
   try {
     return text ? new RegExp(text, 'i') : null
   } catch {

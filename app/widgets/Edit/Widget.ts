@@ -22,10 +22,10 @@ import type EditConfig from './EditConfig'
 import FilterEditor from './FilterEditor'
 import layersToEdit from './layersToEdit'
 import type texts from './nls/strings.json'
-import { goneFrom, nameOf } from './utils'
+import { missingEntries, nameOf } from './utils'
 
 /** Milliseconds to wait, so that the code that opened the widget can finish first. */
-const moment = 1
+const openDelay = 1
 
 /** Adds, changes, and deletes features of the map's layers. While it is active, it takes the map's clicks. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -40,35 +40,35 @@ export default class Widget extends BaseWidget<typeof texts> {
   _layerObjectsParaForTempaltePicker: FeatureLayer[] = []
   /** Resolves when the editor has been created. */
   _createOverDef: Promise<void> = Promise.resolve()
-  #hold: Handle | null = null
+  #mapHandles: Handle | null = null
   /** The widget's hold on the map's clicks. Clicks do nothing until there is an editor. */
   #clicks: Clicks | null = null
   /** Undoes the changes to the map and its texts when the widget closes. */
   #changes: Handle | null = null
   #filter: FilterEditor | null = null
-  #gone = make('p', 'gone', { role: 'status', hidden: true })
+  #missingNotice = make('p', 'gone', { role: 'status', hidden: true })
 
   override startup(): void {
     super.startup()
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
     this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())
-    this.domNode.append(this.#gone)
-    this.listen(this.domNode, 'click', (event) => this.#return(event), { capture: true })
+    this.domNode.append(this.#missingNotice)
+    this.listen(this.domNode, 'click', (event) => this.#resumeEditing(event), { capture: true })
   }
 
   override onOpen(): void {
     const { map } = this
-    const infos = async () => {
-      const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
-      await new Promise((resolve) => setTimeout(resolve, moment))
-      return layerInfos
+    const loadInfos = async () => {
+      const model = await LayerInfos.getInstance(map, map.itemInfo)
+      await new Promise((resolve) => setTimeout(resolve, openDelay))
+      return model
     }
     this._createOverDef = new Promise((resolve) => {
-      void this.load(infos, (layerInfos) => {
+      void this.load(loadInfos, (model) => {
         // If the user has started another tool in the meantime, that tool keeps the map's clicks.
-        if (!areClicksTaken(map, this.wantedAt)) this.widgetManager?.activateWidget(this)
-        this.#createEditor(layerInfos)
+        if (!areClicksTaken(map, this.requestedAt)) this.widgetManager?.activateWidget(this)
+        this.#createEditor(model)
         resolve()
       })
     })
@@ -117,10 +117,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Edits the feature that the user clicked on the map. */
   reClickMap(event: PopupEvent): void {
-    const time = this.editor ? performance.now() : this.wantedAt
+    const time = this.editor ? performance.now() : this.requestedAt
     void this._createOverDef.then(() => {
       const { editor, map } = this
-      if (!editor || (areClicksTaken(map, time) && !editor.isAtWork)) return
+      if (!editor || (areClicksTaken(map, time) && !editor.hasClicks)) return
       // The widget may have been open while another tool was active.
       this.widgetManager?.activateWidget(this)
       editor._enableMapClickHandler()
@@ -130,9 +130,9 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Takes the map's clicks for the editor, and replaces the map's pop-up. */
   disableWebMapPopup(): void {
-    if (this.#hold) return
+    if (this.#mapHandles) return
     this.#clicks = takeClicks(this.map, () => handles(), { node: this.domNode })
-    this.#hold = handles(MapManager.getInstance().replaceInfoWindow(this.editPopup), this.#clicks)
+    this.#mapHandles = handles(MapManager.getInstance().replaceInfoWindow(this.editPopup), this.#clicks)
     this.editor?._enableMapClickHandler()
   }
 
@@ -140,32 +140,32 @@ export default class Widget extends BaseWidget<typeof texts> {
    * After another tool was used on the map, any click in the widget resumes editing. If that click is on the selected
    * template or drawing tool, it stays selected.
    */
-  #return(event: MouseEvent): void {
+  #resumeEditing(event: MouseEvent): void {
     const { editor } = this
-    if (!this.#hold || !editor || editor.isAtWork) return
+    if (!this.#mapHandles || !editor || editor.hasClicks) return
     editor._enableMapClickHandler()
-    const chosen = '.selectedItem, [aria-pressed="true"]'
-    if ((event.target as Element).closest(chosen)) event.stopPropagation()
+    const selectedTool = '.selectedItem, [aria-pressed="true"]'
+    if ((event.target as Element).closest(selectedTool)) event.stopPropagation()
   }
 
   enableWebMapPopup(): void {
     const { editor } = this
-    if (!this.#hold) return
+    if (!this.#mapHandles) return
     if (editor?.templatePicker.getSelected()) editor.templatePicker.clearSelection()
     editor?.drawingToolbar?.deactivate()
     editor?._clearSelection()
     editor?._disableMapClickHandler()
-    this.#hold.remove()
-    this.#hold = this.#clicks = null
+    this.#mapHandles.remove()
+    this.#mapHandles = this.#clicks = null
   }
 
-  #createEditor(layerInfos: LayerInfos): void {
+  #createEditor(model: LayerInfos): void {
     const { map, config } = this
     const settings = structuredClone(config.editor)
-    const layers = layersToEdit(settings.layerInfos, map, layerInfos)
-    showMissingLayers(this.#gone, goneFrom(map, settings.layerInfos).map(nameOf))
+    const layers = layersToEdit(settings.layerInfos, map, model)
+    showMissingLayers(this.#missingNotice, missingEntries(map, settings.layerInfos).map(nameOf))
     for (const { featureLayer } of layers) {
-      const title = layerInfos.getLayerInfoByTopLayerId(featureLayer.id)?.title
+      const title = model.getLayerInfoByTopLayerId(featureLayer.id)?.title
       if (title) featureLayer.name = title
     }
     const changes = this.#changeMap()
@@ -193,12 +193,14 @@ export default class Widget extends BaseWidget<typeof texts> {
       },
     })
     this.editor = editor
-    this.#changes = handles(changes, this.#followLayers(layerInfos, layers, templatePicker))
-    after(editor, '_createAttributeInspector', () => this.#dress(editor))
+    this.#changes = handles(changes, this.#watchLayers(model, layers, templatePicker))
+    after(editor, '_createAttributeInspector', () => this.#addCloseButton(editor))
     const { drawToolbar } = editor.settings
-    drawToolbar.on('work', ({ isAtWork }) => this.domNode.classList.toggle('at-rest', !isAtWork))
-    editor.placeAt(this.domNode, 'first').startup(this.#clicks?.areMine ? undefined : this.wantedAt)
-    if (!this.#hold) editor._disableMapClickHandler()
+    drawToolbar.on('active-change', ({ isReceivingClicks }) =>
+      this.domNode.classList.toggle('at-rest', !isReceivingClicks),
+    )
+    editor.placeAt(this.domNode, 'first').startup(this.#clicks?.isActive ? undefined : this.requestedAt)
+    if (!this.#mapHandles) editor._disableMapClickHandler()
     if (config.editor.useFilterEdit)
       this.#filter = new FilterEditor({
         _settings: editor.settings as EditorSettings,
@@ -210,31 +212,31 @@ export default class Widget extends BaseWidget<typeof texts> {
    * Updates the editor when layers are hidden or shown. If a layer is hidden, its template is deselected. New layers
    * are added as soon as no template is selected and no pop-up is open.
    */
-  #followLayers(layerInfos: LayerInfos, known: LayerInfo[], picker: TemplatePicker): Handle {
+  #watchLayers(model: LayerInfos, editedLayers: LayerInfo[], picker: TemplatePicker): Handle {
     const { map, config, editPopup } = this
     let timer = 0
-    const follow = () => {
-      const offered = layersToEdit(config.editor.layerInfos, map, layerInfos)
-      const has = (layers: LayerInfo[], layer?: FeatureLayer | null) =>
+    const update = () => {
+      const editable = layersToEdit(config.editor.layerInfos, map, model)
+      const includesLayer = (layers: LayerInfo[], layer?: FeatureLayer | null) =>
         layers.some(({ featureLayer }) => featureLayer === layer)
-      const chosen = picker.getSelected()?.featureLayer
-      if (chosen && !has(offered, chosen)) picker.clearSelection()
-      const isNew = offered.some(({ featureLayer }) => !has(known, featureLayer))
-      if (isNew && !picker.getSelected() && !editPopup.isShowing) {
+      const selectedLayer = picker.getSelected()?.featureLayer
+      if (selectedLayer && !includesLayer(editable, selectedLayer)) picker.clearSelection()
+      const hasNewLayers = editable.some(({ featureLayer }) => !includesLayer(editedLayers, featureLayer))
+      if (hasNewLayers && !picker.getSelected() && !editPopup.isShowing) {
         this.onClose()
-        this.#createEditor(layerInfos)
+        this.#createEditor(model)
       } else picker.update()
     }
     // Wait until the code that fired the event has finished.
-    const followSoon = () => {
+    const updateSoon = () => {
       clearTimeout(timer)
-      timer = window.setTimeout(follow)
+      timer = window.setTimeout(update)
     }
     return handles(
-      layerInfos.on('layerInfosChanged', followSoon),
-      layerInfos.on('layerInfosIsVisibleChanged', followSoon),
-      editPopup.on('hide', followSoon),
-      picker.on('selection-change', followSoon),
+      model.on('layerInfosChanged', updateSoon),
+      model.on('layerInfosIsVisibleChanged', updateSoon),
+      editPopup.on('hide', updateSoon),
+      picker.on('selection-change', updateSoon),
       { remove: () => clearTimeout(timer) },
     )
   }
@@ -270,7 +272,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Adds a close button to a new attribute inspector, and makes room for it. */
-  #dress({ attributeInspector }: Editor): void {
+  #addCloseButton({ attributeInspector }: Editor): void {
     const onclick = () => this.editPopup.close()
     const button = make('button', 'atiButton closeButton', {
       type: 'button',

@@ -16,20 +16,20 @@ beforeEach(async () => {
 })
 afterEach(() => map?.destroy())
 
-const idsOf = (configured?: LayerEntry[]) =>
+const editableIds = (configured?: LayerEntry[]) =>
   layersToEdit(configured, map, layerInfos).map(({ featureLayer }) => featureLayer.id)
 
-test('offers visible, editable layers: all if the list is empty, the configured ones, or none without a list', () => {
-  expect(idsOf([])).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
-  expect(idsOf()).toEqual([])
+test('offers visible, editable layers: those in the list, all if it is empty, and none without a list', () => {
+  expect(editableIds([])).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
+  expect(editableIds()).toEqual([])
   map.getLayer('signs')!.hide()
-  expect(idsOf([])).not.toContain('signs')
+  expect(editableIds([])).not.toContain('signs')
 
   const { url } = map.getLayer('lamps') as FeatureLayer
   const configured = [{ id: 'greenery' }, { url: url!.toUpperCase() }, { id: 'gone' }, { id: 'signs' }, {}]
   const entries = configured.map((featureLayer) => ({ featureLayer }))
   const before = structuredClone(entries)
-  expect(idsOf(entries)).toEqual(['greenery', 'lamps'])
+  expect(editableIds(entries)).toEqual(['greenery', 'lamps'])
   expect(entries).toEqual(before)
 })
 
@@ -52,16 +52,19 @@ test('shows the configured fields in their order, otherwise those of the web map
   const names = all!.fieldInfos!.map(({ fieldName }) => fieldName)
   expect(names.slice(0, 2)).toEqual([second.fieldName, third.fieldName])
 
-  const name = ({ fieldName }: FieldEntry, more: Partial<FieldEntry> = {}) => ({ fieldName, ...more })
+  const toEntry = ({ fieldName }: FieldEntry, changes: Partial<FieldEntry> = {}) => ({
+    fieldName,
+    ...changes,
+  })
   const unknown = { fieldName: 'ELSEWHERE', label: 'Elsewhere' }
   expect(
-    fieldsOf([unknown, name(third), name(second, { label: 'Two', isEditable: true }), name(first)]),
+    fieldsOf([unknown, toEntry(third), toEntry(second, { label: 'Two', isEditable: true }), toEntry(first)]),
   ).toEqual([
     unknown,
     expect.objectContaining({ fieldName: third.fieldName, isEditable: undefined }),
     expect.objectContaining({ label: 'Two', isEditable: true, format: { places: 1 } }),
   ])
-  const hidden = [name(second, { visible: false, isEditable: false })]
-  expect(fieldsOf([...hidden, name(first, { visible: true })])).toHaveLength(1)
+  const hidden = [toEntry(second, { visible: false, isEditable: false })]
+  expect(fieldsOf([...hidden, toEntry(first, { visible: true })])).toHaveLength(1)
   expect([fieldsOf(hidden), fieldsOf()]).toEqual([hidden, undefined])
 })

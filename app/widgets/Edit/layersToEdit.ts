@@ -2,7 +2,7 @@ import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
-import editedLayers from 'kesto/editedLayers'
+import findEditedLayers from 'kesto/findEditedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { FieldEntry, LayerEntry } from './EditConfig'
 import { getFieldInfosFromWebmap } from './utils'
@@ -11,42 +11,41 @@ import { getFieldInfosFromWebmap } from './utils'
 export default function layersToEdit(
   configured: LayerEntry[] | undefined,
   map: CorvaneMap,
-  layerInfos: LayerInfos,
+  model: LayerInfos,
 ): LayerInfo[] {
-  const layers = editedLayers(configured ?? [], map)
+  const layers = findEditedLayers(configured ?? [], map)
   const entries = configured?.length
-    ? configured.map((entry, index) => completed(entry, layers[index]?.id, layerInfos))
+    ? configured.map((entry, index) => completeEntry(entry, layers[index]?.id, model))
     : configured
-      ? allLayers(map, layerInfos)
+      ? allLayers(map, model)
       : []
   return entries.flatMap((entry) => {
     const featureLayer = map.getLayer(entry.featureLayer.id ?? '') as FeatureLayer | undefined
-    const isOffered = featureLayer?.visible && featureLayer.isEditable?.()
-    return isOffered ? [{ ...entry, featureLayer } as LayerInfo] : []
+    const canEdit = featureLayer?.visible && featureLayer.isEditable?.()
+    return canEdit ? [{ ...entry, featureLayer } as LayerInfo] : []
   })
 }
 
 /** Entries for all feature layers that come from a service, from the top of the map to the bottom. */
-function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
+function allLayers(map: CorvaneMap, model: LayerInfos): LayerEntry[] {
   return [...map.graphicsLayerIds].reverse().flatMap((id) => {
     const layer = map.getLayer(id) as Partial<FeatureLayer> | undefined
     if (layer?.type !== 'Feature Layer' || !layer.url) return []
-    const fieldInfos = (getFieldInfosFromWebmap(id, layerInfos) ?? []).filter(
+    const fieldInfos = (getFieldInfosFromWebmap(id, model) ?? []).filter(
       ({ visible, isEditable }) => visible || isEditable,
     )
     return [{ featureLayer: { id }, disableGeometryUpdate: false, ...(fieldInfos.length && { fieldInfos }) }]
   })
 }
 
-function completed(entry: LayerEntry, id: string | undefined, layerInfos: LayerInfos): LayerEntry {
-  const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
-  const { fields } = (layerInfos.getLayerInfoByTopLayerId(id ?? '')?.layerObject ??
-    {}) as Partial<FeatureLayer>
+function completeEntry(entry: LayerEntry, id: string | undefined, model: LayerInfos): LayerEntry {
+  const webMapFields = (id && getFieldInfosFromWebmap(id, model)) || []
+  const { fields } = (model.getLayerInfoByTopLayerId(id ?? '')?.layerObject ?? {}) as Partial<FeatureLayer>
   const { fieldInfos: configured } = withLayerFieldNames(entry, fields)
   const fieldInfos = (configured ?? []).flatMap((field) => {
-    const known = ofWebMap.find(({ fieldName }) => fieldName === field.fieldName)
+    const webMapField = webMapFields.find(({ fieldName }) => fieldName === field.fieldName)
     const { label, isEditable } = field
-    return isShown(field, known) ? [known ? { ...known, label, isEditable } : field] : []
+    return isShown(field, webMapField) ? [webMapField ? { ...webMapField, label, isEditable } : field] : []
   })
   return {
     ...entry,
@@ -56,7 +55,7 @@ function completed(entry: LayerEntry, id: string | undefined, layerInfos: LayerI
 }
 
 /** If the configuration doesn't say whether a field is visible, the web map decides. */
-function isShown({ visible, isEditable }: FieldEntry, known?: FieldEntry): boolean {
+function isShown({ visible, isEditable }: FieldEntry, webMapField?: FieldEntry): boolean {
   if (visible !== undefined) return visible || !!isEditable
-  return !known || !!(isEditable || known.isEditable || known.visible)
+  return !webMapField || !!(isEditable || webMapField.isEditable || webMapField.visible)
 }

@@ -1,7 +1,7 @@
 import type { PopupFieldInfo, PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
-import editedLayers from 'kesto/editedLayers'
+import findEditedLayers from 'kesto/findEditedLayers'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from './EditConfig'
 
@@ -11,20 +11,20 @@ export interface WebMapField extends PopupFieldInfo {
 }
 
 /** Copies the fields of a layer's pop-up from the web map, or returns null if it has none. */
-export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos): WebMapField[] | null {
-  const info = layerInfos.getLayerInfoByTopLayerId(layerId)
+export function getFieldInfosFromWebmap(layerId: string, model: LayerInfos): WebMapField[] | null {
+  const info = model.getLayerInfoByTopLayerId(layerId)
   const { fieldInfos } = (info?.getPopupInfo() ?? {}) as PopupInfo
   if (!fieldInfos) return null
   const layer = info!.layerObject as Partial<FeatureLayer>
   return structuredClone(fieldInfos).map((field) => {
-    const own = layer.getField?.(field.fieldName)
-    return own ? { ...field, isEditableOnLayer: own.editable } : field
+    const layerField = layer.getField?.(field.fieldName)
+    return layerField ? { ...field, isEditableOnLayer: layerField.editable } : field
   })
 }
 
 /** The stored settings of layers that this map doesn't have. Layers whose service is unavailable don't count. */
-export function goneFrom(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
-  const layers = editedLayers(stored, map)
+export function missingEntries(map: CorvaneMap, stored: LayerEntry[] = []): LayerEntry[] {
+  const layers = findEditedLayers(stored, map)
   return stored.filter((_, index) => layers[index] === undefined)
 }
 

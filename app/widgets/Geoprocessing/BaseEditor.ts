@@ -68,9 +68,9 @@ export default class BaseEditor extends Control<{ change: [] }> {
   /** The name of the input whose value this editor follows. */
   dependParam = ''
 
-  constructor(given: Partial<EditorArguments>, { baseClass = '', texts = {}, ...parts }: ControlParts = {}) {
-    super({ ...parts, texts: { nls: given.nls, ...texts }, baseClass: `kesto-gp-editor-base ${baseClass}` })
-    const { style, ...members } = given
+  constructor(args: Partial<EditorArguments>, { baseClass = '', texts = {}, ...parts }: ControlParts = {}) {
+    super({ ...parts, texts: { nls: args.nls, ...texts }, baseClass: `kesto-gp-editor-base ${baseClass}` })
+    const { style, ...members } = args
     Object.assign(this, members)
     applyWidgetOptions(this, { style })
   }

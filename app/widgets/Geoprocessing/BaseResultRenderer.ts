@@ -26,13 +26,13 @@ export default class BaseResultRenderer extends Control {
   declare nls: typeof texts
   declare config: GPWidgetConfig
 
-  constructor(given: RendererArguments, { baseClass = '', texts, ...parts }: ControlParts = {}) {
+  constructor(args: RendererArguments, { baseClass = '', texts, ...parts }: ControlParts = {}) {
     super({
       ...parts,
-      texts: { nls: given.nls, ...texts },
+      texts: { nls: args.nls, ...texts },
       baseClass: `kesto-gp-resultrenderer-base ${baseClass}`,
     })
-    const { param, widgetUID, map, nls, config } = given
+    const { param, widgetUID, map, nls, config } = args
     Object.assign(this, { param, widgetUID, map, nls, config })
   }
 

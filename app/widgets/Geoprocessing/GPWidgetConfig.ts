@@ -36,7 +36,7 @@ export interface PopupSetting {
 }
 
 /** A service's description of a parameter that consists of features or records. */
-export interface DescribedRecords {
+export interface RecordSetDescription {
   geometryType?: GeometryTypeName
   spatialReference?: SpatialReferenceJSON
   fields?: (FieldJSON & { visible?: boolean })[]
@@ -55,7 +55,7 @@ export interface GPParamConfig {
   /** An input is shown unless this is false, an output only if it is true. */
   visible?: boolean
   required?: boolean
-  /** Its form depends on `dataType`. For features and records, it is a `DescribedRecords`. */
+  /** Its form depends on `dataType`. For features and records, it is a `RecordSetDescription`. */
   defaultValue?: unknown
   choiceList?: string[] | null
   featureSetMode?: FeatureSetMode

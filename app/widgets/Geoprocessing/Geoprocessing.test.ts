@@ -4,8 +4,8 @@ import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type GPWidgetConfig from './GPWidgetConfig'
+import mockToolService, { service, task } from './mockToolService.fixture'
 import nls from './nls/strings.json'
-import toolService, { service, task } from './toolService.fixture'
 import type Widget from './Widget'
 
 const serverInfo = { currentVersion: 10.5, url: service, hasResultMapServer: true, supportsUpload: false }
@@ -16,10 +16,10 @@ const outputParams = [
   { name: 'Secret', label: 'Secret', dataType: 'GPString', visible: false },
   { name: 'Table', label: 'Table', dataType: 'GPRecordSet', ...shown },
 ]
-const points = (...places: number[]) => ({
+const points = (...positions: number[]) => ({
   geometryType: 'corvaneGeometryPoint',
   spatialReference: { wkid: 102100 },
-  features: places.map((x) => ({ geometry: { x, y: 0 }, attributes: { KIND: `at ${x}` } })),
+  features: positions.map((x) => ({ geometry: { x, y: 0 }, attributes: { KIND: `at ${x}` } })),
 })
 const values: Record<string, [string, unknown]> = {
   Holes: ['GPFeatureRecordSetLayer', points(0, 1000)],
@@ -59,16 +59,16 @@ const job = (jobStatus: string, ...descriptions: string[]) => ({
 })
 
 test('without a task, the widget shows a notice and sends no requests', async () => {
-  const asked = toolService({})
+  const requests = mockToolService({})
   await openWidget('Geoprocessing', { map })
   await expect.element(page.getByText(nls.noToolConfig)).toBeVisible()
   expect(execute.query()).toBeNull()
-  expect(asked).toEqual([])
+  expect(requests).toEqual([])
 })
 
 test('nothing can be executed until the service’s description has loaded', async () => {
-  const described = { name: 'Dig', parameters: [] }
-  toolService({ Dig: [{ error: { message: 'Closed today.' } }, described], '': {} })
+  const description = { name: 'Dig', parameters: [] }
+  mockToolService({ Dig: [{ error: { message: 'Closed today.' } }, description], '': {} })
   await open({ serverInfo: undefined, inputParams: [{ name: 'a', label: 'Depth', dataType: 'GPLong' }] })
   await expect.element(page.getByText('Closed today.')).toBeVisible()
   await expect.element(execute).toHaveAttribute('aria-disabled', 'true')
@@ -78,7 +78,7 @@ test('nothing can be executed until the service’s description has loaded', asy
 })
 
 test('reports the first missing value, and doesn’t run the task', async () => {
-  const asked = toolService({})
+  const requests = mockToolService({})
   const inputParams = ['First', 'Second'].map((label) => ({
     name: label,
     label,
@@ -91,7 +91,7 @@ test('reports the first missing value, and doesn’t run the task', async () => 
   await expect.element(page.getByText(`First ${nls.requiredInfo}`)).toBeVisible()
   expect(document.querySelectorAll('.kesto-message')).toHaveLength(1)
   await expect.element(execute).toHaveAttribute('aria-disabled', 'false')
-  expect(asked).toEqual([])
+  expect(requests).toEqual([])
 })
 
 test('a synchronous task shows warnings, then its results in the configured order, and zooms to all of them', async () => {
@@ -99,7 +99,7 @@ test('a synchronous task shows warnings, then its results in the configured orde
     type: `corvaneJobMessageType${kind}`,
     description,
   })
-  const asked = toolService({
+  const requests = mockToolService({
     'Dig/execute': {
       messages: [message('Informative', 'Digging.'), message('Warning', 'Mind the <b>gap</b>.')],
       results: [
@@ -116,25 +116,25 @@ test('a synchronous task shows warnings, then its results in the configured orde
   await userEvent.click(execute)
   await expect.element(page.getByText('1,234')).toBeVisible()
   // The first request finds out whether the task has moved.
-  expect(asked.map(({ path }) => path)).toEqual(['Dig', 'Dig/execute'])
-  expect(asked[1]!.content).toMatchObject({ depth: '7' })
+  expect(requests.map(({ path }) => path)).toEqual(['Dig', 'Dig/execute'])
+  expect(requests[1]!.content).toMatchObject({ depth: '7' })
   const output = document.querySelector('.outputs')!
   expect(output.firstElementChild!.textContent).toBe('Mind the gap.')
   expect(labels()).toEqual(['Holes', 'Depth below', 'Table'])
   expect(output.querySelector('img')!.attributes).toHaveLength(1)
   await vi.waitUntil(() => map.extent.getWidth() < 10_000)
-  expect(map.getLayer('triedHoles')).toBeDefined()
+  expect(map.getLayer('widgetHoles')).toBeDefined()
   widget.destroy()
-  expect(map.getLayer('triedHoles')).toBeUndefined()
+  expect(map.getLayer('widgetHoles')).toBeUndefined()
 })
 
 describe('a job', () => {
   it('shows its progress, and puts each result in its place, in whatever order they arrive', async () => {
-    let letGo = () => {}
-    const held = new Promise<void>((resolve) => (letGo = resolve))
-    toolService({
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
+    mockToolService({
       'Dig/submitJob': job('Submitted'),
-      'Dig/jobs/j1': [() => held.then(() => job('Executing', 'Half way.')), job('Succeeded')],
+      'Dig/jobs/j1': [() => released.then(() => job('Executing', 'Half way.')), job('Succeeded')],
       'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 50, resultOf('Holes'))),
       'Dig/jobs/j1/results/Depth': resultOf('Depth'),
       'Dig/jobs/j1/results/Table': [{ error: { code: 400, message: 'Lost.' } }, resultOf('Table')],
@@ -144,7 +144,7 @@ describe('a job', () => {
     await userEvent.click(execute)
     await expect.element(page.getByText('corvaneJobSubmitted')).toBeVisible()
     await expect.element(execute).not.toBeInTheDocument()
-    letGo()
+    release()
     await expect.element(page.getByText('1,234')).toBeVisible()
     expect(labels()).toEqual(['Holes', 'Depth below', 'Table'])
     await expect.element(page.getByText(nls.drawnOnMap)).toBeVisible()
@@ -153,7 +153,7 @@ describe('a job', () => {
   })
 
   it('shows its messages if it fails, and the user can start another one', async () => {
-    const asked = toolService({
+    const requests = mockToolService({
       'Dig/submitJob': [job('Failed', 'Began.', 'Hit a rock.'), { error: { message: 'No spade.' } }],
     })
     await open()
@@ -164,44 +164,44 @@ describe('a job', () => {
     await userEvent.click(execute)
     await expect.element(page.getByText('No spade.')).toBeVisible()
     expect(document.querySelector('.error-message')).toBeNull()
-    expect(asked.filter(({ path }) => path === 'Dig/submitJob')).toHaveLength(2)
+    expect(requests.filter(({ path }) => path === 'Dig/submitJob')).toHaveLength(2)
   })
 
   it('is also canceled on the service, even if its ID isn’t known yet', async () => {
-    const asked = toolService({
+    const requests = mockToolService({
       'Dig/submitJob': () => new Promise((resolve) => setTimeout(resolve, 50, job('Submitted'))),
       'Dig/jobs/j1': job('Executing'),
       'Dig/jobs/j1/cancel': job('Cancelling'),
     })
     await open()
-    for (const time of [1, 2]) {
+    for (const count of [1, 2]) {
       await userEvent.click(page.getByRole('tab', { name: nls.input }))
       await userEvent.click(execute)
       await userEvent.click(page.getByRole('button', { name: nls.cancel }))
       await expect.element(page.getByText(nls.canceled)).toBeVisible()
-      expect(asked.filter(({ path }) => path === 'Dig/jobs/j1/cancel')).toHaveLength(time)
-      const { length } = asked
+      expect(requests.filter(({ path }) => path === 'Dig/jobs/j1/cancel')).toHaveLength(count)
+      const { length } = requests
       await new Promise((resolve) => setTimeout(resolve, 30))
-      expect(asked).toHaveLength(length)
+      expect(requests).toHaveLength(length)
     }
   })
 
   it('can be canceled before a slow service has accepted it, and is later canceled there, too', async () => {
-    let take = (_: object) => {}
-    const asked = toolService({
-      'Dig/submitJob': () => new Promise<object>((resolve) => (take = resolve)),
+    let acceptJob = (_: object) => {}
+    const requests = mockToolService({
+      'Dig/submitJob': () => new Promise<object>((resolve) => (acceptJob = resolve)),
       'Dig/jobs/j1/cancel': job('Cancelling'),
     })
     await open()
     await userEvent.click(execute)
     await userEvent.click(page.getByRole('button', { name: nls.cancel }))
     await expect.element(page.getByText(nls.canceled)).toBeVisible()
-    take(job('Submitted'))
-    await vi.waitUntil(() => asked.at(-1)!.path === 'Dig/jobs/j1/cancel')
+    acceptJob(job('Submitted'))
+    await vi.waitUntil(() => requests.at(-1)!.path === 'Dig/jobs/j1/cancel')
   })
 
   it('is no longer polled after the widget is destroyed, and late results are ignored', async () => {
-    const asked = toolService({
+    const requests = mockToolService({
       'Dig/submitJob': job('Succeeded'),
       'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 30, resultOf('Holes'))),
       'Dig/jobs/j1/results/Depth': resultOf('Depth'),
@@ -209,36 +209,36 @@ describe('a job', () => {
     })
     const widget = await open()
     await userEvent.click(execute)
-    await vi.waitUntil(() => asked.length === 5)
+    await vi.waitUntil(() => requests.length === 5)
     widget.destroy()
     await new Promise((resolve) => setTimeout(resolve, 60))
-    expect(map.getLayer('triedHoles')).toBeUndefined()
+    expect(map.getLayer('widgetHoles')).toBeUndefined()
   })
 
   it('shows images from its service in the configured order if the service can draw, and tables as tables', async () => {
-    const pictures = ['R1', 'R2', 'R3'].map((name) => ({
+    const images = ['R1', 'R2', 'R3'].map((name) => ({
       name,
       label: name,
       dataType: 'GPRasterDataLayer',
       ...shown,
     }))
     const extent = { xmin: 0, ymin: 0, xmax: 100, ymax: 100, spatialReference: { wkid: 102100 } }
-    toolService({
+    mockToolService({
       'Dig/submitJob': job('Succeeded'),
       'Dig/jobs/j1/results/Table': resultOf('Table'),
       ...Object.fromEntries(
-        pictures.map(({ name }) => [`Dig/jobs/j1/results/${name}`, { value: { mapImage: { extent } } }]),
+        images.map(({ name }) => [`Dig/jobs/j1/results/${name}`, { value: { mapImage: { extent } } }]),
       ),
     })
     const widget = await open({
       taskUrl: `${task}?token=a/b`,
       useResultMapServer: true,
-      outputParams: [...pictures, outputParams[3]!],
+      outputParams: [...images, outputParams[3]!],
     })
     await userEvent.click(execute)
     await expect.element(page.getByText('One')).toBeVisible()
-    expect(map.layerIds.filter((id) => id.startsWith('tried'))).toEqual(['triedR3', 'triedR2', 'triedR1'])
-    expect(widget.resultLayers.map(({ id }) => id).sort()).toEqual(['triedR1', 'triedR2', 'triedR3'])
+    expect(map.layerIds.filter((id) => id.startsWith('widget'))).toEqual(['widgetR3', 'widgetR2', 'widgetR1'])
+    expect(widget.resultLayers.map(({ id }) => id).sort()).toEqual(['widgetR1', 'widgetR2', 'widgetR3'])
     await vi.waitUntil(() => map.extent.getWidth() < 1000)
     // The mock service has no images.
     await expect.poll(() => page.getByRole('button', { name: 'Try again' }).length).toBe(3)
@@ -251,7 +251,7 @@ test('a task that finds nothing shows a message', async () => {
   const outputParams = kinds.map((dataType) => ({ name: dataType, label: dataType, dataType, ...shown }))
   const value = { geometryType: 'corvaneGeometryPoint', fields: [{ name: 'A' }], features: [] }
   const results = kinds.map((dataType) => ({ paramName: dataType, dataType, value }))
-  toolService({ 'Dig/execute': { messages: [], results } })
+  mockToolService({ 'Dig/execute': { messages: [], results } })
   await open({ isSynchronous: true, outputParams })
   await userEvent.click(execute)
   await expect.poll(() => page.getByText('No results found.').length).toBe(2)
@@ -274,7 +274,7 @@ test('every type of value is readable, and scripts in values never run', async (
     ),
   ]
   const params = kinds.map(([dataType], index) => ({ name: `r${index}`, label: 'r', dataType, ...shown }))
-  toolService({
+  mockToolService({
     'Dig/execute': {
       messages: [],
       results: kinds.map(([dataType, value], index) => ({ paramName: `r${index}`, dataType, value })),

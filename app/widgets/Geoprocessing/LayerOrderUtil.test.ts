@@ -4,14 +4,17 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { GPParamConfig } from './GPWidgetConfig'
 import LayerOrderUtil from './LayerOrderUtil'
 
-const features = (name: string, more: Partial<GPParamConfig> = {}) => ({
+const createFeatureParam = (name: string, more: Partial<GPParamConfig> = {}) => ({
   name,
   dataType: 'GPFeatureRecordSetLayer',
   ...more,
 })
 const names = ['A', 'B', 'C']
-const outputParams = [...names.map((name) => features(name)), { name: 'n', dataType: 'GPLong' }]
-const inputParams = [features('I', { featureSetMode: 'draw' }), features('L', { featureSetMode: 'layers' })]
+const outputParams = [...names.map((name) => createFeatureParam(name)), { name: 'n', dataType: 'GPLong' }]
+const inputParams = [
+  createFeatureParam('I', { featureSetMode: 'draw' }),
+  createFeatureParam('L', { featureSetMode: 'layers' }),
+]
 const signal = new AbortController().signal
 
 afterEach(() => vi.restoreAllMocks())
@@ -23,9 +26,9 @@ test('results are above inputs by default', () => {
   expect(order.getCandidateParamNames(true)).toEqual(['A', 'B', 'C', 'I'])
   expect(order.getOrderableInput()).toEqual(['I'])
   expect(order.getOrderableOutput()).toEqual(names)
-  const drawn = new LayerOrderUtil({ ...config, useResultMapServer: true })
-  expect(drawn.getCandidateParamNames(true)).toEqual(['I'])
-  expect(drawn.getOrderableOutput()).toEqual([])
+  const mapServerOrder = new LayerOrderUtil({ ...config, useResultMapServer: true })
+  expect(mapServerOrder.getCandidateParamNames(true)).toEqual(['I'])
+  expect(mapServerOrder.getOrderableOutput()).toEqual([])
   expect(() => order.calculateLayerIndex('A', 'w')).toThrow('The map cannot be null')
   expect(new LayerOrderUtil(null).getCandidateParamNames(false)).toEqual([])
 })
@@ -63,17 +66,17 @@ test('layers end up in the configured order below the map notes, in whatever ord
     for (const layer of layers) map.removeLayer(layer)
   }
 
-  const complain = vi.spyOn(console, 'error').mockReturnValue()
+  const consoleError = vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  const stranger = new GraphicsLayer({ id: 'wX' })
-  await new LayerOrderUtil({ layerOrder: ['A'] }, map).addLayer(stranger, 'X', 'w', signal)
+  const unlisted = new GraphicsLayer({ id: 'wX' })
+  await new LayerOrderUtil({ layerOrder: ['A'] }, map).addLayer(unlisted, 'X', 'w', signal)
   expect(map.graphicsLayerIds.at(-1)).toBe('wX')
-  expect(complain).toHaveBeenCalledWith('Xcannot be found in the orderable params')
+  expect(consoleError).toHaveBeenCalledWith('Xcannot be found in the orderable params')
 
   const late = new GraphicsLayer({ id: 'wA' })
-  const stop = new AbortController()
-  const adding = new LayerOrderUtil({ outputParams }, map).addLayer(late, 'A', 'w', stop.signal)
-  stop.abort()
+  const controller = new AbortController()
+  const adding = new LayerOrderUtil({ outputParams }, map).addLayer(late, 'A', 'w', controller.signal)
+  controller.abort()
   await adding
   expect(map.graphicsLayerIds).not.toContain('wA')
   map.destroy()

@@ -1,9 +1,9 @@
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import drawnByService from './drawnByService'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
+import isDrawnByService from './isDrawnByService'
 
 /**
  * Keeps the widget's feature layers in the configured order, no matter which is added first. The ID of a parameter's
@@ -22,18 +22,20 @@ export default class LayerOrderUtil {
   getCandidateParamNames(orderableOnly: boolean): string[] {
     const { config } = this
     if (!config) return []
-    const outputs = orderableOnly && drawnByService(config) ? [] : featureSetsOf(config.outputParams)
+    const outputs = orderableOnly && isDrawnByService(config) ? [] : featureSetsOf(config.outputParams)
     const inputs = featureSetsOf(config.inputParams)
-    return [...outputs, ...(orderableOnly ? inputs.filter(isDrawn) : inputs)].map(({ name }) => name)
+    return [...outputs, ...(orderableOnly ? inputs.filter(isDrawnByUser) : inputs)].map(({ name }) => name)
   }
 
   getOrderableInput(): string[] {
-    return this.ordered(featureSetsOf(this.config?.inputParams).filter(isDrawn))
+    return this.sortByLayerOrder(featureSetsOf(this.config?.inputParams).filter(isDrawnByUser))
   }
 
   getOrderableOutput(): string[] {
     const { config } = this
-    return config && !drawnByService(config) ? this.ordered(featureSetsOf(config.outputParams)) : []
+    return config && !isDrawnByService(config)
+      ? this.sortByLayerOrder(featureSetsOf(config.outputParams))
+      : []
   }
 
   /** The index at which to insert a new layer among the map's graphics layers, or -1 for the top. */
@@ -42,22 +44,22 @@ export default class LayerOrderUtil {
     if (!map) throw new Error('The map cannot be null in LayerOrderUtil.calculateLayerIndex')
     if (!this.config?.layerOrder?.includes(paramName))
       throw new Error(`${paramName}cannot be found in the orderable params`)
-    const index = this.indexBesideOthers(paramName, widgetUID)
+    const index = this.findAdjacentIndex(paramName, widgetUID)
     return index === undefined ? indexBelowNotes(map) : Promise.resolve(index)
   }
 
   /** The index directly below the widget's next higher layer, or else directly above its next lower one. */
-  indexBesideOthers(paramName: string, widgetUID: string): number | undefined {
+  findAdjacentIndex(paramName: string, widgetUID: string): number | undefined {
     const { layerOrder = [] } = this.config ?? {}
-    const at = layerOrder.indexOf(paramName)
+    const position = layerOrder.indexOf(paramName)
     const indexOf = (name: string) => this.map!.graphicsLayerIds.indexOf(widgetUID + name)
-    const isThere = (index: number) => index >= 0
-    const above = layerOrder.slice(0, Math.max(0, at)).reverse().map(indexOf).find(isThere)
-    if (at < 0 || above !== undefined) return above
+    const isFound = (index: number) => index >= 0
+    const above = layerOrder.slice(0, Math.max(0, position)).reverse().map(indexOf).find(isFound)
+    if (position < 0 || above !== undefined) return above
     const below = layerOrder
-      .slice(at + 1)
+      .slice(position + 1)
       .map(indexOf)
-      .find(isThere)
+      .find(isFound)
     return below === undefined ? undefined : below + 1
   }
 
@@ -73,11 +75,11 @@ export default class LayerOrderUtil {
     }
     if (signal.aborted) return
     // Other layers may have been added in the meantime.
-    index = this.indexBesideOthers(paramName, widgetUID) ?? index
+    index = this.findAdjacentIndex(paramName, widgetUID) ?? index
     map.addLayer(layer, index < 0 ? undefined : index)
   }
 
-  private ordered(params: GPParamConfig[]): string[] {
+  private sortByLayerOrder(params: GPParamConfig[]): string[] {
     return (this.config?.layerOrder ?? []).filter((name) => params.some((param) => param.name === name))
   }
 }
@@ -86,13 +88,13 @@ function featureSetsOf(params: GPParamConfig[] = []): GPParamConfig[] {
   return params.filter(({ dataType }) => dataType === 'GPFeatureRecordSetLayer')
 }
 
-function isDrawn({ featureSetMode }: GPParamConfig): boolean {
+function isDrawnByUser({ featureSetMode }: GPParamConfig): boolean {
   return featureSetMode === 'draw'
 }
 
 async function indexBelowNotes(map: CorvaneMap): Promise<number> {
-  const infos = await LayerInfos.getInstance(map, map.itemInfo)
-  const lowest = infos.getMapNotesLayerInfoArray().at(-1)
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const lowest = model.getMapNotesLayerInfoArray().at(-1)
   const { id = '' } = (lowest?.getSubLayers().at(-1) ?? lowest)?.layerObject ?? {}
   return map.graphicsLayerIds.indexOf(id)
 }

@@ -32,7 +32,10 @@ export default class OutputNode extends Control {
   }
 
   /** Shows that the result is loading. If that fails, shows the error and a button to try again. */
-  await<Result>(ask: (signal: AbortSignal) => Promise<Result>, show: (result: Result) => void): void {
-    void this.load(ask, show, this.attached('rendererNode'))
+  loadResult<Result>(
+    request: (signal: AbortSignal) => Promise<Result>,
+    show: (result: Result) => void,
+  ): void {
+    void this.load(request, show, this.attached('rendererNode'))
   }
 }

@@ -11,23 +11,23 @@ import BaseWidget from 'kesto/BaseWidget'
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
-import showDisabled from 'kesto/utils/showDisabled'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import { sanitizeHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import { typedUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
 import type BaseEditor from './BaseEditor'
-import drawnByService from './drawnByService'
 import editorManager from './editorManager'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
+import isDrawnByService from './isDrawnByService'
 import type texts from './nls/strings.json'
 import OutputNode from './OutputNode'
 import readableName from './readableName'
 import resultRendererManager, { type ResultImageLayer } from './resultRendererManager'
-import TaskRun, { type Answer } from './TaskRun'
-import utils, { followMove } from './utils'
+import TaskRun, { type TaskResult } from './TaskRun'
+import utils, { followRedirect } from './utils'
 
 interface InputNode extends HTMLElement {
   param: GPParamConfig
@@ -80,8 +80,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.#cancelNode, 'click', () => this.cancelGP())
     this.uniqueID = this.id.replace(/[/.]/g, '_')
     // Nothing can be run until the inputs have been created.
-    showDisabled(this.#exeNode, true)
-    this.#prepare()
+    setAriaDisabled(this.#exeNode, true)
+    this.#loadInputs()
   }
 
   override onDeActive(): void {
@@ -89,7 +89,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override destroy(): void {
-    this.#run?.leave()
+    this.#run?.stopWaiting()
     this._clearLastResult()
     super.destroy()
   }
@@ -97,10 +97,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Inputs
 
   /** Creates the inputs. They depend on what the service supports, so its description has to load first. */
-  #prepare(): void {
+  #loadInputs(): void {
     const { config } = this
     const { taskUrl } = config
-    const place = this.attached('inputSectionNode')
+    const container = this.attached('inputSectionNode')
     if (config.serverInfo) this._createInputNodes()
     else
       void this.load(
@@ -109,7 +109,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           config.serverInfo = serverInfo
           this._createInputNodes()
         },
-        place,
+        container,
       )
   }
 
@@ -117,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     editorManager.setMap(this.map)
     editorManager.setNls(this.nls)
     for (const param of this.config.inputParams ?? []) this.inputNodes.push(this._createInputNode(param))
-    showDisabled(this.#exeNode, false)
+    setAriaDisabled(this.#exeNode, false)
   }
 
   _createInputNode(param: GPParamConfig): InputNode {
@@ -142,14 +142,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   async executeGP(): Promise<void> {
-    this.#run?.leave()
+    this.#run?.stopWaiting()
     this._clearLastResult()
     const run = (this.#run = new TaskRun(this.gp))
-    this.#showWork(loadingTexts.loading)
+    this.#showProgress(loadingTexts.loading)
     try {
-      const values = await run.attend(this._getInputValues(run.signal))
+      const values = await run.waitFor(this._getInputValues(run.signal))
       if (values) await this.#send(run, values)
-      else this.#endWork()
+      else this.#hideProgress()
     } catch (error) {
       if (this.#run !== run || this.destroyed) return
       if (run.signal.aborted) this.onJonCancel()
@@ -160,34 +160,34 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   async #send(run: TaskRun, values: Record<string, unknown>): Promise<void> {
     const { nls, config, tab } = this
-    this.#showWork(nls.executing)
+    this.#showProgress(nls.executing)
     const hadFocus = document.activeElement === this.#exeNode
     tab.selectTab(nls.output)
     if (hadFocus) this.#cancelNode.focus()
-    await run.attend(followMove(config.taskUrl!, run.signal))
+    await run.waitFor(followRedirect(config.taskUrl!, run.signal))
     if (config.isSynchronous) this.onExecuteComplete(await run.execute(values))
     else {
-      const tell = (jobInfo: JobInfo) => this.onStatusUpdate({ jobInfo })
-      this.onJobComplete({ jobInfo: await run.submitJob(values, tell) })
+      const onStatus = (jobInfo: JobInfo) => this.onStatusUpdate({ jobInfo })
+      this.onJobComplete({ jobInfo: await run.submitJob(values, onStatus) })
     }
   }
 
   /** Returns the values by parameter name. If any are missing or invalid, reports the first one and returns null. */
   async _getInputValues(signal: AbortSignal): Promise<Record<string, unknown> | null> {
     const { inputNodes, nls } = this
-    const answers = await Promise.allSettled(
+    const results = await Promise.allSettled(
       inputNodes.map(({ inputEditor }) => inputEditor.getGPValue(signal)),
     )
     signal.throwIfAborted()
     const values: Record<string, unknown> = {}
     for (const [index, { param }] of inputNodes.entries()) {
-      const answer = answers[index]!
+      const result = results[index]!
       const label = param.label || param.name
-      if (answer.status === 'fulfilled' && !(param.required && answer.value == null)) {
-        values[param.name] = answer.value
+      if (result.status === 'fulfilled' && !(param.required && result.value == null)) {
+        values[param.name] = result.value
         continue
       }
-      const error = answer.status === 'rejected' ? (answer.reason as Error) : null
+      const error = result.status === 'rejected' ? (result.reason as Error) : null
       const problem = error ? `${label}: ${error.message}` : `${label} ${nls.requiredInfo}`
       if (error?.name !== 'AbortError') new Message({ text: problem })
       return null
@@ -199,41 +199,41 @@ export default class Widget extends BaseWidget<typeof texts> {
   async cancelGP(): Promise<void> {
     const run = this.#run
     if (!run || this.#cancelNode.classList.contains('kesto-state-disabled')) return
-    showDisabled(this.#cancelNode, true)
+    setAriaDisabled(this.#cancelNode, true)
     try {
       await run.cancel()
     } catch (error) {
       if (this.#run !== run) return
       new Message({ text: (error as Error).message })
-      showDisabled(this.#cancelNode, false)
+      setAriaDisabled(this.#cancelNode, false)
     }
   }
 
-  #showWork(text: string, messages: GPMessage[] = []): void {
-    if (this.#cancelNode.hidden) showDisabled(this.#cancelNode, false)
-    showDisabled(this.#exeNode, true)
+  #showProgress(text: string, messages: GPMessage[] = []): void {
+    if (this.#cancelNode.hidden) setAriaDisabled(this.#cancelNode, false)
+    setAriaDisabled(this.#exeNode, true)
     this.loading.show()
     this.#infoNode.hidden = this.#cancelNode.hidden = false
-    this.#tell(text)
+    this.#showText(text)
     // Append only new messages, so that screen readers don't repeat the others.
     const list = this.attached('messagesNode')
-    list.append(...messages.slice(list.childElementCount).map(lineFor))
+    list.append(...messages.slice(list.childElementCount).map(createMessageItem))
     this.#infoNode.scrollTop = this.#infoNode.scrollHeight
   }
 
   /** Hides the progress, and allows another run. The text, if there is one, stays until then. */
-  #endWork(text = '', isFailure = false): void {
+  #hideProgress(text = '', isFailure = false): void {
     const hadFocus = this.#infoNode.contains(document.activeElement)
     this.loading.hide()
     this.#cancelNode.hidden = true
     this.#infoNode.hidden = !text
-    this.#tell(text, isFailure)
+    this.#showText(text, isFailure)
     this.attached('messagesNode').replaceChildren()
-    showDisabled(this.#exeNode, false)
+    setAriaDisabled(this.#exeNode, false)
     if (hadFocus) this.attached('outputSectionNode').focus()
   }
 
-  #tell(text: string, isFailure = false): void {
+  #showText(text: string, isFailure = false): void {
     const node = this.#infoTextNode
     if (node.innerHTML !== sanitizeHTML(text)) showMarkup(node, text)
     node.classList.toggle('kesto-state-error-text', isFailure)
@@ -241,71 +241,71 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   onStatusUpdate({ jobInfo }: { jobInfo: JobInfo }): void {
     const { jobStatus, messages } = jobInfo
-    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.#showWork(readableName(jobStatus), messages)
+    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.#showProgress(readableName(jobStatus), messages)
   }
 
   onJonCancel(): void {
-    this.#endWork(this.nls.canceled)
+    this.#hideProgress(this.nls.canceled)
   }
 
   onError({ error }: { error: Error }): void {
-    this.#endWork(error.message, true)
+    this.#hideProgress(error.message, true)
   }
 
   // Results
 
-  onExecuteComplete({ results, messages }: Answer): void {
-    this.#endWork()
+  onExecuteComplete({ results, messages }: TaskResult): void {
+    this.#hideProgress()
     this.#warn(messages)
-    const known = results.filter((result) => result !== null)
+    const supported = results.filter((result) => result !== null)
     let isShown = false
-    for (const param of this.#shownOutputs) {
-      const result = known.find(({ paramName }) => paramName === param.name)
+    for (const param of this.#visibleOutputs) {
+      const result = supported.find(({ paramName }) => paramName === param.name)
       if (!result) continue
-      this.#show(this._addOutputNode(param), result, true)
+      this.#showResult(this._addOutputNode(param), result, true)
       isShown = true
     }
-    if (isShown) this.#goToAll(known)
+    if (isShown) this.#zoomToResults(supported)
   }
 
   onJobComplete({ jobInfo }: { jobInfo: JobInfo }): void {
     const { jobStatus, jobId, messages } = jobInfo
     if (jobStatus === JobInfo.STATUS_SUCCEEDED) {
-      this.#endWork()
+      this.#hideProgress()
       this.#warn(messages)
       this.#fetchResults(jobId)
       return
     }
-    const isCancelled = jobStatus === JobInfo.STATUS_CANCELLED || jobStatus === JobInfo.STATUS_CANCELLING
-    this.#endWork(isCancelled ? this.nls.canceled : '')
+    const isCanceled = jobStatus === JobInfo.STATUS_CANCELLED || jobStatus === JobInfo.STATUS_CANCELLING
+    this.#hideProgress(isCanceled ? this.nls.canceled : '')
     this._addMessages(messages.length ? messages : [new GPMessage({ description: readableName(jobStatus) })])
   }
 
   /** After a successful run, only warnings and errors are worth showing. */
   #warn(messages: GPMessage[]): void {
-    const said = messages.filter(isWarning)
-    if (said.length) this._addMessages(said)
+    const warnings = messages.filter(isWarning)
+    if (warnings.length) this._addMessages(warnings)
   }
 
-  get #shownOutputs(): GPParamConfig[] {
+  get #visibleOutputs(): GPParamConfig[] {
     return (this.config.outputParams ?? []).filter(({ visible }) => visible === true)
   }
 
   /** Lists all results at once, and fills in each one when it arrives. */
   #fetchResults(jobId: string): void {
     const { config, map, gp } = this
-    const byService = drawnByService(config)
+    const usesMapServer = isDrawnByService(config)
     const parameters = new ImageParameters({ imageSpatialReference: map.spatialReference })
-    for (const param of this.#shownOutputs) {
+    for (const param of this.#visibleOutputs) {
       const { name, dataType } = param
       const node = this._addOutputNode(param)
-      if (byService && (dataType === 'GPFeatureRecordSetLayer' || dataType === 'GPRasterDataLayer')) {
-        this.#showPicture(node, gp.getResultImageLayer(jobId, name, parameters))
+      if (usesMapServer && (dataType === 'GPFeatureRecordSetLayer' || dataType === 'GPRasterDataLayer')) {
+        this.#showImageLayer(node, gp.getResultImageLayer(jobId, name, parameters))
       } else {
-        node.await(
+        node.loadResult(
           (signal) => abortable(gp.getResultData(jobId, name), signal),
           // A result of an unknown type is null.
-          (result) => (result ? this.#show(node, result) : node.destroy()),
+          (result) => (result ? this.#showResult(node, result) : node.destroy()),
         )
       }
     }
@@ -317,7 +317,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return node
   }
 
-  #show(node: OutputNode, value: ParameterValue | ResultImageLayer, keepsView = false): void {
+  #showResult(node: OutputNode, value: ParameterValue | ResultImageLayer, keepsView = false): void {
     const isClosed = this.state === 'closed'
     const options = { uid: this.uniqueID, config: this.config, keepsView: keepsView || isClosed }
     try {
@@ -330,7 +330,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (result?.exceededTransferLimit) node.addNote(jsapi.layers.partOfResult)
   }
 
-  #showPicture(node: OutputNode, layer: ResultImageLayer): void {
+  #showImageLayer(node: OutputNode, layer: ResultImageLayer): void {
     const { uniqueID } = this
     const { name, label } = node.param
     Object.assign(layer, {
@@ -338,11 +338,11 @@ export default class Widget extends BaseWidget<typeof texts> {
       id: uniqueID + name,
       title: label || name,
     })
-    this.#show(node, layer)
+    this.#showResult(node, layer)
     this.resultLayers.push(layer)
   }
 
-  #goToAll(results: ParameterValue[]): void {
+  #zoomToResults(results: ParameterValue[]): void {
     if (this.state === 'closed') return
     const features = results.flatMap(({ dataType, value }) =>
       dataType === 'GPFeatureRecordSetLayer' ? ((value as FeatureSet | null)?.features ?? []) : [],
@@ -352,7 +352,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _addMessages(messages: GPMessage[]): void {
     const list = make('ul', 'output-node messages')
-    list.append(...messages.map(lineFor))
+    list.append(...messages.map(createMessageItem))
     this.attached('outputSectionNode').append(list)
     this.resultNodes.push(list)
   }
@@ -366,7 +366,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 }
 
-function lineFor(message: GPMessage): HTMLElement {
+function createMessageItem(message: GPMessage): HTMLElement {
   const line = showMarkup(make('li', 'error-message'), message.description)
   line.classList.toggle('quiet', !isWarning(message))
   return line

@@ -1,51 +1,57 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import configOf from './configOf'
-import toolService, { service, task } from './toolService.fixture'
+import createTaskConfig from './createTaskConfig'
+import mockToolService, { service, task } from './mockToolService.fixture'
 import utils from './utils'
 
 afterEach(() => vi.restoreAllMocks())
 
 const asynchronous = { executionType: 'corvaneExecutionTypeAsynchronous', resultMapServerName: 'Work' }
-const none = { currentVersion: 0, hasResultMapServer: false, supportsUpload: false }
+const noSupport = { currentVersion: 0, hasResultMapServer: false, supportsUpload: false }
 
 test.each([
-  ['a service that doesn’t report its version', '', {}, undefined, none],
+  ['a service that doesn’t report its version', '', {}, undefined, noSupport],
   [
     'a service that accepts uploads',
     '',
     { currentVersion: 10.1 },
     {},
-    { ...none, currentVersion: 10.1, supportsUpload: true },
+    { ...noSupport, currentVersion: 10.1, supportsUpload: true },
   ],
   [
     'a newer service that doesn’t accept uploads',
     '/',
     { currentVersion: 11 },
     undefined,
-    { ...none, currentVersion: 11 },
+    { ...noSupport, currentVersion: 11 },
   ],
   [
     'a service that can draw results',
     '?from=a/b',
     asynchronous,
     undefined,
-    { ...none, hasResultMapServer: true },
+    { ...noSupport, hasResultMapServer: true },
   ],
-  ['a service that can’t draw results', '', { ...asynchronous, resultMapServerName: '' }, undefined, none],
-])('finds out what a service supports: %s', async (_, rest, description, upload, expected) => {
-  const asked = toolService({
+  [
+    'a service that can’t draw results',
+    '',
+    { ...asynchronous, resultMapServerName: '' },
+    undefined,
+    noSupport,
+  ],
+])('finds out what a service supports: %s', async (_, urlSuffix, description, upload, expected) => {
+  const requests = mockToolService({
     Dig: { name: 'Dig' },
     'Dig/': { name: 'Dig' },
     '': description,
     'uploads/info': upload!,
   })
-  const answer = await utils.getServiceDescription(task + rest)
-  expect(answer).toEqual({
+  const result = await utils.getServiceDescription(task + urlSuffix)
+  expect(result).toEqual({
     name: 'Dig',
     serverInfo: { ...expected, url: service },
     useResultMapServer: expected.hasResultMapServer,
   })
-  expect(asked).toHaveLength((description as { currentVersion?: number }).currentVersion ? 3 : 2)
+  expect(requests).toHaveLength((description as { currentVersion?: number }).currentVersion ? 3 : 2)
 })
 
 test('a new task’s configuration shows all of its parameters', async () => {
@@ -57,14 +63,14 @@ test('a new task’s configuration shows all of its parameters', async () => {
     parameterType: 'corvaneGPParameterTypeOptional',
     ...more,
   })
-  const described = { geometryType: 'corvaneGeometryPoint' }
-  toolService({
+  const description = { geometryType: 'corvaneGeometryPoint' }
+  mockToolService({
     Dig: {
       name: 'Dig',
       helpUrl: 'https://tools.example/help',
       executionType: 'corvaneExecutionTypeSynchronous',
       parameters: [
-        parameter('hole', 'GPFeatureRecordSetLayer', 'Output', { defaultValue: described }),
+        parameter('hole', 'GPFeatureRecordSetLayer', 'Output', { defaultValue: description }),
         parameter('depth', 'GPLong', 'Input', { parameterType: 'corvaneGPParameterTypeRequired' }),
         parameter('place', 'GPFeatureRecordSetLayer', 'Input', {
           displayName: 'The &lt;a href="/"&gt;place&lt;/a&gt;',
@@ -73,14 +79,14 @@ test('a new task’s configuration shows all of its parameters', async () => {
     },
     '': {},
   })
-  const config = configOf(task, await utils.getServiceDescription(task))
+  const config = createTaskConfig(task, await utils.getServiceDescription(task))
   const shown = { visible: true, required: false }
   expect(config).toEqual({
     name: 'Dig',
     helpUrl: 'https://tools.example/help',
     taskUrl: task,
     isSynchronous: true,
-    serverInfo: { ...none, url: service },
+    serverInfo: { ...noSupport, url: service },
     useResultMapServer: false,
     shareResults: true,
     inputParams: [
@@ -100,11 +106,13 @@ test('a new task’s configuration shows all of its parameters', async () => {
         dataType: 'GPFeatureRecordSetLayer',
         ...shown,
         featureSetMode: 'draw',
-        defaultValue: described,
+        defaultValue: description,
       },
     ],
   })
-  expect(() => configOf(task, { serverInfo: config.serverInfo!, useResultMapServer: false })).toThrow('read')
+  expect(() => createTaskConfig(task, { serverInfo: config.serverInfo!, useResultMapServer: false })).toThrow(
+    'read',
+  )
 })
 
 test('results can be shared if at least one can become a layer or table', () => {

@@ -13,11 +13,11 @@ import SelectFeatureSetFromFile from './editors/SelectFeatureSetFromFile'
 import SelectFeatureSetFromLayer from './editors/SelectFeatureSetFromLayer'
 import SelectFeatureSetFromUrl from './editors/SelectFeatureSetFromUrl'
 import simpleEditors from './editors/simpleEditors'
-import type { DescribedRecords, GPParamConfig } from './GPWidgetConfig'
+import type { GPParamConfig, RecordSetDescription } from './GPWidgetConfig'
 
-type EditorClass = new (given: EditorArguments) => BaseEditor
+type EditorClass = new (args: EditorArguments) => BaseEditor
 export type Direction = 'input' | 'output'
-type Caller = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfig'>
+type EditorOwner = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfig'>
 
 const { UnsupportEditor, GeneralEditorWrapperEditor } = simpleEditors
 
@@ -41,7 +41,7 @@ const classes: Record<string, EditorClass> = {
 }
 
 /** All editors that haven't been destroyed, in the order in which they were created. */
-const live = new Set<BaseEditor>()
+const activeEditors = new Set<BaseEditor>()
 
 let map: CorvaneMap
 let nls: EditorTexts
@@ -66,20 +66,20 @@ const editorManager = {
     param: GPParamConfig,
     direction: Direction,
     context: EditorArguments['context'],
-    { uid, config, appConfig }: Caller = {},
+    { uid, config, appConfig }: EditorOwner = {},
   ): BaseEditor {
-    const name = nameFor(param, direction, context)
+    const name = getEditorName(param, direction, context)
     const { defaultValue: value } = param
     const style = { inlineSize: '100%' }
-    const given = { param, widgetUID: uid, config, appConfig, map, nls, context, editorManager, style }
-    const editor = make(name, value ? { ...given, value } : given)
+    const args = { param, widgetUID: uid, config, appConfig, map, nls, context, editorManager, style }
+    const editor = instantiateEditor(name, value ? { ...args, value } : args)
     connect(editor, name)
     return editor
   },
 }
 export default editorManager
 
-function nameFor(
+function getEditorName(
   { dataType, editorName, choiceList, featureSetMode }: GPParamConfig,
   direction: Direction,
   context: EditorArguments['context'],
@@ -120,22 +120,29 @@ const outputEditors: Record<string, string> = {
 }
 
 /** What the settings page shows for outputs without settings. */
-const forms: Record<string, string> = { GPRecordSet: 'table', GPDataFile: 'link', GPRasterDataLayer: 'link' }
+const outputDescriptions: Record<string, string> = {
+  GPRecordSet: 'table',
+  GPDataFile: 'link',
+  GPRasterDataLayer: 'link',
+}
 
-function make(name: string, given: EditorArguments): BaseEditor {
-  const { param } = given
+function instantiateEditor(name: string, args: EditorArguments): BaseEditor {
+  const { param } = args
   const { dataType, defaultValue } = param
   const label = param.label || param.name
   const text = String(defaultValue ?? '')
-  const wrap = (gEditor: CheckBox | ValidationTextBox) =>
-    new GeneralEditorWrapperEditor({ ...given, gEditor })
+  const wrap = (gEditor: CheckBox | ValidationTextBox) => new GeneralEditorWrapperEditor({ ...args, gEditor })
   switch (name) {
     case 'UnsupportEditor':
-      return new UnsupportEditor({ ...given, message: `type ${dataType} is not supported for now.` })
+      return new UnsupportEditor({ ...args, message: `type ${dataType} is not supported for now.` })
     case 'ShowMessage':
-      return new UnsupportEditor({ ...given, message: forms[dataType] ?? 'text' })
+      return new UnsupportEditor({ ...args, message: outputDescriptions[dataType] ?? 'text' })
     case 'Select':
-      return new GeneralEditorWrapperEditor({ ...given, gEditor: selectOf(label, param), editorName: name })
+      return new GeneralEditorWrapperEditor({
+        ...args,
+        gEditor: createSelect(label, param),
+        editorName: name,
+      })
     case 'TextBox':
       return wrap(new ValidationTextBox({ label, value: text }))
     case 'URLInput':
@@ -144,20 +151,20 @@ function make(name: string, given: EditorArguments): BaseEditor {
       return wrap(new CheckBox({ checked: text === 'true' }))
     case 'SelectFeatureSetFromDraw':
       if (param.defaultValue === undefined)
-        return new UnsupportEditor({ ...given, message: 'No defaultValue property.' })
-      return new simpleEditors.SelectFeatureSetFromDraw({ ...given, ...drawingOf(param) })
+        return new UnsupportEditor({ ...args, message: 'No defaultValue property.' })
+      return new simpleEditors.SelectFeatureSetFromDraw({ ...args, ...getDrawOptions(param) })
   }
   const Editor = Object.hasOwn(classes, name) && classes[name]
-  return Editor ? new Editor(given) : new UnsupportEditor({ ...given, message: `wrong editorName.${name}` })
+  return Editor ? new Editor(args) : new UnsupportEditor({ ...args, message: `wrong editorName.${name}` })
 }
 
-function selectOf(label: string, { choiceList, defaultValue }: GPParamConfig): FilteringSelect<string> {
+function createSelect(label: string, { choiceList, defaultValue }: GPParamConfig): FilteringSelect<string> {
   const entries = (choiceList ?? []).map((value) => ({ value, label: String(value) }))
   return new FilteringSelect({ label, entries, value: defaultValue as string | undefined })
 }
 
-function drawingOf({ defaultValue, symbol }: GPParamConfig): Partial<EditorArguments> {
-  const { geometryType } = (defaultValue ?? {}) as DescribedRecords
+function getDrawOptions({ defaultValue, symbol }: GPParamConfig): Partial<EditorArguments> {
+  const { geometryType } = (defaultValue ?? {}) as RecordSetDescription
   const kind = getTypeByGeometryType(geometryType ?? '')
   if (!kind) return { showClear: true }
   return { showClear: true, types: [kind], ...(symbol && { [`${kind}Symbol`]: fromJson(symbol) }) }
@@ -168,16 +175,16 @@ function drawingOf({ defaultValue, symbol }: GPParamConfig): Partial<EditorArgum
  */
 function connect(editor: BaseEditor, name: string): void {
   const { param, widgetUID } = editor
-  const isNeighbour = (other: BaseEditor) => other.widgetUID === widgetUID
+  const isInSameWidget = (other: BaseEditor) => other.widgetUID === widgetUID
   if (param.editorDependParamName) editor.dependParam = param.editorDependParamName
   if (editor.dependParam)
-    for (const other of live)
-      if (isNeighbour(other) && other.param.name === editor.dependParam) editor.update(other.getValue())
+    for (const other of activeEditors)
+      if (isInSameWidget(other) && other.param.name === editor.dependParam) editor.update(other.getValue())
   if (name === 'SelectFeatureSetFromLayer')
     editor.on('change', () => {
-      for (const other of live)
-        if (isNeighbour(other) && other.dependParam === param.name) other.update(editor.getValue())
+      for (const other of activeEditors)
+        if (isInSameWidget(other) && other.dependParam === param.name) other.update(editor.getValue())
     })
-  live.add(editor)
-  editor.own({ remove: () => live.delete(editor) })
+  activeEditors.add(editor)
+  editor.own({ remove: () => activeEditors.delete(editor) })
 }

@@ -13,18 +13,21 @@ import editorManager from './editorManager'
 import type SelectFeatureSetFromLayer from './editors/SelectFeatureSetFromLayer'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
+import mockToolService, { service } from './mockToolService.fixture'
 import nls from './nls/strings.json'
-import toolService, { service } from './toolService.fixture'
 
-const made: BaseEditor[] = []
+const editors: BaseEditor[] = []
 const serverInfo = { currentVersion: 10.5, url: service, hasResultMapServer: false, supportsUpload: true }
 const appConfig = { portalUrl: `${inject('services')}/portal` }
 
-function edit(param: Partial<GPParamConfig>, { uid = 'one', context = 'widget' as const, config = {} } = {}) {
-  const whole = { name: 'a', dataType: 'GPString', ...param }
-  const caller = { uid, appConfig, config: { serverInfo, ...config } as GPWidgetConfig }
-  const editor = editorManager.createEditor(whole, 'input', context, caller)
-  made.push(editor)
+function openEditor(
+  param: Partial<GPParamConfig>,
+  { uid = 'one', context = 'widget' as const, config = {} } = {},
+) {
+  const fullParam = { name: 'a', dataType: 'GPString', ...param }
+  const owner = { uid, appConfig, config: { serverInfo, ...config } as GPWidgetConfig }
+  const editor = editorManager.createEditor(fullParam, 'input', context, owner)
+  editors.push(editor)
   editor.placeAt(document.body).startup()
   return editor
 }
@@ -34,7 +37,7 @@ beforeEach(() => {
   editorManager.setNls(nls)
 })
 afterEach(() => {
-  for (const editor of made.splice(0)) editor.destroy()
+  for (const editor of editors.splice(0)) editor.destroy()
   vi.restoreAllMocks()
 })
 
@@ -78,15 +81,15 @@ test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
   ],
   [{ dataType: 'GPDream' }, null],
 ])('%j: the editor starts with the stored value, and passes it to the task', async (param, expected) => {
-  const editor = edit(param)
+  const editor = openEditor(param)
   const value = await editor.getGPValue()
   const plain = (value as { toJson?(): unknown } | null)?.toJson?.() ?? value
   expect(plain).toEqual(expected)
   // A new editor can read the value that a settings page stores.
   const stored = editor.getValue()
   if (stored !== undefined && !param.choiceList) {
-    const again = edit({ ...param, defaultValue: stored })
-    expect(await again.getGPValue()).toEqual(value)
+    const reopened = openEditor({ ...param, defaultValue: stored })
+    expect(await reopened.getGPValue()).toEqual(value)
   }
 })
 
@@ -96,11 +99,11 @@ test.each([
   [{ dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'draw' as const }, 'No defaultValue property.'],
   [{ editorName: 'NumberTextBox' }, 'wrong editorName.NumberTextBox'],
 ])('%j shows why there is no editor', (param, text) => {
-  expect(edit(param).domNode.textContent).toBe(text)
+  expect(openEditor(param).domNode.textContent).toBe(text)
 })
 
 test('an invalid number causes an error message, and doesn’t count as empty', async () => {
-  const editor = edit({ dataType: 'GPLong', defaultValue: 1.5 })
+  const editor = openEditor({ dataType: 'GPLong', defaultValue: 1.5 })
   await expect(editor.getGPValue()).rejects.toThrow('whole number')
   await userEvent.fill(page.getByRole('textbox'), '2')
   expect(await editor.getGPValue()).toBe(2)
@@ -112,7 +115,7 @@ test('records can be typed or pasted', async () => {
     { name: 'STREET', alias: 'Street', type: 'corvaneFieldTypeString' },
     { name: 'NO', type: 'corvaneFieldTypeInteger' },
   ]
-  const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields } })
+  const editor = openEditor({ dataType: 'GPRecordSet', defaultValue: { fields } })
   await userEvent.fill(page.getByLabelText('Street').first(), 'Main Street')
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', 'Elm Street\t5\n\nOak Street\tseven\n')
@@ -141,7 +144,7 @@ test('a task’s default records are sent unchanged, except for the values that 
     { attributes: { ID: 7, STREET: 'Elm Street', SEEN: moment, MORE: 'x' } },
     { attributes: { ID: 8, STREET: null, SEEN: null } },
   ]
-  const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields, features } })
+  const editor = openEditor({ dataType: 'GPRecordSet', defaultValue: { fields, features } })
   expect(await editor.getGPValue()).toEqual({ fields, features })
   await userEvent.fill(page.getByLabelText('Seen').first(), '2021-05-04')
   const SEEN = new Date(2021, 4, 4, 15, 30, 20).getTime()
@@ -161,53 +164,53 @@ test('validating the URL of a raster is fast, even if it is very long', () => {
     'http://a/b': true,
   }
   for (const [value, isValid] of Object.entries(cases)) {
-    const editor = edit({ dataType: 'GPRasterDataLayer', defaultValue: `url:${value}` })
+    const editor = openEditor({ dataType: 'GPRasterDataLayer', defaultValue: `url:${value}` })
     expect((editor as unknown as { hasValidValue(): boolean }).hasValidValue(), value).toBe(isValid)
   }
   expect(performance.now() - start).toBeLessThan(5000)
 })
 
 describe('a file', () => {
-  const pick = (name: string) =>
+  const selectFile = (name: string) =>
     userEvent.upload(document.querySelector('[type=file]')!, new File(['a'], name))
 
   it('is uploaded as soon as the user selects it, and the last successful upload counts', async () => {
-    let letGo = () => {}
-    const slow = new Promise<void>((resolve) => (letGo = resolve))
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
     const item = (itemID: string) => ({ success: true, item: { itemID } })
-    const asked = toolService({
+    const requests = mockToolService({
       'uploads/upload': [
-        () => slow.then(() => item('slow')),
+        () => released.then(() => item('slow')),
         item('fast'),
         { success: false },
         item('again'),
       ],
     })
-    const sent = () => asked.filter(({ path }) => path === 'uploads/upload')
-    const editor = edit({ dataType: 'GPDataFile', defaultValue: 'itemID:' })
-    await pick('slow.csv')
-    await vi.waitUntil(() => sent().length)
+    const getUploads = () => requests.filter(({ path }) => path === 'uploads/upload')
+    const editor = openEditor({ dataType: 'GPDataFile', defaultValue: 'itemID:' })
+    await selectFile('slow.csv')
+    await vi.waitUntil(() => getUploads().length)
     // The first request finds out whether the service has moved.
-    expect(asked.map(({ path }) => path)).toEqual([service.slice(0, -1), 'uploads/upload'])
-    await pick('fast.csv')
-    letGo()
+    expect(requests.map(({ path }) => path)).toEqual([service.slice(0, -1), 'uploads/upload'])
+    await selectFile('fast.csv')
+    release()
     await expect.element(page.getByText(nls.uploadSuccess)).toBeVisible()
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
-    expect(Object.keys(sent()[0]!.content)).toEqual(['file', 'f'])
+    expect(Object.keys(getUploads()[0]!.content)).toEqual(['file', 'f'])
     await userEvent.click(page.getByRole('button', { name: 'OK' }))
 
-    await pick('bad.csv')
+    await selectFile('bad.csv')
     await expect.element(page.getByText(nls.uploadFailed)).toBeVisible()
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
     await userEvent.click(page.getByRole('button', { name: 'OK' }).last())
-    await pick('bad.csv')
-    await vi.waitUntil(() => sent().length === 4)
+    await selectFile('bad.csv')
+    await vi.waitUntil(() => getUploads().length === 4)
     expect(await editor.getGPValue()).toMatchObject({ itemID: 'again' })
   })
 
   it('has a separate input in each editor', () => {
-    edit({ dataType: 'GPDataFile' })
-    edit({ dataType: 'GPDataFile' })
+    openEditor({ dataType: 'GPDataFile' })
+    openEditor({ dataType: 'GPDataFile' })
     const ids = [...document.querySelectorAll('[type=file]')].map(({ id }) => id)
     expect(new Set(ids).size).toBe(2)
   })
@@ -218,17 +221,17 @@ describe('features', () => {
     dataType: 'GPFeatureRecordSetLayer',
     defaultValue: { geometryType: 'corvaneGeometryPolygon' },
   }
-  const place = new Point(1, 2, 102100)
+  const point = new Point(1, 2, 102100)
 
   it('drawn by the user are sent as a feature set with its geometry type and coordinate system', async () => {
     const map = await openWebMap({ baseMap: {} })
     editorManager.setMap(map)
     const config = { inputParams: [{ ...param, name: 'a' }] }
-    const editor = edit({ ...param, defaultValue: {}, featureSetMode: 'draw' }, { config })
+    const editor = openEditor({ ...param, defaultValue: {}, featureSetMode: 'draw' }, { config })
     expect(await editor.getGPValue()).toBeNull()
     expect(map.graphicsLayerIds).toContain('onea')
     const layer = map.getLayer('onea') as GraphicsLayer
-    layer.add(new Graphic(place))
+    layer.add(new Graphic(point))
     const set = (await editor.getGPValue()) as FeatureSet
     expect(set.toJson()).toMatchObject({
       geometryType: 'corvaneGeometryPoint',
@@ -243,15 +246,15 @@ describe('features', () => {
   it('from a URL can be shown on the map, and an empty URL is allowed', async () => {
     const map = await openWebMap({ baseMap: {} })
     editorManager.setMap(map)
-    const before = map.graphicsLayerIds.length
+    const layerCount = map.graphicsLayerIds.length
     const featureSetUrl = `${inject('services')}/server/rest/services/World/FeatureServer/0`
-    const editor = edit({ ...param, featureSetMode: 'url', featureSetUrl, showUrlContent: true })
+    const editor = openEditor({ ...param, featureSetMode: 'url', featureSetUrl, showUrlContent: true })
     const content = map.getLayer(map.graphicsLayerIds.at(-1)!) as GraphicsLayer
-    const show = page.getByRole('checkbox')
-    await userEvent.click(show)
+    const showCheckBox = page.getByRole('checkbox')
+    await userEvent.click(showCheckBox)
     await vi.waitUntil(() => content.graphics.length)
-    await expect.element(show).toHaveAttribute('aria-disabled', 'false')
-    await userEvent.click(show)
+    await expect.element(showCheckBox).toHaveAttribute('aria-disabled', 'false')
+    await userEvent.click(showCheckBox)
     expect(content.graphics).toEqual([])
     const box = page.getByRole('textbox')
     await userEvent.clear(box)
@@ -259,7 +262,7 @@ describe('features', () => {
     await userEvent.fill(box, `${inject('services')}/server/rest/services/Nowhere/FeatureServer/0`)
     await expect(editor.getGPValue()).rejects.toThrow()
     editor.destroy()
-    expect(map.graphicsLayerIds).toHaveLength(before)
+    expect(map.graphicsLayerIds).toHaveLength(layerCount)
     map.destroy()
   })
 })
@@ -271,14 +274,14 @@ test('editors that follow a layer adopt its URL or fields, and send the URL as a
   await Promise.all(layers.map(whenLoaded))
   map.addLayers(layers)
   editorManager.setMap(map)
-  const leader = edit({
+  const leader = openEditor({
     name: 'leader',
     dataType: 'GPFeatureRecordSetLayer',
     featureSetMode: 'layers',
   }) as SelectFeatureSetFromLayer
   const names = ['ObjectUrlEditor', 'GetUrlObjectFromLayer', 'TextBox']
   const [byText, byLayer, text] = names.map((editorName) =>
-    edit({ name: editorName, editorName, editorDependParamName: 'leader' }),
+    openEditor({ name: editorName, editorName, editorDependParamName: 'leader' }),
   )
   expect(await byText!.getGPValue()).toBeNull()
   for (const layer of layers) {
@@ -288,8 +291,8 @@ test('editors that follow a layer adopt its URL or fields, and send the URL as a
       const value = (await editor!.getGPValue()) as { toJson(): object }
       expect(value.toJson()).toEqual({ url: layer.url })
     }
-    const offered = [...text!.domNode.querySelectorAll('option')].map(({ value }) => value)
-    expect(offered).toEqual(layer.fields.map(({ name }) => name))
+    const suggestions = [...text!.domNode.querySelectorAll('option')].map(({ value }) => value)
+    expect(suggestions).toEqual(layer.fields.map(({ name }) => name))
   }
   map.destroy()
 })
@@ -299,10 +302,10 @@ test('an editor only follows editors of the same widget', async () => {
   editorManager.setMap(map)
   const leader = { name: 'leader', dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' as const }
   const followers = ['one', 'other'].map((uid) => {
-    const editor = edit({ name: 'follower', editorDependParamName: 'leader' }, { uid })
+    const editor = openEditor({ name: 'follower', editorDependParamName: 'leader' }, { uid })
     return vi.spyOn(editor, 'update')
   })
-  edit(leader).emit('change')
+  openEditor(leader).emit('change')
   expect(followers[0]).toHaveBeenCalledExactlyOnceWith(null)
   expect(followers[1]).not.toHaveBeenCalled()
   map.destroy()

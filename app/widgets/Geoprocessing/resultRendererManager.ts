@@ -12,7 +12,7 @@ import type { RendererArguments } from './BaseResultRenderer'
 import type texts from './nls/strings.json'
 import readableName from './readableName'
 import renderers from './resultrenderers/simpleResultRenderers'
-import webAddress from './webAddress'
+import toWebUrl from './toWebUrl'
 
 /** A layer that shows a result drawn by the service. */
 export interface ResultImageLayer extends Layer {
@@ -41,19 +41,19 @@ const resultRendererManager = {
     value: ParameterValue | ResultImageLayer | null,
     { uid, ...options }: Options,
   ): BaseResultRenderer {
-    const given = { ...options, param, widgetUID: uid, map, nls }
-    if (isImageLayer(value)) return new renderers.AddResultImageLayer({ ...given, layer: value })
-    if (param === 'error') return new renderers.ErrorResultRenderer({ ...given, message: nls.error })
+    const args = { ...options, param, widgetUID: uid, map, nls }
+    if (isImageLayer(value)) return new renderers.AddResultImageLayer({ ...args, layer: value })
+    if (param === 'error') return new renderers.ErrorResultRenderer({ ...args, message: nls.error })
     const { dataType } = param
     const result = value?.value
     if (dataType === 'GPFeatureRecordSetLayer')
-      return new renderers.DrawResultFeatureSet({ ...given, value: result as FeatureSet })
+      return new renderers.DrawResultFeatureSet({ ...args, value: result as FeatureSet })
     if (dataType === 'GPRecordSet')
-      return new renderers.RecordSetTable({ ...given, value: result as FeatureSet })
-    const message = messageFor(dataType, result)
-    if (message !== undefined) return new renderers.SimpleResultRenderer({ ...given, message })
-    const refusal = `type ${escapeHTML(dataType)} is not supported for now.`
-    return new renderers.UnsupportRenderer({ ...given, message: refusal })
+      return new renderers.RecordSetTable({ ...args, value: result as FeatureSet })
+    const message = formatValue(dataType, result)
+    if (message !== undefined) return new renderers.SimpleResultRenderer({ ...args, message })
+    const unsupportedText = `type ${escapeHTML(dataType)} is not supported for now.`
+    return new renderers.UnsupportRenderer({ ...args, message: unsupportedText })
   },
 }
 export default resultRendererManager
@@ -63,39 +63,39 @@ function isImageLayer(value: ParameterValue | ResultImageLayer | null): value is
 }
 
 /** Returns HTML for a value, or undefined if its type is unknown. */
-function messageFor(dataType: string, value: unknown): string | undefined {
+function formatValue(dataType: string, value: unknown): string | undefined {
   if (dataType === 'GPMultiValue:GPFeatureRecordSetLayer') return undefined
-  const [, element] = /^GPMultiValue:?(.*)$/.exec(dataType) ?? []
-  if (element !== undefined)
+  const [, elementType] = /^GPMultiValue:?(.*)$/.exec(dataType) ?? []
+  if (elementType !== undefined)
     return [value ?? []]
       .flat()
-      .map((one) => messageFor(element, one) ?? textOf(one))
+      .map((item) => formatValue(elementType, item) ?? toText(item))
       .join(', ')
-  const write = writers[dataType]
-  return write && (value == null ? '' : write(value))
+  const format = formatters[dataType]
+  return format && (value == null ? '' : format(value))
 }
 
-const writers: Record<string, (value: unknown) => string> = {
-  GPLong: textOf,
-  GPDouble: textOf,
-  GPString: textOf,
-  GPBoolean: textOf,
+const formatters: Record<string, (value: unknown) => string> = {
+  GPLong: toText,
+  GPDouble: toText,
+  GPString: toText,
+  GPBoolean: toText,
   GPLinearUnit: (value) => {
     const { distance, units } = value as LinearUnit
     return `${escapeHTML(localizeNumber(distance))}&nbsp;${readableName(units ?? '')}`
   },
   GPDate: (value) => escapeHTML(dateText(value instanceof GPDate ? value.date : value)),
-  GPDataFile: linkTo,
-  GPRasterDataLayer: linkTo,
+  GPDataFile: createLink,
+  GPRasterDataLayer: createLink,
 }
 
-function textOf(value: unknown): string {
+function toText(value: unknown): string {
   return localizeNumber(typeof value === 'number' ? value : null) ?? String(value ?? '')
 }
 
-function linkTo(value: unknown): string {
+function createLink(value: unknown): string {
   const { url, href } = value as { url?: string; href?: string }
   const text = escapeHTML(url ?? href)
-  const address = webAddress(url ?? href)
-  return address ? `<a href="${escapeHTML(address)}" target="_blank">${text}</a>` : text
+  const safeUrl = toWebUrl(url ?? href)
+  return safeUrl ? `<a href="${escapeHTML(safeUrl)}" target="_blank">${text}</a>` : text
 }

@@ -2,7 +2,7 @@ import readDescription from 'corvane/readDescription'
 import { urlToObject } from 'corvane/urlUtils'
 import type BaseEditor from './BaseEditor'
 import type GPWidgetConfig from './GPWidgetConfig'
-import type { DescribedRecords, GPParamConfig, ServerInfo } from './GPWidgetConfig'
+import type { GPParamConfig, RecordSetDescription, ServerInfo } from './GPWidgetConfig'
 
 /** A service's description of a parameter. */
 export interface ParameterDescription extends Omit<GPParamConfig, 'label' | 'visible' | 'required'> {
@@ -29,7 +29,7 @@ interface ServiceDescription {
 const utils = {
   async getServiceDescription(taskUrl: string, signal?: AbortSignal): Promise<TaskDescription> {
     const task = await readDescription<Record<string, unknown>>(taskUrl, { signal })
-    const url = serviceUrlOf(taskUrl)
+    const url = getServiceUrl(taskUrl)
     const service = await readDescription<ServiceDescription>(url, { signal, useProxy: false })
     const { currentVersion = 0, executionType, resultMapServerName } = service
     const serverInfo: ServerInfo = {
@@ -47,7 +47,7 @@ const utils = {
       ({ dataType, defaultValue }) =>
         dataType === 'GPRecordSet' ||
         (dataType === 'GPFeatureRecordSetLayer' &&
-          !!(defaultValue as DescribedRecords | null | undefined)?.geometryType),
+          !!(defaultValue as RecordSetDescription | null | undefined)?.geometryType),
     )
   },
 
@@ -60,17 +60,17 @@ const utils = {
 export default utils
 
 /** The URL of a task's service, with a slash at the end. */
-export function serviceUrlOf(taskUrl: string): string {
+export function getServiceUrl(taskUrl: string): string {
   return urlToObject(taskUrl)
     .path.replace(/\/+$/, '')
     .replace(/[^/]*$/, '')
 }
 
 /** Requests a description to find out whether the service has moved, because a redirect loses a posted form. */
-export async function followMove(url: string, signal: AbortSignal): Promise<void> {
+export async function followRedirect(url: string, signal: AbortSignal): Promise<void> {
   // Everything below this path has moved with it.
-  const place = url.replace(/\/+$/, '')
-  await readDescription(place, { signal, disableIdentityLookup: true }).catch(() => null)
+  const trimmedUrl = url.replace(/\/+$/, '')
+  await readDescription(trimmedUrl, { signal, disableIdentityLookup: true }).catch(() => null)
 }
 
 async function readUploadInfo(

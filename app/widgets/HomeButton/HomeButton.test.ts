@@ -4,10 +4,10 @@ import freshPage, { makeMapElement } from 'kesto/testPage'
 import { expect, test } from 'vitest'
 import openWidget from '../openWidget.fixture'
 
-test('the button returns a map that is still moving, and is marked as home only if the map stays there', async () => {
-  const box = makeMapElement()
-  freshPage().append(box)
-  const map = new CorvaneMap(box, { center: [10, 50], zoom: 5, lods: webMercatorTiles(0, 18).lods })
+test('the button works while the map is still moving, and is marked as home only if the map stays there', async () => {
+  const container = makeMapElement()
+  freshPage().append(container)
+  const map = new CorvaneMap(container, { center: [10, 50], zoom: 5, lods: webMercatorTiles(0, 18).lods })
   map.loadNow()
   const widget = await openWidget('HomeButton', { map })
   const home = widget.domNode.querySelector('button')!

@@ -19,7 +19,9 @@ const layer = (id: string, title: string, service: string) => ({
   url: `${services}/${service}/ImageServer`,
   layerType: 'OrluneImageServiceLayer',
 })
-const ground = [{ id: 'ground', url: `${services}/Light/MapServer`, layerType: 'OrluneTiledMapServiceLayer' }]
+const basemapLayers = [
+  { id: 'ground', url: `${services}/Light/MapServer`, layerType: 'OrluneTiledMapServiceLayer' },
+]
 const extent = {
   xmin: -10765000,
   ymin: 4984700,
@@ -27,7 +29,7 @@ const extent = {
   ymax: 4985000,
   spatialReference: { wkid: 102100 },
 }
-const mapOf = (...operationalLayers: object[]) =>
+const openMap = (...operationalLayers: object[]) =>
   openWebMap({
     item: {
       title: 'Town',
@@ -37,20 +39,20 @@ const mapOf = (...operationalLayers: object[]) =>
       ],
     },
     itemData: {
-      baseMap: { title: 'Light', baseMapLayers: ground },
+      baseMap: { title: 'Light', baseMapLayers: basemapLayers },
       operationalLayers,
       initialState: { extent },
     },
   })
-const pictures = layer('pictures', 'Aerial', 'AerialPictures')
+const aerial = layer('pictures', 'Aerial', 'AerialPictures')
 
-const click = (map: CorvaneMap, ...places: number[][]) => {
-  for (const [east, north] of places)
+const click = (map: CorvaneMap, ...offsets: number[][]) => {
+  for (const [east, north] of offsets)
     map.onClick({ mapPoint: new Point(-10764800 + east!, 4984850 + north!, 102100) } as MapPointerEvent)
 }
 
-async function open(map: CorvaneMap, more: object = {}) {
-  const ImageMeasurement = { layerTitle: 'Aerial', linearUnit: 'corvaneMeters', ...more }
+async function open(map: CorvaneMap, options: object = {}) {
+  const ImageMeasurement = { layerTitle: 'Aerial', linearUnit: 'corvaneMeters', ...options }
   const widget = await openWidget<Widget>('ImageMeasurement', { map, config: { ImageMeasurement } })
   await expect.poll(() => widget.imageServiceMeasureWidget).toBeTruthy()
   const control = widget.imageServiceMeasureWidget!
@@ -58,59 +60,59 @@ async function open(map: CorvaneMap, more: object = {}) {
   return { widget, control, press }
 }
 
-const resultOf = (control: ImageServiceMeasure) => control.measureResultStringDiv!.textContent
+const getResult = (control: ImageServiceMeasure) => control.measureResultStringDiv!.textContent
 
 it('measures between two clicks, converts the result to another unit, and restores the map when closed', async () => {
-  const map = await mapOf(pictures)
+  const map = await openMap(aerial)
   const { widget, control, press } = await open(map)
-  const stands = () => [map.isPan, map.showInfoWindowOnClick, map.graphics.graphics.length]
-  const before = stands()
+  const getState = () => [map.isPan, map.showInfoWindowOnClick, map.graphics.graphics.length]
+  const before = getState()
   press('Distance and Angle')
-  expect(stands().slice(0, 2)).toEqual([false, false])
+  expect(getState().slice(0, 2)).toEqual([false, false])
   click(map, [0, 0], [132, 0])
   // The second click of a double click doesn't begin another line.
   await new Promise((resolve) => setTimeout(resolve))
   click(map, [132, 0])
-  await expect.poll(() => resultOf(control)).toMatch(/^Distance: 100\.05 \(±0\.53\) MetersAzimuth Angle: 90/)
+  await expect.poll(() => getResult(control)).toMatch(/^Distance: 100\.05 \(±0\.53\) MetersAzimuth Angle: 90/)
   control.measureToolbar!.setLinearUnit('corvaneFeet')
-  await expect.poll(() => resultOf(control)).toMatch(/^Distance: 32\d\.\d+ \(±1\.74\) Feet/)
+  await expect.poll(() => getResult(control)).toMatch(/^Distance: 32\d\.\d+ \(±1\.74\) Feet/)
 
   // The checkbox turns on measuring in 3D.
   widget.domNode.querySelector<HTMLInputElement>('[type=checkbox]')!.click()
-  expect(resultOf(control)).toBe('')
+  expect(getResult(control)).toBe('')
   await new Promise((resolve) => setTimeout(resolve, 500))
   click(map, [0, 0], [132, 0])
-  await expect.poll(() => resultOf(control)).toContain('Elevation Angle')
+  await expect.poll(() => getResult(control)).toContain('Elevation Angle')
   widget.onClose()
-  expect([stands(), resultOf(control)]).toEqual([before, ''])
+  expect([getState(), getResult(control)]).toEqual([before, ''])
   expect(widget.domNode.querySelector('[aria-pressed=true]')).toBeNull()
 })
 
 it('shows an error with a way to try again, and ignores responses after it is deactivated', async () => {
-  const map = await mapOf(pictures)
+  const map = await openMap(aerial)
   const { control, press } = await open(map)
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { layer: measured } = control
-  const address = measured!.url
-  const again = () => control.measureResultStringDiv!.querySelector('button')
+  const url = measured!.url
+  const getRetryButton = () => control.measureResultStringDiv!.querySelector('button')
   press('Point')
-  for (const way of ['error:400', 'status:503', 'html', 'cut']) {
-    measured!.url = address.replace('/server/', `/switch/${way}/server/`)
-    if (way === 'error:400') click(map, [0, 0])
-    else again()!.click()
-    await expect.poll(() => resultOf(control)).toMatch(/^This could not be measured\. .+Try again$/)
+  for (const failure of ['error:400', 'status:503', 'html', 'cut']) {
+    measured!.url = url.replace('/server/', `/switch/${failure}/server/`)
+    if (failure === 'error:400') click(map, [0, 0])
+    else getRetryButton()!.click()
+    await expect.poll(() => getResult(control)).toMatch(/^This could not be measured\. .+Try again$/)
   }
-  measured!.url = address
-  again()!.click()
-  await expect.poll(() => resultOf(control)).toMatch(/^PointX : -10,764,800\.00Y : 4,984,850\.00$/)
+  measured!.url = url
+  getRetryButton()!.click()
+  await expect.poll(() => getResult(control)).toMatch(/^PointX : -10,764,800\.00Y : 4,984,850\.00$/)
   click(map, [5, 5])
   control.deactivate()
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(resultOf(control)).toBe('')
+  expect(getResult(control)).toBe('')
 })
 
 it('can show results in the pop-up, and removes the drawing when the pop-up closes', async () => {
-  const map = await mapOf(pictures)
+  const map = await openMap(aerial)
   const displayOperations = ['corvaneMensurationCentroid', 'corvaneMensurationPoint3D']
   const { control, press, widget } = await open(map, { displayMeasureResultInPopup: true, displayOperations })
   expect(control._supportedMeasureOperations).toEqual(['CENTROID', 'POINT'])
@@ -130,7 +132,7 @@ it('can show results in the pop-up, and removes the drawing when the pop-up clos
 })
 
 it('shows a message if no layer supports measurement', async () => {
-  const map = await mapOf(layer('heights', 'Aerial', 'Heights'))
+  const map = await openMap(layer('heights', 'Aerial', 'Heights'))
   const { widget, control } = await open(map, { layerTitle: 'Another' })
   expect(widget.domNode.textContent).toContain('no image layer that supports measurement')
   control.deactivate()
@@ -144,19 +146,19 @@ it('shows a message if no layer supports measurement', async () => {
 })
 
 it('measures on a layer that is added to the map later', async () => {
-  const map = await mapOf(pictures)
-  const late = map.getLayer('pictures')!
-  map.removeLayer(late)
+  const map = await openMap(aerial)
+  const removedLayer = map.getLayer('pictures')!
+  map.removeLayer(removedLayer)
   const { widget } = await open(map)
   expect(widget.domNode.textContent).toContain('no image layer that supports measurement')
-  map.addLayer(late)
+  map.addLayer(removedLayer)
   await expect.poll(() => widget.domNode.querySelectorAll('[aria-pressed]').length).toBe(7)
   expect(widget.domNode.textContent).not.toContain('no image layer that supports measurement')
 })
 
 it('the settings page preserves what was saved', async () => {
-  const map = await mapOf(layer('heights', 'Heights', 'Heights'), pictures, {
-    ...pictures,
+  const map = await openMap(layer('heights', 'Heights', 'Heights'), aerial, {
+    ...aerial,
     id: 'b',
     title: 'B & <b>',
   })
@@ -164,7 +166,7 @@ it('the settings page preserves what was saved', async () => {
     ImageMeasurement: {
       layerTitle: 'B & <b>',
       layerId: 'b',
-      layerUrl: pictures.url,
+      layerUrl: aerial.url,
       displayMeasureResultInPopup: true,
       linearUnit: 'corvaneYards',
       angularUnit: 'corvaneDURadians',
@@ -190,20 +192,20 @@ it.each([
   ['Gone', 'gone', ''],
 ])(
   'the settings page keeps the layer "%s" and its operations, although it isn’t available',
-  async (layerTitle, layerId, shown) => {
+  async (layerTitle, layerId, selectedTitle) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
-    const away = {
-      ...pictures,
+    const unavailable = {
+      ...aerial,
       id: 'away',
       title: 'Away',
-      url: pictures.url.replace('/server/', '/switch/status:503/server/'),
+      url: aerial.url.replace('/server/', '/switch/status:503/server/'),
     }
-    const map = await mapOf(pictures, away)
+    const map = await openMap(aerial, unavailable)
     const stored = {
       ImageMeasurement: {
         layerTitle,
         layerId,
-        layerUrl: away.url,
+        layerUrl: unavailable.url,
         displayMeasureResultInPopup: false,
         linearUnit: 'corvaneYards',
         angularUnit: 'corvaneDURadians',
@@ -213,11 +215,11 @@ it.each([
     }
     const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
     await expect.poll(() => page._hasSupportedLayer).toBe(true)
-    await expect.poll(() => page.mapLayerSelect.selectedOptions[0]?.text).toBe(shown)
+    await expect.poll(() => page.mapLayerSelect.selectedOptions[0]?.text).toBe(selectedTitle)
     expect(page.getConfig()).toEqual(stored)
-    if (shown) return
+    if (selectedTitle) return
     expect(page.domNode.textContent).toContain('Not on this map: Gone')
-    page.domNode.querySelector<HTMLElement>('[data-attach-point=goneNode] button')!.click()
+    page.domNode.querySelector<HTMLElement>('[data-attach-point=missingLayersNode] button')!.click()
     expect(page.getConfig()).toMatchObject({
       ImageMeasurement: { layerTitle: 'Aerial', layerId: 'pictures' },
     })
@@ -225,7 +227,7 @@ it.each([
 )
 
 it('measures on the configured layer, even if its title has changed', async () => {
-  const others = [{ ...pictures, title: 'Last year' }, layer('next', 'Aerial', 'Heights')]
-  const { control } = await open(await mapOf(...others), { layerId: 'pictures', layerUrl: pictures.url })
+  const layers = [{ ...aerial, title: 'Last year' }, layer('next', 'Aerial', 'Heights')]
+  const { control } = await open(await openMap(...layers), { layerId: 'pictures', layerUrl: aerial.url })
   expect(control.layer!.id).toBe('pictures')
 })

@@ -5,7 +5,7 @@ import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
 import make from 'toolkit/make'
 import defaults from './config.json'
-import measuredLayer, { type MeasuredLayer } from './measuredLayer'
+import findMeasuredLayer, { type MeasuredLayer } from './findMeasuredLayer'
 import type texts from './nls/strings.json'
 
 export interface ImageMeasurementConfig extends Record<string, unknown> {
@@ -27,40 +27,40 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Null until its layer has loaded. */
   imageServiceMeasureWidget: ImageServiceMeasure | null = null
 
-  private isPrepared = false
+  private isStarted = false
 
   override startup(): void {
-    if (this.isPrepared) return
-    this.isPrepared = true
+    if (this.isStarted) return
+    this.isStarted = true
     super.startup()
-    const id = measuredLayer(this.map, this.config.ImageMeasurement)?.id
-    const found = id ? this.map.getLayer(id) : undefined
-    this.measureOn(found)
-    if (!id || found) return
+    const id = findMeasuredLayer(this.map, this.config.ImageMeasurement)?.id
+    const layer = id ? this.map.getLayer(id) : undefined
+    this.setLayer(layer)
+    if (!id || layer) return
     // A layer is added to the map when its service responds, which can take a while.
     const handle = this.own(
       this.map.on('layer-add', ({ layer }) => {
         if (layer.id !== id) return
         handle.remove()
-        this.measureOn(layer)
+        this.setLayer(layer)
       }),
     )
   }
 
   /** The ID of the last layer with exactly this title. */
   _getLayerId(title: string): string | undefined {
-    return measuredLayer(this.map, { layerTitle: title })?.id
+    return findMeasuredLayer(this.map, { layerTitle: title })?.id
   }
 
-  private measureOn(layer: Layer | undefined): void {
+  private setLayer(layer: Layer | undefined): void {
     void this.load(
       () => layer && whenLoaded(layer),
-      () => this.build(layer as ImageServiceLayerMixin | undefined),
+      () => this.createControl(layer as ImageServiceLayerMixin | undefined),
       this.domNode,
     )
   }
 
-  private build(layer: ImageServiceLayerMixin | undefined): void {
+  private createControl(layer: ImageServiceLayerMixin | undefined): void {
     const configured = { ...this.defaults.ImageMeasurement, ...this.config.ImageMeasurement }
     const { layerTitle: _title, layerId: _id, layerUrl: _url, ...options } = configured
     this.imageServiceMeasureWidget?.destroy()

@@ -8,15 +8,15 @@ import IdentityManager from 'corvane/IdentityManager'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
-import coverOfMap from 'kesto/coverOfMap'
 import catchDownloads from 'kesto/export/downloads.fixture'
+import getWeatherIcon, { isNight } from 'kesto/incident/getWeatherIcon'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import type { TabConfig } from 'kesto/incident/IncidentConfig'
-import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import measureMapCover from 'kesto/measureMapCover'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
 import holdRequests from 'toolkit/holdRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { beforeEach, expect, inject, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -27,7 +27,7 @@ const cities = `${services}/server/rest/services/World/MapServer/0`
 const degrees = { wkid: 4326 }
 const oslo = new Point([10.75, 59.91], degrees)
 
-const world = (server = services) => ({
+const worldMap = (server = services) => ({
   baseMap: {},
   operationalLayers: [
     {
@@ -38,7 +38,7 @@ const world = (server = services) => ({
     },
   ],
 })
-const people = (type: string) => ({ type, expression: 'POPULATION', label: 'People' }) as const
+const populationField = (type: string) => ({ type, expression: 'POPULATION', label: 'People' }) as const
 const tabs: TabConfig[] = [
   { type: 'weather', url: `${services}/server/rest/weather?f=json` },
   {
@@ -48,9 +48,9 @@ const tabs: TabConfig[] = [
     advConfig: {
       fields: [
         { type: 'count', expression: 'OBJECTID' },
-        people('sum'),
-        people('min'),
-        people('avg'),
+        populationField('sum'),
+        populationField('min'),
+        populationField('avg'),
       ] as never,
     },
   },
@@ -60,7 +60,7 @@ const tabs: TabConfig[] = [
 
 async function open(
   config: Partial<IncidentConfig> = {},
-  webMap: object | string = world(),
+  webMap: object | string = worldMap(),
 ): Promise<Widget> {
   const map = await openWebMap(webMap)
   return openWidget<Widget>('IncidentAnalysis', {
@@ -74,7 +74,7 @@ async function open(
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
 const panel = () => document.querySelector<HTMLElement>('.panels > :not([hidden])')!
 const figures = () => [...panel().querySelectorAll('.colSummary')].map((node) => node.textContent)
-const idle = () => expect.poll(() => panel().querySelector('[aria-busy]') ?? panel().ariaBusy).toBeNull()
+const whenIdle = () => expect.poll(() => panel().querySelector('[aria-busy]') ?? panel().ariaBusy).toBeNull()
 
 async function type(distance: string): Promise<void> {
   await userEvent.fill(page.getByRole('textbox'), distance)
@@ -100,16 +100,16 @@ test.each<[string, Geometry]>([
   ['a point', oslo],
   ['a line', line],
   ['an area', area],
-])('finds the same features around %s as the service, even far from the equator', async (_, place) => {
+])('finds the same features around %s as the service, even far from the equator', async (_, incident) => {
   const widget = await open()
-  await widget.setIncident(place)
+  await widget.setIncident(incident)
   await type('30')
-  const query = new Query({ geometry: place, distance: 30_000, outFields: ['POPULATION', 'NAME'] })
+  const query = new Query({ geometry: incident, distance: 30_000, outFields: ['POPULATION', 'NAME'] })
   const { features } = await new QueryTask(cities).execute(query)
-  const numbers = features.map(({ attributes }) => attributes['POPULATION'] as number)
-  const sum = numbers.reduce((all, one) => all + one, 0)
+  const populations = features.map(({ attributes }) => attributes['POPULATION'] as number)
+  const sum = populations.reduce((all, population) => all + population, 0)
   await userEvent.click(tab('Towns'))
-  const expected = [numbers.length, sum, Math.min(...numbers), Math.round(sum / numbers.length)]
+  const expected = [populations.length, sum, Math.min(...populations), Math.round(sum / populations.length)]
   await expect.poll(figures).toEqual(expected.map((number) => number.toLocaleString('en')))
   expect(panel().textContent).toMatch(/SUM People.*MIN People.*AVG People/)
 
@@ -119,12 +119,12 @@ test.each<[string, Geometry]>([
   await expect.poll(() => files.length).toBe(1)
   const [, ...rows] = (await files[0]!.text).trim().split('\r\n')
   const distances = rows.map((row) => Number.parseFloat(row))
-  expect(distances).toHaveLength(numbers.length)
+  expect(distances).toHaveLength(populations.length)
   expect(distances).toEqual(distances.toSorted((a, b) => a - b))
   expect(distances.at(-1)).toBeLessThan(30.01)
 
   await userEvent.click(tab('Cities'))
-  await idle()
+  await whenIdle()
   const nearest = Math.round(distances[0]! * 100) / 100
   expect(panel().textContent).toContain(`Kilometers: ${nearest}`)
 })
@@ -152,9 +152,9 @@ test('on a map in another projection, a filtered layer is queried with the buffe
     // The layer may have had polygons, not points, when the author selected the total area.
     advConfig: { fields: (['count', 'area'] as const).map((type) => ({ type, expression: 'OBJECTID' })) },
   }
-  const near: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }
+  const nearby: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }
   const bufferRange = { minimum: 0, maximum: 500 }
-  const widget = await open({ tabs: [summary, near], bufferRange }, 'united-states')
+  const widget = await open({ tabs: [summary, nearby], bufferRange }, 'united-states')
   await widget.setIncident(new Point([-96.8, 32.8], degrees))
   await type('300')
   const { geometry } = widget.buffer!
@@ -171,7 +171,7 @@ test('on a map in another projection, a filtered layer is queried with the buffe
   // Cities that are filtered out on the map are left out in each tab, too.
   const model = await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
   const layer = (await model.find({ title: 'Cities' })!.getLayerObject()) as FeatureLayer
-  layer.narrow("NAME = 'Dallas'")
+  layer.addFilter("NAME = 'Dallas'")
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe('2')
   await userEvent.click(tab('Cities'))
   await expect.poll(figures).toEqual(['1', '0'])
@@ -197,17 +197,17 @@ test('the average of small numbers has decimals', async () => {
 test('the map shows the whole buffer, without a small panel covering any of it', async () => {
   const widget = await open()
   const { map } = widget
-  const isSeen = () => map.showsAllOf(widget.buffer!.geometry!.getExtent()!)
+  const isBufferVisible = () => map.showsAllOf(widget.buffer!.geometry!.getExtent()!)
   await widget.setIncident(oslo)
   await type('30')
-  await expect.poll(() => map.getScale() < 1e7 && isSeen()).toBe(true)
+  await expect.poll(() => map.getScale() < 1e7 && isBufferVisible()).toBe(true)
   const box = map.root.getBoundingClientRect()
   const [width, height] = [box.width / 2, box.height / 2]
-  const panel = new DOMRect(box.left + width, box.top + height, width, height)
-  map.measureCover = (shown) => coverOfMap(box, [panel], shown)
-  expect(isSeen()).toBe(false)
+  const panelBox = new DOMRect(box.left + width, box.top + height, width, height)
+  map.measureCover = (target) => measureMapCover(box, [panelBox], target)
+  expect(isBufferVisible()).toBe(false)
   await type('31')
-  await expect.poll(isSeen).toBe(true)
+  await expect.poll(isBufferVisible).toBe(true)
 })
 
 test('the weather is requested for the incident’s latitude and longitude, updated regularly, and requested again after an error', async () => {
@@ -220,9 +220,9 @@ test('the weather is requested for the incident’s latitude and longitude, upda
   await widget.setIncident(oslo)
   await userEvent.click(tab('Weather').first())
   await expect.element(page.getByText('NOW')).toBeVisible()
-  const asked = performance.getEntriesByType('resource').map(({ name }) => new URL(name))
-  const place = asked.find(({ pathname }) => pathname.endsWith('/rest/weather'))!.searchParams.get('q')!
-  expect(place.split(',').map(Number)).toEqual([expect.closeTo(59.91, 6), expect.closeTo(10.75, 6)])
+  const urls = performance.getEntriesByType('resource').map(({ name }) => new URL(name))
+  const position = urls.find(({ pathname }) => pathname.endsWith('/rest/weather'))!.searchParams.get('q')!
+  expect(position.split(',').map(Number)).toEqual([expect.closeTo(59.91, 6), expect.closeTo(10.75, 6)])
   const count = () =>
     performance.getEntriesByType('resource').filter(({ name }) => /rest\/weather\?f=json/.test(name)).length
   expect(count()).toBe(1)
@@ -242,38 +242,38 @@ test.each([
   ['12:15 PM', false],
 ])('at %s it is night: %s', (time, expected) => {
   expect(isNight(`2026-12-24 ${time}`)).toBe(expected)
-  expect(weatherSign('113', expected).file).toBe(expected ? 'sunny_night.png' : 'sunny.png')
+  expect(getWeatherIcon('113', expected).file).toBe(expected ? 'sunny_night.png' : 'sunny.png')
 })
 
 test('late responses for a previous or cleared incident are ignored', async () => {
-  const late = world(`${services}/switch/late:0,900`)
-  const widget = await open({}, late)
-  const allAnswered = followRequests()
+  const lateMap = worldMap(`${services}/switch/late:0,900`)
+  const widget = await open({}, lateMap)
+  const waitForResponses = trackRequests()
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
   await widget.setIncident(new Point([-30, 30], degrees))
   await expect.poll(figures).toEqual(['0', '0', '0', '0'])
-  await allAnswered()
+  await waitForResponses()
   expect(figures()).toEqual(['0', '0', '0', '0'])
   await widget.setIncident(oslo)
   widget._clear()
-  await allAnswered()
+  await waitForResponses()
   expect(panel().textContent).toBe('No incidents identified.')
 })
 
 test('if part of the data fails to load, no sum is shown', async () => {
   const widget = await open()
   await widget.setIncident(oslo)
-  const answer = () => new Response('{"error":{"code":500,"message":"Out of order"}}')
+  const errorResponse = () => new Response('{"error":{"code":500,"message":"Out of order"}}')
   const { fetch } = window
-  const broken = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
-    const isPage = String(request).includes('/query')
-    return isPage ? answer() : fetch(request, options)
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
+    const isQuery = String(request).includes('/query')
+    return isQuery ? errorResponse() : fetch(request, options)
   })
   await userEvent.click(tab('Towns'))
   await expect.element(page.getByText('Out of order')).toBeVisible()
   expect(figures()).toEqual([])
-  broken.mockRestore()
+  fetchSpy.mockRestore()
   await userEvent.click(page.getByRole('button', { name: 'Try again' }))
   await expect.poll(figures).toHaveLength(4)
 })
@@ -289,18 +289,18 @@ test('a tab covers all of its layers, and names the missing ones', async () => {
     { type: 'closest', layers: 'Picture', label: 'Unasked' },
   ]
   const url = `${services}/server/rest/services/Population/ImageServer`
-  const picture = { id: 'picture', title: 'Picture', layerType: 'OrluneImageServiceLayer', url }
-  const { operationalLayers } = world()
-  const widget = await open({ tabs }, { baseMap: {}, operationalLayers: [...operationalLayers, picture] })
+  const imageLayer = { id: 'picture', title: 'Picture', layerType: 'OrluneImageServiceLayer', url }
+  const { operationalLayers } = worldMap()
+  const widget = await open({ tabs }, { baseMap: {}, operationalLayers: [...operationalLayers, imageLayer] })
   await widget.setIncident(oslo)
   await userEvent.click(tab('Nearest'))
   await expect.poll(() => panel().querySelectorAll('.IMTcolRec')).toHaveLength(2)
   await userEvent.click(tab('Count'))
   const { geometry } = widget.buffer!
-  const numbers = [cities, `${services}/server/rest/services/World/MapServer/2`].map((url) =>
+  const counts = [cities, `${services}/server/rest/services/World/MapServer/2`].map((url) =>
     new QueryTask(url).executeForCount(new Query({ geometry })),
   )
-  const [inCities, inCountries] = await Promise.all(numbers)
+  const [inCities, inCountries] = await Promise.all(counts)
   expect(inCountries).toBeGreaterThan(0)
   await expect.poll(figures).toEqual([String(inCities! + inCountries!)])
   const text = () => panel().textContent
@@ -326,21 +326,21 @@ test('if several layers have the same title, a tab uses the one that it was set 
     layerType: 'OrluneFeatureLayer',
     url: `${services}/server/rest/services/World/MapServer/${number}`,
   })
-  const silent = countries.replace('/server/', '/switch/status:503/server/')
+  const silentUrl = countries.replace('/server/', '/switch/status:503/server/')
   const operationalLayers = [
     ...[layerAt(0, 'cities'), layerAt(2, 'countries'), layerAt(0, 'cities again')],
-    ...[layerAt(0, 'towns'), { ...layerAt(2, 'silent'), url: silent }].map((layer) => {
+    ...[layerAt(0, 'towns'), { ...layerAt(2, 'silent'), url: silentUrl }].map((layer) => {
       return { ...layer, title: 'Sights' }
     }),
     { ...layerAt(0, 'ports'), title: 'Ports' },
   ]
   const fields = [{ type: 'count' as const, expression: 'OBJECTID' }]
-  const tabOf = (label: string, url: string): TabConfig => {
+  const createTab = (label: string, url: string): TabConfig => {
     return { type: 'summary', layers: 'Places', label, advConfig: { url, fields } }
   }
-  const tabs = [tabOf('Towns', cities), tabOf('Lands', countries), tabOf('Gone', `${cities}4`)]
-  tabs.push({ ...tabOf('Silent', silent), layers: 'Sights' })
-  tabs.push({ ...tabOf('Replaced', `${cities}4`), layers: 'Ports' })
+  const tabs = [createTab('Towns', cities), createTab('Lands', countries), createTab('Gone', `${cities}4`)]
+  tabs.push({ ...createTab('Silent', silentUrl), layers: 'Sights' })
+  tabs.push({ ...createTab('Replaced', `${cities}4`), layers: 'Ports' })
   tabs.push({ ...tabs.at(-1)!, label: 'Next', type: 'closest' })
   const widget = await open({ tabs }, { baseMap: {}, operationalLayers })
   await widget.setIncident(oslo)
@@ -372,37 +372,37 @@ test('if one layer fails, the features of the others still appear, and the user 
     ],
   })
   const { fetch } = window
-  const broken = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
-    const isOfCities = String(request).includes('/MapServer/0/query')
-    return isOfCities ? new Response('{"error":{"code":500}}') : fetch(request, options)
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
+    const isCityQuery = String(request).includes('/MapServer/0/query')
+    return isCityQuery ? new Response('{"error":{"code":500}}') : fetch(request, options)
   })
   await widget.setIncident(oslo)
-  const found = () => panel().querySelectorAll('.IMTcolRec').length
+  const countResults = () => panel().querySelectorAll('.IMTcolRec').length
   for (const name of ['Nearest', 'Around']) {
     await userEvent.click(tab(name))
     await expect.poll(() => panel().textContent).toContain('The layer “Cities” can’t be reached.')
-    expect(found()).toBeGreaterThan(0)
+    expect(countResults()).toBeGreaterThan(0)
   }
-  const before = found()
-  broken.mockRestore()
+  const before = countResults()
+  fetchSpy.mockRestore()
   await userEvent.click(page.getByRole('button', { name: 'Try again' }).last())
-  await expect.poll(found).toBeGreaterThan(before)
+  await expect.poll(countResults).toBeGreaterThan(before)
   expect(panel().textContent).not.toContain('can’t be reached')
 })
 
 test('a layer that is still loading doesn’t look empty, and is searched once it has loaded', async () => {
-  const letCome = holdRequests(/\/switch\//)
-  const widget = await open({}, world(`${services}/switch/late:0`))
+  const releaseRequests = holdRequests(/\/switch\//)
+  const widget = await open({}, worldMap(`${services}/switch/late:0`))
   await widget.setIncident(oslo)
   await userEvent.click(tab('Towns'))
   await expect.element(page.getByText('The layer “Cities” can’t be reached.')).toBeVisible()
-  letCome()
+  releaseRequests()
   await expect.poll(figures).toHaveLength(4)
 })
 
 test('slow sums appear after the user tries again', async () => {
   const widget = await open()
-  const letCome = holdRequests(/\/query/)
+  const releaseRequests = holdRequests(/\/query/)
   await widget.setIncident(oslo)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   onTestFinished(() => void vi.useRealTimers())
@@ -410,7 +410,7 @@ test('slow sums appear after the user tries again', async () => {
   await expect.poll(figures).toHaveLength(4)
   vi.advanceTimersByTime(13_000)
   await userEvent.click(page.getByRole('button', { name: 'Try again' }))
-  letCome()
+  releaseRequests()
   await expect.element(page.getByRole('button', { name: 'Download' })).toBeVisible()
   expect(figures()).toHaveLength(4)
 })
@@ -435,16 +435,16 @@ test('the distance can be typed with a decimal comma, and is limited to the conf
   await userEvent.type(box, '1')
   await expect.element(box).toHaveValue('1')
   await userEvent.type(box, '2,5')
-  expect(widget.distance.value).toBe(15)
+  expect(widget.distanceBox.value).toBe(15)
   await userEvent.keyboard('{Enter}')
-  expect(widget.distance.value).toBe(12.5)
+  expect(widget.distanceBox.value).toBe(12.5)
   await userEvent.type(box, 'x')
   await expect.element(box).toHaveValue('12.5')
   await userEvent.fill(box, '300')
   await expect.element(box).toHaveValue('20')
   await userEvent.fill(box, '3')
   await userEvent.tab()
-  expect(widget.distance.value).toBe(5)
+  expect(widget.distanceBox.value).toBe(5)
 })
 
 test('a stored incident is restored once, in the current unit and coordinate system', async () => {
@@ -454,7 +454,7 @@ test('a stored incident is restored once, in the current unit and coordinate sys
   first.destroy()
   const second = await open()
   await expect.poll(() => second.incident).toBeTruthy()
-  expect(second.distance.value).toBeCloseTo(16.09)
+  expect(second.distanceBox.value).toBeCloseTo(16.09)
   expect(second.incident!.geometry).toMatchObject({ x: expect.closeTo(1196684.53) })
   second._clear()
   second.destroy()
@@ -462,24 +462,24 @@ test('a stored incident is restored once, in the current unit and coordinate sys
   expect(third.incident).toBeNull()
 
   await third.setIncident(oslo)
-  const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
-  leave()
+  const leavePage = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
+  leavePage()
   // The browser's Back button restores the same page.
   third._clear()
-  leave()
+  leavePage()
   expect((await open()).incident).toBeNull()
 })
 
 test('an incident drawn before the user signs in is restored only for that user', async () => {
   onTestFinished(() => IdentityManager.destroyCredentials())
   const ann = { server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' }
-  const leave = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
+  const leavePage = () => dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }))
   const first = await open()
   await first.setIncident(oslo)
-  leave()
+  leavePage()
   IdentityManager.registerToken(ann)
   first.onSignIn()
-  leave()
+  leavePage()
   first.destroy()
   IdentityManager.destroyCredentials()
   const second = await open()
@@ -490,18 +490,18 @@ test('an incident drawn before the user signs in is restored only for that user'
 })
 
 test('the browser asks before leaving the page if it can’t store the incident', async () => {
-  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const asksBeforeUnload = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const widget = await open()
   await widget.setIncident(oslo)
   const before = Object.keys(localStorage)
-  expect([isAsked(), Object.keys(localStorage)]).toEqual([false, before])
-  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+  expect([asksBeforeUnload(), Object.keys(localStorage)]).toEqual([false, before])
+  const setItemSpy = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError')
   })
-  expect(isAsked()).toBe(true)
+  expect(asksBeforeUnload()).toBe(true)
   widget._clear()
-  expect(isAsked()).toBe(false)
-  full.mockRestore()
+  expect(asksBeforeUnload()).toBe(false)
+  setItemSpy.mockRestore()
 })
 
 test('a hidden layer is visible while its tab is, even after the widget is reopened', async () => {
@@ -526,7 +526,7 @@ test('destroying the widget leaves the configuration and the map as they were be
   const { map } = widget
   await widget.setIncident(oslo)
   await userEvent.click(tab('Around'))
-  await idle()
+  await whenIdle()
   widget.destroy()
   expect(config).toEqual({ tabs, enableRouting: true })
   expect([map.graphicsLayerIds, map.graphics.graphics, map.showInfoWindowOnClick]).toEqual([[], [], true])
@@ -535,10 +535,10 @@ test('destroying the widget leaves the configuration and the map as they were be
 test.each([
   ['offers', {}, true],
   ['doesn’t offer', { visible: false }, false],
-])('%s routing if the application’s directions widget has %o', async (_, more, isOffered) => {
-  const directions = { id: 'way', name: 'Directions', uri: 'widgets/Directions/Widget', ...more }
+])('%s routing if the application’s directions widget has %o', async (_, properties, isOffered) => {
+  const directions = { id: 'way', name: 'Directions', uri: 'widgets/Directions/Widget', ...properties }
   const widget = await openWidget<Widget>('IncidentAnalysis', {
-    map: await openWebMap(world()),
+    map: await openWebMap(worldMap()),
     appConfig: { widgetPool: { widgets: [directions] } } as never,
     config: { tabs, enableRouting: true },
   })
@@ -549,15 +549,15 @@ test('a pop-up offers to use its feature as the incident, if it has one', async 
   const widget = await open()
   const popup = widget.map.infoWindow as Popup
   const link = document.querySelector<HTMLElement>('.set-as-incident')!
-  const isOffered = () => link.style.display !== 'none'
-  expect(isOffered()).toBe(false)
+  const isLinkVisible = () => link.style.display !== 'none'
+  expect(isLinkVisible()).toBe(false)
   popup.setFeatures([new Graphic(oslo)])
   popup.show(oslo)
-  expect(isOffered()).toBe(true)
+  expect(isLinkVisible()).toBe(true)
   popup.clearFeatures()
   popup.setContent('An address')
   popup.show(oslo)
-  expect(isOffered()).toBe(false)
+  expect(isLinkVisible()).toBe(false)
   popup.setFeatures([new Graphic(oslo)])
   link.click()
   await expect.poll(() => widget.incident?.geometry?.type).toBe('point')

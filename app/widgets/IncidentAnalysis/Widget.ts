@@ -1,10 +1,10 @@
 import IncidentWidget from 'kesto/incident/IncidentWidget'
-import { analysis } from 'kesto/incident/twins'
+import { analysis } from 'kesto/incident/WidgetVariant'
 import defaults from './config.json'
 
 /** Analyzes what is around an incident. */
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-IMT'
-  static override twin = analysis
+  static override variant = analysis
   static override defaults = defaults
 }

@@ -21,53 +21,57 @@ import type Widget from './Widget'
 
 const stored = control.widgetPool.widgets[0]!.config as unknown as InfoSummaryConfig
 const services = inject('services')
-const recordOf = (id: string) => structuredClone(stored.layerInfos!.find((record) => record.id === id)!)
+const getRecord = (id: string) => structuredClone(stored.layerInfos!.find((record) => record.id === id)!)
 
 afterEach(() => {
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
-async function open(layerInfos: LayerRecord[], more: object = {}, map?: CorvaneMap): Promise<Widget> {
+async function open(layerInfos: LayerRecord[], options: object = {}, map?: CorvaneMap): Promise<Widget> {
   return openWidget<Widget>('InfoSummary', {
     map: map ?? (await openWebMap('control-room')),
-    config: { ...structuredClone(stored), layerInfos, refreshEnabled: false, ...more },
+    config: { ...structuredClone(stored), layerInfos, refreshEnabled: false, ...options },
   })
 }
 
-const figure = (id: string) => document.querySelector(`[id^="recNum_${id}"]`)
-const figures = (...ids: string[]) =>
-  ids.map((id) => (figure(id)?.ariaBusy === 'false' ? figure(id)!.textContent : 'busy'))
+const findCountNode = (id: string) => document.querySelector(`[id^="recNum_${id}"]`)
+const getCounts = (...ids: string[]) =>
+  ids.map((id) => (findCountNode(id)?.ariaBusy === 'false' ? findCountNode(id)!.textContent : 'busy'))
 
-async function countIn({ extent }: CorvaneMap, layer: string, where = '1=1'): Promise<string> {
+async function queryCount({ extent }: CorvaneMap, layer: string, where = '1=1'): Promise<string> {
   const query = { where, geometry: JSON.stringify(extent.toJson()), geometryType: 'corvaneGeometryEnvelope' }
   const content = new URLSearchParams({ ...query, returnCountOnly: 'true', f: 'json' })
   const { count } = await (await fetch(`${services}${layer}/query?${content}`)).json()
   return count.toLocaleString('en')
 }
 
-const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
-const traffic = '/server/rest/services/Transportation/Traffic/MapServer'
+const requestsPath = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+const trafficPath = '/server/rest/services/Transportation/Traffic/MapServer'
 
 test('the counts match what the map shows, after any series of pans and filters', async () => {
   const map = await openWebMap('control-room')
   const layer = map.getLayer('requests') as FeatureLayer
   // Other tests add requests at the same time, but the first ones stay.
-  const isOpen = "OBJECTID <= 400 AND STATUS <> 'done'"
-  layer.setDefinitionExpression(isOpen)
+  const openClause = "OBJECTID <= 400 AND STATUS <> 'done'"
+  layer.setDefinitionExpression(openClause)
   await open(stored.layerInfos!, {}, map)
-  const expected = async (where: string) =>
-    Promise.all([countIn(map, requests, where), countIn(map, `${traffic}/1`), countIn(map, `${traffic}/0`)])
-  const shown = () => figures('requests', 'traffic_1', 'traffic_0')
-  const first = await expected(isOpen)
-  await vi.waitFor(() => expect(shown()).toEqual(first))
+  const queryExpectedCounts = async (where: string) =>
+    Promise.all([
+      queryCount(map, requestsPath, where),
+      queryCount(map, `${trafficPath}/1`),
+      queryCount(map, `${trafficPath}/0`),
+    ])
+  const getShownCounts = () => getCounts('requests', 'traffic_1', 'traffic_0')
+  const first = await queryExpectedCounts(openClause)
+  await vi.waitFor(() => expect(getShownCounts()).toEqual(first))
   // Each pan starts while the previous one is still in progress.
   await Promise.all([map.panBy(0.4, 0), map.panBy(0, 0.03), map.panBy(-0.6, 0.2)])
-  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)))
-  expect(shown()).not.toEqual(first)
-  const isNew = "OBJECTID <= 400 AND STATUS = 'new'"
-  layer.setDefinitionExpression(isNew)
-  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isNew)))
+  await vi.waitFor(async () => expect(getShownCounts()).toEqual(await queryExpectedCounts(openClause)))
+  expect(getShownCounts()).not.toEqual(first)
+  const newClause = "OBJECTID <= 400 AND STATUS = 'new'"
+  layer.setDefinitionExpression(newClause)
+  await vi.waitFor(async () => expect(getShownCounts()).toEqual(await queryExpectedCounts(newClause)))
 })
 
 test('closing the panel restores layers, sublayers, and symbols', async () => {
@@ -77,7 +81,7 @@ test('closing the panel restores layers, sublayers, and symbols', async () => {
   const crews = map.getLayer('crews_0') as FeatureLayer
   service.setVisibleLayers([0])
   crews.hide()
-  const state = () =>
+  const getState = () =>
     JSON.stringify(
       map.layers.map((layer) => [
         ...[layer.id, layer.visible, (layer as FeatureLayer).renderer?.toJson()],
@@ -85,14 +89,14 @@ test('closing the panel restores layers, sublayers, and symbols', async () => {
         (layer as typeof service).visibleLayers?.filter((id) => id >= 0),
       ]),
     )
-  const layersBefore = state()
+  const layersBefore = getState()
   const symbol = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 255, 0, 255], width: 4 }
-  const inGreen = (record: LayerRecord) => ({
+  const makeGreen = (record: LayerRecord) => ({
     ...record,
     symbolData: { symbolType: 'CorvaneSymbol' as const, symbol },
   })
-  const records = [recordOf('traffic_1'), recordOf('traffic_0'), recordOf('crews')].map(inGreen)
-  const widget = await open([...records, recordOf('requests')], {}, map)
+  const records = [getRecord('traffic_1'), getRecord('traffic_0'), getRecord('crews')].map(makeGreen)
+  const widget = await open([...records, getRecord('requests')], {}, map)
   await vi.waitFor(() => expect(widget.layerList).toHaveLength(4))
   expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([0, 1])
   expect(service.layerDrawingOptions?.filter(Boolean)).toHaveLength(2)
@@ -102,13 +106,13 @@ test('closing the panel restores layers, sublayers, and symbols', async () => {
   expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([1])
   // The panel must not undo the changes of other tools.
   map.getLayer('buses')!.hide()
-  for (let turn = 0; turn < 3; turn++) {
+  for (let i = 0; i < 3; i++) {
     widget.setState('closed')
     widget.onClose()
     expect(clusters.visible).toBe(false)
     map.removeLayer(clusters)
     map.getLayer('buses')!.show()
-    expect(state()).toBe(layersBefore)
+    expect(getState()).toBe(layersBefore)
     map.addLayer(clusters)
     widget.setState('opened')
     widget.onOpen()
@@ -120,7 +124,7 @@ test('if two panels change a layer’s symbol, closing them in any order restore
   const model = await LayerInfos.getInstance(map, map.itemInfo)
   const layer = map.getLayer('requests') as FeatureLayer
   const before = layer.renderer
-  const record = recordOf('requests')
+  const record = getRecord('requests')
   record.symbolData!.symbolType = 'CorvaneSymbol'
   const source = findSource(model, record)!
   const [first, second] = [drawConfigured(source, record)!, drawConfigured(source, record)!]
@@ -139,17 +143,17 @@ test('the application stores the visibility that layers had before the panel ope
   await LayerInfos.getInstance(map, map.itemInfo)
   const traffic = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
   traffic.setVisibleLayers([0])
-  const widget = await open([recordOf('requests'), recordOf('traffic_1'), recordOf('traffic_0')], {}, map)
+  const widget = await open([getRecord('requests'), getRecord('traffic_1'), getRecord('traffic_0')], {}, map)
   await vi.waitFor(() => expect(map.getLayer('requests')!.visible).toBe(false))
-  const remembered = async () => {
+  const getStoredVisibility = async () => {
     state.savePfbAppState(map, await LayerInfos.getInstance(map, map.itemInfo))
     const { layers } = await state.getPfbAppState()
     return ['requests', 'traffic_0', 'traffic_1'].map((id) => layers![id]!.visible)
   }
-  expect(await remembered()).toEqual([true, true, false])
+  expect(await getStoredVisibility()).toEqual([true, true, false])
   widget.onClose()
   map.getLayer('requests')!.hide()
-  expect(await remembered()).toEqual([false, true, false])
+  expect(await getStoredVisibility()).toEqual([false, true, false])
 })
 
 test('a feature collection is requested once, and each of its layers gets its own features', async () => {
@@ -171,11 +175,11 @@ test('a feature collection is requested once, and each of its layers gets its ow
   const getItem = vi
     .spyOn(orluneUtils, 'getItem')
     .mockImplementation(async (id) => ({ item: {}, itemData: items[id] }) as never)
-  const line = (id: string, parentLayerID?: string) =>
+  const createRecord = (id: string, parentLayerID?: string) =>
     ({ id, parentLayerID, layer: id, label: id, refresh: true }) as LayerRecord
-  const records = [line('a_0', 'a'), line('a_1', 'a'), line('b')]
+  const records = [createRecord('a_0', 'a'), createRecord('a_1', 'a'), createRecord('b')]
   const widget = await open(records, { refreshEnabled: true, refreshInterval: '0' }, map)
-  await vi.waitFor(() => expect(figures('a_0', 'a_1', 'b')).toEqual(['1', '2', '3']))
+  await vi.waitFor(() => expect(getCounts('a_0', 'a_1', 'b')).toEqual(['1', '2', '3']))
   // An interval of 0 must not cause endless requests.
   expect(getItem).not.toHaveBeenCalled()
   Object.assign(items, { a: collection(4, 5), b: collection(0) })
@@ -183,51 +187,51 @@ test('a feature collection is requested once, and each of its layers gets its ow
   widget.config.refreshInterval = '2'
   widget.onClose()
   widget.onOpen()
-  await vi.waitFor(() => expect(figures('a_0', 'a_1', 'b')).toEqual(['4', '5', '0']))
+  await vi.waitFor(() => expect(getCounts('a_0', 'a_1', 'b')).toEqual(['4', '5', '0']))
   expect(getItem.mock.calls.map(([id]) => id)).toEqual(['a', 'b'])
 })
 
 test('clusters are redrawn after the map has moved far enough, and a click shows their features', async () => {
-  const { map } = await open([recordOf('requests')])
-  const clusters = () =>
+  const { map } = await open([getRecord('requests')])
+  const findClusterLayer = () =>
     map.layers.find(({ id }) => id.startsWith('requests_')) as unknown as { graphics: Graphic[] } | undefined
-  await vi.waitFor(() => expect(clusters()?.graphics.length).toBeGreaterThan(0))
-  const [drawn] = clusters()!.graphics
+  await vi.waitFor(() => expect(findClusterLayer()?.graphics.length).toBeGreaterThan(0))
+  const [drawn] = findClusterLayer()!.graphics
   const pan = (pixels: number) => map.panBy(pixels / map.width, 0)
   await pan(50)
-  expect(clusters()!.graphics[0]).toBe(drawn)
+  expect(findClusterLayer()!.graphics[0]).toBe(drawn)
   await pan(10)
-  expect(clusters()!.graphics[0]).not.toBe(drawn)
+  expect(findClusterLayer()!.graphics[0]).not.toBe(drawn)
 
-  const several = clusters()!.graphics.find(({ attributes }) => Number(attributes['Count']) > 2)!
-  const marks = clusters()!.graphics.filter(
-    ({ attributes }) => attributes['Data'] === several.attributes['Data'],
+  const cluster = findClusterLayer()!.graphics.find(({ attributes }) => Number(attributes['Count']) > 2)!
+  const clusterGraphics = findClusterLayer()!.graphics.filter(
+    ({ attributes }) => attributes['Data'] === cluster.attributes['Data'],
   )
-  expect(marks.map(({ symbol }) => (symbol as { text?: string }).text)).toContain(
-    String(several.attributes['Count']),
+  expect(clusterGraphics.map(({ symbol }) => (symbol as { text?: string }).text)).toContain(
+    String(cluster.attributes['Count']),
   )
-  const { x, y } = map.toScreen(several.geometry as never)
+  const { x, y } = map.toScreen(cluster.geometry as never)
   await userEvent.click(map.root, { position: { x, y } })
-  await expect.element(page.getByText(`1 of ${several.attributes['Count']}`)).toBeVisible()
+  await expect.element(page.getByText(`1 of ${cluster.attributes['Count']}`)).toBeVisible()
 })
 
 test('clusters stay until new features have loaded, even if there are none', async () => {
-  const widget = await open([recordOf('requests')])
+  const widget = await open([getRecord('requests')])
   const cluster = await vi.waitFor(() => {
     const layer = widget.layerList[0]!.cluster!
     expect(layer.graphics.length).toBeGreaterThan(0)
     return layer
   })
   const [drawn] = cluster.graphics
-  const source = cluster.source.described as { url: string }
+  const source = cluster.source.queryTarget as { url: string }
   const { url } = source
   source.url = url.replace(services, `${services}/switch/error:500`)
   await expect(cluster.loadData()).rejects.toThrow()
   expect(cluster.graphics[0]).toBe(drawn)
   source.url = url
-  const givenUp = cluster.loadData()
+  const canceled = cluster.loadData()
   cluster.cancelPendingRequests()
-  await givenUp
+  await canceled
   ;(widget.map.getLayer('requests') as FeatureLayer).setDefinitionExpression('1=0')
   await expect.poll(() => cluster.graphics).toEqual([])
 })
@@ -238,49 +242,55 @@ test('shows which layer is missing, and which stream layer has lost its service'
   map.removeLayer(crews)
   const { errors } = map.webMapResponse as WebMapResponse
   errors.push({ id: 'crews', title: 'Crews', error: new Error('No answer'), async tryAgain() {} })
-  await open([recordOf('buses'), recordOf('crews')], {}, map)
+  await open([getRecord('buses'), getRecord('crews')], {}, map)
   await expect.element(page.getByText('not available')).toBeVisible()
   const buses = map.getLayer('buses') as StreamLayer
   const failure = page.getByText('Not up to date: Buses in service')
-  buses._drew(new Error('lost'))
+  buses._setDrawingResult(new Error('lost'))
   await expect.element(failure).toBeVisible()
-  buses._drew()
+  buses._setDrawingResult()
   await expect.element(failure).not.toBeInTheDocument()
 
   // A layer that the user turned off stays off when another one finishes loading late.
-  const shown = () => page.getByRole('button', { pressed: true }).elements().length
+  const countActive = () => page.getByRole('button', { pressed: true }).elements().length
   await userEvent.click(page.getByRole('button', { name: 'Buses in service' }))
-  expect([shown(), buses.visible]).toEqual([0, false])
+  expect([countActive(), buses.visible]).toEqual([0, false])
   map.addLayer(crews)
   await expect.element(page.getByText('not available')).not.toBeInTheDocument()
-  expect([shown(), buses.visible]).toEqual([1, false])
+  expect([countActive(), buses.visible]).toEqual([1, false])
   // A layer that has been removed from the map no longer has a count.
   map.removeLayer(crews)
   await expect.element(page.getByText('not available')).toBeVisible()
-  expect([shown(), buses.visible]).toEqual([0, false])
+  expect([countActive(), buses.visible]).toEqual([0, false])
 })
 
 test('on another map, the panel counts the same layers and shows which are missing', async () => {
   const map = await openWebMap('control-room')
   const server = `${services}/server/rest/services`
-  const of = (id: string, layer: string, url: string) => ({ id, layer, label: layer, url, symbolData: {} })
+  const createRecord = (id: string, layer: string, url: string) => ({
+    id,
+    layer,
+    label: layer,
+    url,
+    symbolData: {},
+  })
   await open(
     [
-      of('known-there-by-this', 'Citizen Requests', `${services}${requests}`),
+      createRecord('id-on-another-map', 'Citizen Requests', `${services}${requestsPath}`),
       // On this map, another layer has this ID.
-      of('traffic_1', 'Houses', `${server}/Planning/LandAndBuildings/MapServer/1`),
-      of('lamps', 'Street Lamps', `${server}/PublicSpace/FeatureServer/2`),
+      createRecord('traffic_1', 'Houses', `${server}/Planning/LandAndBuildings/MapServer/1`),
+      createRecord('lamps', 'Street Lamps', `${server}/PublicSpace/FeatureServer/2`),
     ],
     {},
     map,
   )
-  const lines = () =>
+  const getItems = () =>
     page
       .getByRole('listitem')
       .elements()
       .map(({ textContent }) => textContent)
   await vi.waitFor(() =>
-    expect(lines()).toEqual([
+    expect(getItems()).toEqual([
       expect.stringMatching(/Citizen Requests\s*\d/),
       'Housesnot available',
       'Street Lampsnot available',
@@ -290,10 +300,10 @@ test('on another map, the panel counts the same layers and shows which are missi
 
 test('HTML in the configuration is shown, but without scripts', async () => {
   const svg = '<svg width="45" height="45"><circle r="9" onclick="alert(1)"></circle></svg>'
-  const record = { ...recordOf('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }
+  const record = { ...getRecord('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }
   const symbolData = { icon: null }
   const panelImageData = `<div class="imageDataGFX">${svg}</div>`
-  const clustered = recordOf('requests')
+  const clustered = getRecord('requests')
   const icon = '<img class="customPlaceholder" src="data:image/gif;base64,R0lGODlhAQABAAAAACw=" alt="">'
   const uploaded = { ...clustered, imageData: '<div></div>', symbolData: { ...clustered.symbolData, icon } }
   const widget = await open([{ ...record, symbolData, panelImageData }, uploaded])

@@ -5,7 +5,7 @@ import PopupBase from 'corvane/PopupBase'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import room from 'kesto/room'
+import overlays from 'kesto/overlays'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeLabel } from 'toolkit/html'
@@ -21,7 +21,7 @@ import FailureNote from './js/FailureNote'
 import { findSources, type Source } from './js/findSource'
 import LayerItem from './js/LayerItem'
 import LayerVisibilityManager from './js/LayerVisibilityManager'
-import LiveFigures from './js/LiveFigures'
+import LiveCounts from './js/LiveCounts'
 import ThemeColorManager from './js/ThemeColorManager'
 import type texts from './nls/strings.json'
 
@@ -41,10 +41,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private model: LayerInfos | null = null
   /** Undoes the widget's changes to the map when it closes. */
-  private taken: Handle | null = null
+  private mapHandles: Handle | null = null
   /** The room on the page that the widget uses while it is open. */
-  private standing: Handle | null = null
-  private figures: LiveFigures | null = null
+  private reservedSpace: Handle | null = null
+  private liveCounts: LiveCounts | null = null
   private note = this.own(new FailureNote(this.nls, this.attached('failuresNode')))
 
   private pageMain = this.attached('pageMain')
@@ -52,11 +52,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     this._updatePanelHeader()
-    this.note.on('tryAgain', () => this.figures?.refreshLayers())
-    this.listen(window, 'resize', () => this.standing && this.setPosition(this.position))
+    this.note.on('tryAgain', () => this.liveCounts?.refreshLayers())
+    this.listen(window, 'resize', () => this.reservedSpace && this.setPosition(this.position))
     // After a phone is rotated, panels at the sides of the map move a moment later.
     const map = document.getElementById(kestoConfig.mapId)
-    if (map) this.watchSize(() => this.standing && isNarrow() && this.standBelowMap(), map)
+    if (map) this.watchSize(() => this.reservedSpace && isNarrow() && this.placeBelowMap(), map)
     this.own({ remove: () => this._clearList() })
     this.own({
       remove: () => {
@@ -74,23 +74,23 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.model = model
         this._createPanelUI(this.config.layerInfos ?? [])
         // Some services respond late, and layers can be removed.
-        this.own(model.on('layerInfosChanged', () => this.listAnew(model)))
-        this.own(model.on('layerInfosIsShowInMapChanged', () => this.showStates()))
-        if (this.state !== 'closed') this.takeMap()
+        this.own(model.on('layerInfosChanged', () => this.rebuildList(model)))
+        this.own(model.on('layerInfosIsShowInMapChanged', () => this.updateStates()))
+        if (this.state !== 'closed') this.applyToMap()
       },
       this.attached('pageContent'),
     )
   }
 
   override onOpen(): void {
-    this.takeRoom()
-    if (this.model) this.takeMap()
+    this.reserveSpace()
+    if (this.model) this.applyToMap()
   }
 
   override onClose(): void {
-    this.letGo()
-    this.standing?.remove()
-    this.standing = null
+    this.releaseMap()
+    this.reservedSpace?.remove()
+    this.reservedSpace = null
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig, reason: string): void {
@@ -102,29 +102,29 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Places the panel at the trailing edge of the map, where the theme has room. On phones, it takes the lower half. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
-    const column = room.placeOf('column')
+    const column = overlays.getWidgetPosition('column')
     // The style sheet limits the panel's height by this, so that it doesn't cover what is below it.
     this.domNode.style.setProperty('--below', `${column?.bottom || 0}px`)
-    if (isNarrow()) this.standBelowMap()
+    if (isNarrow()) this.placeBelowMap()
     else if (column) super.setPosition(column)
     else super.setPosition(position, container)
-    if (this.standing) this.takeRoom()
+    if (this.reservedSpace) this.reserveSpace()
   }
 
-  private standBelowMap(): void {
-    super.setPosition({ ...room.belowMap, height: '50%' })
+  private placeBelowMap(): void {
+    super.setPosition({ ...overlays.belowMap, height: '50%' })
   }
 
-  private takeRoom(): void {
-    const { standing } = this
+  private reserveSpace(): void {
+    const { reservedSpace } = this
     // Reset this first: the map's new size calls `setPosition` again before this method has finished.
-    this.standing = null
-    standing?.remove()
+    this.reservedSpace = null
+    reservedSpace?.remove()
     if (isNarrow()) {
-      const edge = room.takeLowerEdge(() => this.appConfig.map.position?.bottom)
-      edge.rise(Math.round(window.innerHeight / 2))
-      this.standing = edge
-    } else this.standing = room.lieOver(this.domNode)
+      const bottomSpace = overlays.reserveBottom(() => this.appConfig.map.position?.bottom)
+      bottomSpace.setHeight(Math.round(window.innerHeight / 2))
+      this.reservedSpace = bottomSpace
+    } else this.reservedSpace = overlays.registerCover(this.domNode)
   }
 
   // Content
@@ -150,20 +150,20 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
   }
 
-  private listAnew(model: LayerInfos): void {
+  private rebuildList(model: LayerInfos): void {
     const records = this.config.layerInfos ?? []
-    const listed = (record?: LayerRecord) => this.layerList.find((entry) => entry.record === record)
+    const findEntry = (record?: LayerRecord) => this.layerList.find((entry) => entry.record === record)
     const sources = findSources(model, records)
-    if (sources.every((source, index) => source?.layer === listed(records[index])?.source.layer)) return
-    const isOpen = !!this.taken
-    const off = this.layerList.filter((entry) => !isActive(entry)).map(({ record }) => record)
-    this.letGo()
+    if (sources.every((source, index) => source?.layer === findEntry(records[index])?.source.layer)) return
+    const isOpen = !!this.mapHandles
+    const inactive = this.layerList.filter((entry) => !isActive(entry)).map(({ record }) => record)
+    this.releaseMap()
     this._clearList()
     this._createPanelUI(records)
     if (!isOpen) return
-    this.takeMap()
+    this.applyToMap()
     // Layers that the user turned off stay off when another one is added.
-    for (const entry of this.layerList) if (off.includes(entry.record)) this._toggleLayer(entry)
+    for (const entry of this.layerList) if (inactive.includes(entry.record)) this._toggleLayer(entry)
   }
 
   private _clearList(): void {
@@ -180,16 +180,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { webMapResponse, itemInfo } = this.map
     const { errors = [] } = (webMapResponse ?? {}) as Partial<WebMapResponse>
     const { operationalLayers = [] } = itemInfo?.itemData ?? {}
-    const top = parentLayerID ?? id
-    const isTop = (other: { id?: string }) => other.id === top || other.id === id
+    const topId = parentLayerID ?? id
+    const isTop = (other: { id?: string }) => other.id === topId || other.id === id
     const isExpected = operationalLayers.some(isTop) && !errors.some(isTop)
-    if (isExpected && !this.model!.find({ id: top })) return
-    const line = make('li', 'rec missing')
-    line.append(
+    if (isExpected && !this.model!.find({ id: topId })) return
+    const item = make('li', 'rec missing')
+    item.append(
       showMarkup(make('span', 'recLabel'), sanitizeLabel(label || layer, layer)),
       make('small', '', { textContent: this.nls.missing }),
     )
-    this.pageMain.append(line)
+    this.pageMain.append(item)
   }
 
   _createLayerListItem(record: LayerRecord, source: Source | null): void {
@@ -199,8 +199,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     const isClustered = !!record.symbolData?.clusteringEnabled && source.type !== 'StreamLayer'
     const id = isClustered ? record.id + UNIQUE_APPEND_VAL_CL : record.id
-    const twins = this.layerList.filter((entry) => entry.record.id === record.id).length
-    const key = twins ? `${id}_${twins}` : id
+    const duplicates = this.layerList.filter((entry) => entry.record.id === record.id).length
+    const key = duplicates ? `${id}_${duplicates}` : id
     const cluster = isClustered ? this._getClusterLayer(key, record, source) : null
     const item = new LayerItem({ key, record, isClustered, nls: this.nls })
     const entry = { record, source, cluster, item }
@@ -220,14 +220,14 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // While the panel is open
 
-  private takeMap(): void {
-    if (this.taken) return
+  private applyToMap(): void {
+    if (this.mapHandles) return
     const { map, layerList } = this
     this.layerVisibilityManager = new LayerVisibilityManager({ configLayerList: layerList })
     if (map.infoWindow instanceof PopupBase) map.infoWindow.highlight = true
-    this.figures = new LiveFigures(map, layerList, this.config, this.note)
-    this.taken = handles(
-      this.figures,
+    this.liveCounts = new LiveCounts(map, layerList, this.config, this.note)
+    this.mapHandles = handles(
+      this.liveCounts,
       ...layerList.flatMap(({ cluster, source, record }) =>
         cluster ? [] : (drawConfigured(source, record) ?? []),
       ),
@@ -236,17 +236,17 @@ export default class Widget extends BaseWidget<typeof texts> {
         cluster ? [{ remove: () => cluster.setVisibility(false) }] : [],
       ),
     )
-    this.showStates()
+    this.updateStates()
   }
 
-  private letGo(): void {
-    this.taken?.remove()
-    this.taken = null
+  private releaseMap(): void {
+    this.mapHandles?.remove()
+    this.mapHandles = null
     this.layerVisibilityManager = null
-    this.figures = null
+    this.liveCounts = null
   }
 
-  private showStates(): void {
+  private updateStates(): void {
     for (const entry of this.layerList) entry.item.showActive(isActive(entry))
   }
 
@@ -259,7 +259,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         cluster.flashFeatures()
       }
     } else this.layerVisibilityManager?.show(source, !source.info.isShowInMap())
-    this.showStates()
+    this.updateStates()
   }
 }
 

@@ -29,13 +29,16 @@ afterEach(() => {
   }
 })
 
-interface Given {
+interface WidgetOptions {
   config?: LayerListConfig
   /** The application's attribute table widgets. */
   tables?: object[]
 }
 
-function place(map: CorvaneMap, { config = { showLegend: true }, tables = [] }: Given = {}): Widget {
+function showWidget(
+  map: CorvaneMap,
+  { config = { showLegend: true }, tables = [] }: WidgetOptions = {},
+): Widget {
   const appConfig = { portalUrl: `${services}/portal`, getConfigElementsByName: () => tables }
   const widget = new Widget({
     id: 'list',
@@ -61,15 +64,15 @@ function place(map: CorvaneMap, { config = { showLegend: true }, tables = [] }: 
 
 const kestoLayout = () => document.getElementById(kestoConfig.layoutId)!
 
-async function open(webMap: string, given?: Given): Promise<Widget> {
+async function open(webMap: string, options?: WidgetOptions): Promise<Widget> {
   const style = 'position: absolute; inset: 0 0 0 auto; width: 600px; height: 600px'
-  const widget = place(await openWebMap(webMap, style), given)
+  const widget = showWidget(await openWebMap(webMap, style), options)
   await expect.poll(() => widget.layerListView).toBeTruthy()
   return widget
 }
 
 const rowOf = (id: string) => document.querySelector<HTMLElement>(`[layerTrNodeId="${id}"]`)!
-const part = (id: string, selector: string) => rowOf(id).querySelector<HTMLElement>(selector)!
+const findInRow = (id: string, selector: string) => rowOf(id).querySelector<HTMLElement>(selector)!
 const topRows = () =>
   [...document.querySelectorAll('.layers-list-body > .layer-row')].map((row) =>
     row.getAttribute('layerTrNodeId'),
@@ -77,15 +80,16 @@ const topRows = () =>
 const openMenus = () =>
   [...document.querySelectorAll<HTMLElement>('.drop-menu')].filter((menu) => menu.offsetHeight)
 async function openMenu(id: string): Promise<HTMLElement> {
-  await userEvent.click(part(id, '.kesto-icon-btn'))
-  await expect.poll(() => part(id, '.drop-menu')?.offsetHeight).toBeTruthy()
-  return part(id, '.drop-menu')
+  await userEvent.click(findInRow(id, '.kesto-icon-btn'))
+  await expect.poll(() => findInRow(id, '.drop-menu')?.offsetHeight).toBeTruthy()
+  return findInRow(id, '.drop-menu')
 }
 const items = (menu: HTMLElement) =>
   [...menu.querySelectorAll<HTMLElement>('.menu-item')]
     .filter((item) => item.offsetHeight)
     .map((item) => `${item.ariaDisabled ? 'no ' : ''}${item.getAttribute('itemId')}`)
-const choose = (menu: HTMLElement, key: string) => userEvent.click(menu.querySelector(`[itemId="${key}"]`)!)
+const selectItem = (menu: HTMLElement, key: string) =>
+  userEvent.click(menu.querySelector(`[itemId="${key}"]`)!)
 
 test('turns layers on and off, follows changes by others, and dims layers whose parent is off', async () => {
   const { map } = await open('every-kind')
@@ -93,25 +97,29 @@ test('turns layers on and off, follows changes by others, and dims layers whose 
   // On a busy machine, some layers load late.
   await expect.poll(topRows).toHaveLength(11)
   const rows = [...document.querySelectorAll('.layer-row')]
-  await userEvent.click(part('land', '.div-content'))
-  await userEvent.click(part('land', '.checkbox'))
+  await userEvent.click(findInRow('land', '.div-content'))
+  await userEvent.click(findInRow('land', '.checkbox'))
   expect([land.visible, rowOf('land').ariaChecked, rowOf('land').ariaExpanded]).toEqual([
     false,
     'false',
     'true',
   ])
-  const isPale = (id: string) => rowOf(id).classList.contains('parent-hidden')
-  expect([isPale('land'), isPale('land_5'), isPale('land_7'), rowOf('land_5').ariaChecked]).toEqual([
+  const isDimmed = (id: string) => rowOf(id).classList.contains('parent-hidden')
+  expect([isDimmed('land'), isDimmed('land_5'), isDimmed('land_7'), rowOf('land_5').ariaChecked]).toEqual([
     ...[false, true, true, 'true'],
   ])
   land.show()
-  expect([rowOf('land').ariaChecked, isPale('land_7')]).toEqual(['true', false])
-  await userEvent.click(part('land_5', '.checkbox'))
-  expect([isPale('land_5'), isPale('land_7'), land.visibleLayers.includes(7)]).toEqual([false, true, false])
+  expect([rowOf('land').ariaChecked, isDimmed('land_7')]).toEqual(['true', false])
+  await userEvent.click(findInRow('land_5', '.checkbox'))
+  expect([isDimmed('land_5'), isDimmed('land_7'), land.visibleLayers.includes(7)]).toEqual([
+    false,
+    true,
+    false,
+  ])
   // The rows were updated, not recreated.
   expect(rows.every((row) => row.isConnected)).toBe(true)
 
-  await userEvent.click(part('atlas', '.checkbox'))
+  await userEvent.click(findInRow('atlas', '.checkbox'))
   map.removeLayer(land)
   await expect.poll(() => rowOf('land')).toBeNull()
   expect(document.activeElement).toBe(rowOf('atlas'))
@@ -123,9 +131,9 @@ test('a legend is requested only once, when its layer is first expanded', async 
   const draw = vi.spyOn(operLayerInfos!.getLayerInfoById('requests')!, 'drawLegends')
   const legend = () => rowOf('requests').nextElementSibling!.querySelector('.legends-div svg')
   expect(legend()).toBeNull()
-  for (const height of [true, false, true]) {
-    await userEvent.click(part('requests', '.showLegend-div'))
-    await expect.poll(() => !!legend()?.checkVisibility()).toBe(height)
+  for (const isVisible of [true, false, true]) {
+    await userEvent.click(findInRow('requests', '.showLegend-div'))
+    await expect.poll(() => !!legend()?.checkVisibility()).toBe(isVisible)
   }
   expect(draw).toHaveBeenCalledTimes(1)
   expect(rowOf('comments').hasAttribute('aria-expanded')).toBe(false)
@@ -134,25 +142,25 @@ test('a legend is requested only once, when its layer is first expanded', async 
 test('lists layers that failed to load, and requests a failed legend again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { fetch } = window
-  let lost = /legend|CitizenRequests/
-  const offline = vi.spyOn(window, 'fetch').mockImplementation((...request) => {
+  let failingUrls = /legend|CitizenRequests/
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation((...request) => {
     const url = String(request[0] instanceof Request ? request[0].url : request[0])
-    return lost.test(url) ? Promise.reject(new TypeError('Failed to fetch')) : fetch(...request)
+    return failingUrls.test(url) ? Promise.reject(new TypeError('Failed to fetch')) : fetch(...request)
   })
   await open('demonstration')
   const missing = [...document.querySelectorAll('.missing > li')].map((line) => line.textContent)
   expect(missing).toEqual([`Citizen Requests${nls.missing}`])
-  for (const id of ['land', 'land_2']) await userEvent.click(part(id, '.div-content'))
-  await userEvent.click(part('land_4', '.div-content'))
+  for (const id of ['land', 'land_2']) await userEvent.click(findInRow(id, '.div-content'))
+  await userEvent.click(findInRow('land_4', '.div-content'))
   const legend = rowOf('land_4').nextElementSibling!.querySelector('.legends-div')!
   await expect.poll(() => getComputedStyle(legend, '::before').content).toContain(nls.legendFailed)
-  // The layer stays unavailable, because its new row would move the others during a click.
-  lost = /CitizenRequests/
-  for (const _ of ['fold', 'unfold']) await userEvent.click(part('land_4', '.div-content'))
+  // Keep the layer unavailable, because its new row would move the others during a click.
+  failingUrls = /CitizenRequests/
+  for (const _ of ['fold', 'unfold']) await userEvent.click(findInRow('land_4', '.div-content'))
   await expect.poll(() => legend.textContent).toContain('Arterial')
 
   // The map keeps requesting the layer, too.
-  offline.mockRestore()
+  fetchSpy.mockRestore()
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => document.querySelector('.missing > li')).toBeNull()
   expect(rowOf('requests').textContent).toContain('Citizen Requests')
@@ -162,21 +170,21 @@ test('keys navigate the tree, mirrored on right-to-left pages', async () => {
   for (const direction of ['ltr', 'rtl'] as const) {
     setDirection(direction)
     const { map } = await open('every-kind')
-    const [inward, outward] = direction === 'ltr' ? ['Right', 'Left'] : ['Left', 'Right']
-    const at = () => document.activeElement!.getAttribute('layerTrNodeId')
+    const [expandKey, collapseKey] = direction === 'ltr' ? ['Right', 'Left'] : ['Left', 'Right']
+    const getFocusedId = () => document.activeElement!.getAttribute('layerTrNodeId')
     rowOf('states').focus()
     await userEvent.keyboard(`{ArrowDown}{ArrowDown}`)
-    expect(at()).toBe('land')
-    await userEvent.keyboard(`{Arrow${inward}}{Arrow${inward}}`)
-    expect(at()).toBe('land_0')
-    await userEvent.keyboard(`{Arrow${outward}} `)
-    expect([at(), map.getLayer('land')!.visible]).toEqual(['land', false])
-    await userEvent.keyboard(`{Arrow${outward}}{ArrowDown}`)
-    expect(at()).toBe('atlas')
+    expect(getFocusedId()).toBe('land')
+    await userEvent.keyboard(`{Arrow${expandKey}}{Arrow${expandKey}}`)
+    expect(getFocusedId()).toBe('land_0')
+    await userEvent.keyboard(`{Arrow${collapseKey}} `)
+    expect([getFocusedId(), map.getLayer('land')!.visible]).toEqual(['land', false])
+    await userEvent.keyboard(`{Arrow${collapseKey}}{ArrowDown}`)
+    expect(getFocusedId()).toBe('atlas')
     await userEvent.keyboard('{Home}{Tab}{Enter}')
     await expect.poll(() => document.activeElement!.getAttribute('itemId')).toBe('zoomto')
     await userEvent.keyboard('{Escape}')
-    expect(document.activeElement).toBe(part('buses', '.kesto-icon-btn'))
+    expect(document.activeElement).toBe(findInRow('buses', '.kesto-icon-btn'))
   }
 })
 
@@ -184,16 +192,16 @@ test('moves layers among those of their type, and keeps them expanded', async ()
   const { map } = await open('every-kind')
   const before = topRows()
   expect(before.slice(6, 10)).toEqual(['states', 'population', 'land', 'atlas'])
-  await userEvent.click(part('land', '.div-content'))
-  await choose(await openMenu('land'), 'moveup')
+  await userEvent.click(findInRow('land', '.div-content'))
+  await selectItem(await openMenu('land'), 'moveup')
   expect(topRows().slice(6, 10)).toEqual(['states', 'land', 'population', 'atlas'])
   expect(map.layerIds.indexOf('land')).toBeGreaterThan(map.layerIds.indexOf('population'))
-  expect([rowOf('land').ariaExpanded, part('land_0', '.div-content').offsetHeight > 0]).toEqual([
+  expect([rowOf('land').ariaExpanded, findInRow('land_0', '.div-content').offsetHeight > 0]).toEqual([
     'true',
     true,
   ])
-  expect([openMenus(), document.activeElement]).toEqual([[], part('land', '.kesto-icon-btn')])
-  await choose(await openMenu('land'), 'movedown')
+  expect([openMenus(), document.activeElement]).toEqual([[], findInRow('land', '.kesto-icon-btn')])
+  await selectItem(await openMenu('land'), 'movedown')
   expect(topRows()).toEqual(before)
   // The top image layer can't move above the feature layers.
   expect(items(await openMenu('states'))).toContain('no moveup')
@@ -201,13 +209,13 @@ test('moves layers among those of their type, and keeps them expanded', async ()
 
 test('each type of layer has its own menu items', async () => {
   await open('every-kind', { tables: [{ id: 'table', visible: true }] })
-  for (const id of ['land', 'land_5', 'states', 'atlas']) await userEvent.click(part(id, '.div-content'))
-  const seen: Record<string, string> = {}
+  for (const id of ['land', 'land_5', 'states', 'atlas']) await userEvent.click(findInRow(id, '.div-content'))
+  const itemsById: Record<string, string> = {}
   for (const id of ['requests', 'land', 'land_5', 'land_6', 'atlas_0', 'comments']) {
-    seen[id] = items(await openMenu(id)).join(' ')
+    itemsById[id] = items(await openMenu(id)).join(' ')
     await userEvent.keyboard('{Escape}')
   }
-  expect(seen).toEqual({
+  expect(itemsById).toEqual({
     requests: 'zoomto transparency controlPopup moveup movedown table url',
     land: 'zoomto transparency moveup movedown url',
     land_5: 'url',
@@ -215,55 +223,55 @@ test('each type of layer has its own menu items', async () => {
     atlas_0: 'url',
     comments: 'table url',
   })
-  expect(part('states_0', '.kesto-icon-btn').offsetHeight).toBe(0)
-  const link = part('land_6', '.menu-item-description') as HTMLAnchorElement
+  expect(findInRow('states_0', '.kesto-icon-btn').offsetHeight).toBe(0)
+  const link = findInRow('land_6', '.menu-item-description') as HTMLAnchorElement
   expect([link.href, link.target]).toEqual([`${server}/Planning/LandAndBuildings/MapServer/6`, '_blank'])
 })
 
 test('shows why a layer can’t be drawn, until it can', async () => {
   const { map } = await open('demonstration')
   const land = map.getLayer('land')!
-  land._drew(new Error('The service is resting.'))
+  land._setDrawingResult(new Error('The service is resting.'))
   expect(rowOf('land').textContent).toContain('drawn right now: The service is resting.')
   expect(rowOf('land').ariaDescription).toContain('The service is resting.')
-  land._drew(new ServiceError('It could not be done.', 400, ['The data source is locked.']))
+  land._setDrawingResult(new ServiceError('It could not be done.', 400, ['The data source is locked.']))
   expect(rowOf('land').textContent).toContain('It could not be done. The data source is locked.')
-  land._drew()
+  land._setDrawingResult()
   expect(rowOf('land').textContent).not.toContain('right now')
 })
 
 test('lists all layers, even if their layer objects have already been requested', async () => {
   const { map, operLayerInfos } = await open('demonstration')
   const count = document.querySelectorAll('[layerTrNodeId]').length
-  const read: Promise<unknown>[] = []
-  operLayerInfos!.traversal((info) => void read.push(info.getLayerObject()))
-  await Promise.allSettled(read)
-  const second = place(map)
+  const requests: Promise<unknown>[] = []
+  operLayerInfos!.traversal((info) => void requests.push(info.getLayerObject()))
+  await Promise.allSettled(requests)
+  const second = showWidget(map)
   await expect.poll(() => second.domNode.querySelectorAll('[layerTrNodeId]').length).toBe(count)
 })
 
 test('opens only one menu at a time, even if layers respond late', async () => {
   await open('demonstration')
-  const answers: (() => void)[] = []
+  const resolvers: (() => void)[] = []
   const original = PopupMenuInfo.prototype.getDeniedItems
   vi.spyOn(PopupMenuInfo.prototype, 'getDeniedItems').mockImplementation(async function (
     this: PopupMenuInfo,
   ) {
-    await new Promise<void>((resolve) => answers.push(resolve))
+    await new Promise<void>((resolve) => resolvers.push(resolve))
     return original.call(this)
   })
   const [first, second, third] = topRows() as [string, string, string]
-  for (const id of [first, first, second]) await userEvent.click(part(id, '.kesto-icon-btn'))
-  await expect.poll(() => answers.length).toBe(2)
-  for (const answer of answers) answer()
+  for (const id of [first, first, second]) await userEvent.click(findInRow(id, '.kesto-icon-btn'))
+  await expect.poll(() => resolvers.length).toBe(2)
+  for (const resolve of resolvers) resolve()
   await expect.poll(() => openMenus().length).toBe(1)
-  expect(openMenus()).toEqual([part(second, '.drop-menu')])
+  expect(openMenus()).toEqual([findInRow(second, '.drop-menu')])
   vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
 
   // Turning layers on or off keeps the menu open, but clicking a row closes it.
-  await userEvent.click(part(first, '.checkbox'))
+  await userEvent.click(findInRow(first, '.checkbox'))
   expect(openMenus()).toHaveLength(1)
-  await userEvent.click(part(first, '.div-content'))
+  await userEvent.click(findInRow(first, '.div-content'))
   expect(openMenus()).toHaveLength(0)
   await openMenu(second)
   await userEvent.keyboard('{Escape}')
@@ -272,8 +280,8 @@ test('opens only one menu at a time, even if layers respond late', async () => {
   // After a failure the next click tries again.
   vi.spyOn(PopupMenuInfo, 'create').mockRejectedValueOnce(new Error('no'))
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  await userEvent.click(part(third, '.kesto-icon-btn'))
-  const loading = part(third, '.kesto-loading-indicator')
+  await userEvent.click(findInRow(third, '.kesto-icon-btn'))
+  const loading = findInRow(third, '.kesto-loading-indicator')
   await expect.poll(() => loading.style.display).toBe('none')
   await openMenu(third)
 })
@@ -283,7 +291,7 @@ test('the transparency slider changes the layer while it is dragged, and stays o
   const layer = map.getLayer('projects') as FeatureLayer
   layer.setOpacity(0.4)
   const menu = await openMenu('projects')
-  await choose(menu, 'transparency')
+  await selectItem(menu, 'transparency')
   const slider = menu.querySelector('input')!
   expect(slider.valueAsNumber).toBe(60)
   await userEvent.dragAndDrop(slider, document.body, {
@@ -291,7 +299,7 @@ test('the transparency slider changes the layer while it is dragged, and stays o
     targetPosition: { x: 5, y: 600 },
   })
   expect([layer.opacity, slider.offsetHeight > 0]).toEqual([1, true])
-  await choose(menu, 'transparency')
+  await selectItem(menu, 'transparency')
   expect([slider.offsetHeight, openMenus()]).toEqual([0, [menu]])
 })
 
@@ -299,16 +307,16 @@ test('turns a layer’s pop-ups on and off, and opens the layer in the attribute
   const { map } = await open('demonstration', { tables: [{ id: 'table' }] })
   const layer = map.getLayer('projects') as FeatureLayer
   const template = layer.infoTemplate
-  await choose(await openMenu('projects'), 'controlPopup')
+  await selectItem(await openMenu('projects'), 'controlPopup')
   expect(layer.infoTemplate).toBeNull()
   const menu = await openMenu('projects')
   expect(menu.querySelector('[itemId="controlPopup"]')!.textContent).toBe('Enable Pop-up')
-  await choose(menu, 'controlPopup')
+  await selectItem(menu, 'controlPopup')
   await expect.poll(() => layer.infoTemplate).toBe(template)
 
   const published: unknown[] = []
   const handle = topic.subscribe('publishData', (_name, _id, data) => published.push(data))
-  await choose(await openMenu('projects'), 'table')
+  await selectItem(await openMenu('projects'), 'table')
   await expect.poll(() => published).toMatchObject([{ target: 'AttributeTable', layer: { id: 'projects' } }])
   handle.remove()
 })
@@ -317,15 +325,15 @@ test('zooms to a layer', async () => {
   // Other tests add distant features to most layers, but not to this one.
   const { map } = await open('monuments')
   await map.setLevel(2)
-  await choose(await openMenu('monuments-0'), 'zoomto')
+  await selectItem(await openMenu('monuments-0'), 'zoomto')
   await expect.poll(() => map.getLevel()).toBeGreaterThan(10)
 })
 
 test('lists only the operational layers of a map that was made without a web map', async () => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 600px; height: 600px'
-  freshPage().append(box)
-  const map = new CorvaneMap(box)
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 600px; height: 600px'
+  freshPage().append(container)
+  const map = new CorvaneMap(container)
   const layers = Object.entries({ base: 'Light', 'cities of.the: world': 'World' }).map(([id, service]) =>
     Object.assign(new OrluneDynamicMapServiceLayer(`${server}/${service}/MapServer`, { id }), {
       isOperationalLayer: id !== 'base',
@@ -333,9 +341,9 @@ test('lists only the operational layers of a map that was made without a web map
   )
   map.addLayers(layers)
   await expect.poll(() => layers.every((layer) => layer.loaded)).toBe(true)
-  place(map, { config: { contextMenu: {} } })
+  showWidget(map, { config: { contextMenu: {} } })
   await expect.poll(topRows).toEqual(['cities of.the: world'])
   // The layer has nothing to expand, and no menu.
-  expect(part('cities of.the: world_0', '.kesto-icon-btn').offsetParent).toBeNull()
+  expect(findInRow('cities of.the: world_0', '.kesto-icon-btn').offsetParent).toBeNull()
   expect(rowOf('cities of.the: world_0').hasAttribute('aria-expanded')).toBe(false)
 })

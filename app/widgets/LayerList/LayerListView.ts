@@ -8,7 +8,7 @@ import type { LayerListConfig } from './LayerListConfig'
 import LayerRow from './LayerRow'
 import type texts from './nls/strings.json'
 import type PopupMenu from './PopupMenu'
-import pressInTree from './treeKeys'
+import handleTreeKey from './treeKeys'
 
 interface Options {
   operLayerInfos: LayerInfos
@@ -45,7 +45,7 @@ export default class LayerListView extends Control {
     this.makeCurrent(this.rows[0])
 
     this.listen(this.domNode, 'click', (event) => this.onClick(event))
-    this.listen(this.domNode, 'keydown', (event) => pressInTree(this, event))
+    this.listen(this.domNode, 'keydown', (event) => handleTreeKey(this, event))
     this.listen(this.domNode, 'focusin', ({ target }) => this.makeCurrent(rowOf(target as Element)))
     // Close an open menu, because it wouldn't scroll with the list.
     this.listen(document, 'scroll', ({ target }) => this.onScroll(target as Node), { capture: true })
@@ -64,7 +64,7 @@ export default class LayerListView extends Control {
     for (const child of newSubLayers) this.drawListNode(child, depth + 1, row.subNode)
     const hasLegend = !newSubLayers.length && !layerInfo.isTable && !!this.config.showLegend
     if (newSubLayers.length || (hasLegend && this.addLegendNode(layerInfo, row.subNode)))
-      row.isUnfolded = false
+      row.isExpanded = false
   }
 
   addLayerNode(layerInfo: LayerInfo, depth: number, parent: HTMLElement): LayerRow {
@@ -94,8 +94,8 @@ export default class LayerListView extends Control {
     }
   }
 
-  followVisibility(layerInfos: LayerInfo[]): void {
-    for (const info of layerInfos) this.#rows.get(info)?.followVisibility()
+  updateVisibility(layerInfos: LayerInfo[]): void {
+    for (const info of layerInfos) this.#rows.get(info)?.updateVisibility()
   }
 
   /** Sets the row that the Tab key moves to. */
@@ -136,9 +136,9 @@ export default class LayerListView extends Control {
 
   /** Expands or collapses a row. Its legend is requested when it first becomes visible. */
   _fold(row: LayerRow): void {
-    if (row.isUnfolded === null) return
-    row.isUnfolded = !row.isUnfolded
-    if (!row.isUnfolded || !row.layerInfo.isLeaf()) return
+    if (row.isExpanded === null) return
+    row.isExpanded = !row.isExpanded
+    if (!row.isExpanded || !row.layerInfo.isLeaf()) return
     const legends = row.subNode.querySelector<HTMLElement>('.legends-div')
     if (legends?.querySelector('.legends-loading-img'))
       row.layerInfo.drawLegends(legends, this.layerListWidget.appConfig.portalUrl)
@@ -182,26 +182,26 @@ export default class LayerListView extends Control {
       return
     }
     const hadFocus = menu.domNode.contains(document.activeElement)
-    const answer = menu.popupMenuInfo?.onPopupMenuClick({
+    const result = menu.popupMenuInfo?.onPopupMenuClick({
       itemKey: key,
       extraData,
       layerListWidget: this.layerListWidget,
       layerListView: this,
     })
-    if (!answer?.closeMenu) return
+    if (!result?.closeMenu) return
     menu.closeDropMenu()
     // A row loses the focus when it is moved.
     if (hadFocus) menu.btnNode.focus()
   }
 
   moveUpLayer(id: string): void {
-    const passed = this.operLayerInfos.moveUpLayer(id)
-    if (passed) this._exchangeLayerTrNode(passed, id)
+    const neighborId = this.operLayerInfos.moveUpLayer(id)
+    if (neighborId) this._exchangeLayerTrNode(neighborId, id)
   }
 
   moveDownLayer(id: string): void {
-    const passed = this.operLayerInfos.moveDownLayer(id)
-    if (passed) this._exchangeLayerTrNode(id, passed)
+    const neighborId = this.operLayerInfos.moveDownLayer(id)
+    if (neighborId) this._exchangeLayerTrNode(id, neighborId)
   }
 
   /** Moves the rows of the lower layer above those of the upper one, without recreating them. */

@@ -59,9 +59,9 @@ export default class LayerRow extends Control {
       this.checkBox = this.own(new CheckBox().placeAt(this.attached('select')))
       this.checkBox.boxNode.tabIndex = -1
       this.checkBox.boxNode.ariaLabel = title
-      this.followVisibility()
+      this.updateVisibility()
     }
-    this.followDrawing(layerListWidget.nls.notDrawn)
+    this.watchDrawingErrors(layerListWidget.nls.notDrawn)
     const box = layerListWidget.domNode.parentElement
     this.menu = this.own(new PopupMenu({ _layerInfo: layerInfo, box, layerListWidget, _config: config }))
     this.menu.placeAt(this.attached('menu'))
@@ -69,7 +69,7 @@ export default class LayerRow extends Control {
   }
 
   /** The checkbox shows the layer's own state. The row is dimmed if a layer above it is off. */
-  followVisibility(): void {
+  updateVisibility(): void {
     const { layerInfo, checkBox, domNode } = this
     if (!checkBox) return
     checkBox.setValue(layerInfo.isVisible())
@@ -78,41 +78,41 @@ export default class LayerRow extends Control {
   }
 
   /** Shows why the layer can't be drawn, until it can. */
-  private followDrawing(sentence: string): void {
+  private watchDrawingErrors(messageTemplate: string): void {
     const { layerObject, originOperLayer } = this.layerInfo
     // If layers share an image, only the service's row shows the error. Some groups have no object that fires events.
     if (isPlaceholder(layerObject) || originOperLayer.wms || !('on' in layerObject)) return
-    const show = () => {
+    const update = () => {
       const { drawingError, isIncomplete, visible } = layerObject
-      const told = isIncomplete
+      const message = isIncomplete
         ? drawingError
-        : drawingError && sentence.replace('${reason}', () => drawingError)
-      const text = visible ? told : null
+        : drawingError && messageTemplate.replace('${reason}', () => drawingError)
+      const text = visible ? message : null
       const failure = this.attached('failure')
       failure.textContent = this.domNode.ariaDescription = text
       failure.hidden = !text
     }
-    this.own(layerObject.on('drawing-error-change', show))
-    this.own(layerObject.on('visibility-change', show))
-    show()
+    this.own(layerObject.on('drawing-error-change', update))
+    this.own(layerObject.on('visibility-change', update))
+    update()
   }
 
   get isChecked(): boolean {
     return !!this.checkBox?.checked
   }
 
-  press(): void {
+  toggleCheckBox(): void {
     this.checkBox?.boxNode.click()
   }
 
   /** Whether the row is expanded, or null if it has nothing to expand. */
-  get isUnfolded(): boolean | null {
+  get isExpanded(): boolean | null {
     const { ariaExpanded } = this.domNode
     return ariaExpanded === null ? null : ariaExpanded === 'true'
   }
 
-  set isUnfolded(isUnfolded: boolean) {
-    this.domNode.ariaExpanded = String(isUnfolded)
+  set isExpanded(isExpanded: boolean) {
+    this.domNode.ariaExpanded = String(isExpanded)
   }
 
   /** The current row handles the keyboard, and the Tab key moves to it. */

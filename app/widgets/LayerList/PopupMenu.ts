@@ -5,8 +5,8 @@ import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import showMarkup from 'toolkit/showMarkup'
 import { type DeniedItem, denyItems } from './deniedItems'
-import { deniedByConfig, type LayerListConfig, offersMenu } from './LayerListConfig'
-import { itemsOf } from './menuItems'
+import { deniedByConfig, hasMenu, type LayerListConfig } from './LayerListConfig'
+import { getMenuItems } from './menuItems'
 import type texts from './nls/strings.json'
 import PopupMenuInfo from './PopupMenuInfo'
 import TransparencyPanel from './TransparencyPanel'
@@ -37,15 +37,17 @@ export default class PopupMenu extends DropMenu {
     this.#widget = layerListWidget
     this.#deniedByConfig = deniedByConfig(_config)
     const denied = ['separator', ...this.#deniedByConfig.map(({ key }) => key)]
-    const isLeft = itemsOf(_layerInfo, layerListWidget.nls).some(({ key = '' }) => !denied.includes(key))
-    this.domNode.hidden = !offersMenu(_config) || !isLeft
+    const hasItems = getMenuItems(_layerInfo, layerListWidget.nls).some(
+      ({ key = '' }) => !denied.includes(key),
+    )
+    this.domNode.hidden = !hasMenu(_config) || !hasItems
   }
 
   /** Does nothing, because the list handles the click. */
   override _onBtnClick(): void {}
 
   /** The menu stays open while the user turns layers on and off. */
-  protected override staysFor(pressed: Node): boolean {
+  protected override staysOpenFor(pressed: Node): boolean {
     return !!(pressed as Element).closest('.div-select')
   }
 
@@ -71,12 +73,12 @@ export default class PopupMenu extends DropMenu {
   private open(menuInfo: PopupMenuInfo): void {
     if (!this.dropMenuNode) this.items = menuInfo.getDisplayItems()
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
-    this.renewItems()
+    this.updateItems()
     denyItems(menu, this._deniedItems)
-    const isByKeyboard = this.btnNode.matches(':focus-visible')
+    const isKeyboardClick = this.btnNode.matches(':focus-visible')
     super.openDropMenu()
     const nodes = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
-    if (isByKeyboard) nodes.find((node) => node.offsetHeight)?.focus()
+    if (isKeyboardClick) nodes.find((node) => node.offsetHeight)?.focus()
   }
 
   private endOpening(): void {
@@ -106,8 +108,8 @@ export default class PopupMenu extends DropMenu {
     const below = button.bottom + 4
     const isBelow = below + height <= document.documentElement.clientHeight
     const top = isBelow ? below : Math.max(0, button.top - 4 - height)
-    const own = this.domNode.getBoundingClientRect()
-    return { top: top - own.top, right: 4, zIndex: 1, paddingTop: 4, paddingBottom: 4 }
+    const containerRect = this.domNode.getBoundingClientRect()
+    return { top: top - containerRect.top, right: 4, zIndex: 1, paddingTop: 4, paddingBottom: 4 }
   }
 
   /** Disabled items do nothing. Listeners decide whether a selection closes the menu. */
@@ -129,8 +131,8 @@ export default class PopupMenu extends DropMenu {
     this.#transparency.show(opacity)
     // The menu is taller now. Keep it on the page, but don't cover its own row.
     const { top } = this.btnNode.getBoundingClientRect()
-    const end = menu.offsetTop < top ? top - 4 : document.documentElement.clientHeight
-    menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, end - menu.offsetHeight))}px`
+    const bottomLimit = menu.offsetTop < top ? top - 4 : document.documentElement.clientHeight
+    menu.style.top = `${Math.max(0, Math.min(menu.offsetTop, bottomLimit - menu.offsetHeight))}px`
   }
 
   hideTransNode(): void {
@@ -146,7 +148,7 @@ export default class PopupMenu extends DropMenu {
   }
 
   /** Updates the texts of items, and restores links that were removed while an item was disabled. */
-  private renewItems(): void {
+  private updateItems(): void {
     const { nls } = this.#widget
     for (const item of this.items) {
       if (item.key === 'controlPopup') {

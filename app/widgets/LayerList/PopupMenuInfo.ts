@@ -6,7 +6,7 @@ import Message from 'kesto/controls/Message'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { DeniedItem } from './deniedItems'
 import type LayerListView from './LayerListView'
-import { itemsOf } from './menuItems'
+import { getMenuItems } from './menuItems'
 import type texts from './nls/strings.json'
 
 export interface MenuClick {
@@ -17,7 +17,7 @@ export interface MenuClick {
 }
 
 /** Milliseconds that a menu waits for a service's information about its layer. */
-const patience = 2000
+const timeout = 2000
 
 /** Finds out which items a layer's menu offers at the moment, and carries them out. */
 export default class PopupMenuInfo {
@@ -34,28 +34,28 @@ export default class PopupMenuInfo {
   ) {}
 
   getDisplayItems(): DropMenuItem[] {
-    return itemsOf(this.layerInfo, this.widget.nls, this.widget.appConfig.portalUrl)
+    return getMenuItems(this.layerInfo, this.widget.nls, this.widget.appConfig.portalUrl)
   }
 
   async getDeniedItems(): Promise<DeniedItem[]> {
     const { layerInfo } = this
     const keys = this.getDisplayItems().map(({ key }) => key)
-    const ask = <T>(key: string, question: () => Promise<T>) =>
-      keys.includes(key) ? inTime(question()) : null
+    const checkItem = <T>(key: string, check: () => Promise<T>) =>
+      keys.includes(key) ? resultOrNull(check()) : null
     const [hasExtent, template, table] = await Promise.all([
-      ask('zoomto', () => this.hasExtent()),
-      ask('controlPopup', () => layerInfo.loadInfoTemplate()),
-      this.attributeTable ? ask('table', () => layerInfo.getSupportTableInfo()) : null,
+      checkItem('zoomto', () => this.hasExtent()),
+      checkItem('controlPopup', () => layerInfo.loadInfoTemplate()),
+      this.attributeTable ? checkItem('table', () => layerInfo.getSupportTableInfo()) : null,
     ])
-    const isForTable = table?.isSupportedLayer && table.isSupportQuery && !table.otherReasonCanNotSupport
-    const can: Record<string, boolean> = {
+    const canOpenTable = table?.isSupportedLayer && table.isSupportQuery && !table.otherReasonCanNotSupport
+    const available: Record<string, boolean> = {
       zoomto: !!hasExtent,
       controlPopup: !!template,
       moveup: !layerInfo.isFirst,
       movedown: !layerInfo.isLast,
-      table: !!isForTable,
+      table: !!canOpenTable,
     }
-    const denied = Object.keys(can).filter((key) => !can[key])
+    const denied = Object.keys(available).filter((key) => !available[key])
     return denied.map((key) => {
       const isMissing = key === 'table' && !this.attributeTable
       return { key, denyType: isMissing ? 'hidden' : 'disable' }
@@ -65,7 +65,7 @@ export default class PopupMenuInfo {
   onPopupMenuClick({ itemKey, extraData, layerListView }: MenuClick): { closeMenu: boolean } {
     const { layerInfo } = this
     if (itemKey === 'zoomto') void this.zoomTo()
-    else if (itemKey === 'controlPopup') this.switchPopup()
+    else if (itemKey === 'controlPopup') this.togglePopup()
     else if (itemKey === 'moveup') layerListView.moveUpLayer(layerInfo.id)
     else if (itemKey === 'movedown') layerListView.moveDownLayer(layerInfo.id)
     else if (itemKey === 'table') void this.openTable()
@@ -93,7 +93,7 @@ export default class PopupMenuInfo {
     }
   }
 
-  private switchPopup(): void {
+  private togglePopup(): void {
     if (this.layerInfo.controlPopupInfo.enablePopup) this.layerInfo.disablePopup()
     else this.layerInfo.enablePopup()
   }
@@ -117,9 +117,9 @@ export default class PopupMenuInfo {
 }
 
 /** Resolves to null if the response is late or an error. */
-function inTime<T>(answer: Promise<T>): Promise<T | null> {
-  const late = new Promise<null>((resolve) => setTimeout(() => resolve(null), patience))
-  return Promise.race([answer, late]).catch((error) => {
+function resultOrNull<T>(response: Promise<T>): Promise<T | null> {
+  const timedOut = new Promise<null>((resolve) => setTimeout(() => resolve(null), timeout))
+  return Promise.race([response, timedOut]).catch((error) => {
     console.error(error)
     return null
   })

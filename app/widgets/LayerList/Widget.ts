@@ -15,11 +15,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   declare config: LayerListConfig
   operLayerInfos: LayerInfos | null = null
   layerListView: LayerListView | null = null
-  #frame = 0
+  #pendingFrame = 0
 
   override startup(): void {
     super.startup()
-    this.findLayers()
+    this.loadLayers()
   }
 
   /** Shows changes that happened while the widget was closed. */
@@ -32,7 +32,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.destroy()
   }
 
-  private findLayers(): void {
+  private loadLayers(): void {
     const { map } = this
     const itemInfo = map.itemId ? map.itemInfo : this._obtainMapLayers()
     void this.load(
@@ -48,9 +48,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Creates the web map's record for a map that was created without one. */
   _obtainMapLayers() {
     const layersOf = (ids: string[]) => ids.map((id) => this.map.getLayer(id)!)
-    const [graphics, others] = [layersOf(this.map.graphicsLayerIds), layersOf(this.map.layerIds)]
+    const [graphicsLayers, others] = [layersOf(this.map.graphicsLayerIds), layersOf(this.map.layerIds)]
     const isOperational = (layer: Layer) => !!layer.isOperationalLayer
-    const operationalLayers = [...graphics, ...others]
+    const operationalLayers = [...graphicsLayers, ...others]
       .filter(isOperational)
       .map((layer) => ({ layerObject: layer, title: titleOf(layer), id: layer.id || ' ' }))
     const baseMapLayers = others
@@ -63,7 +63,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const type of ['layerInfosChanged', 'tableInfosChanged', 'updated'] as const)
       this.own(model.on(type, () => this.refreshSoon()))
     for (const type of ['layerInfosIsVisibleChanged', 'layerInfosIsShowInMapChanged'] as const) {
-      this.own(model.on(type, (layerInfos) => this.layerListView?.followVisibility(layerInfos)))
+      this.own(model.on(type, (layerInfos) => this.layerListView?.updateVisibility(layerInfos)))
     }
   }
 
@@ -72,13 +72,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!operLayerInfos) return
     const view = new LayerListView({ operLayerInfos, layerListWidget: this, config })
     this.layerListView = view.placeAt(this.attached('layerListBody'))
-    const missing = this.missingLayers
+    const missing = this.missingLayerItems
     this.attached('missingNode').replaceChildren(...missing)
     this.attached('emptyNode').hidden = view.rows.length + missing.length > 0
   }
 
-  /** Lines for layers of the web map whose services haven't responded, at least not yet. */
-  private get missingLayers(): HTMLElement[] {
+  /** List items for layers of the web map whose services haven't responded, at least not yet. */
+  private get missingLayerItems(): HTMLElement[] {
     const { map, operLayerInfos, nls } = this
     const { errors = [] } = (map.webMapResponse ?? {}) as Partial<WebMapResponse>
     const titles = new Map(errors.map(({ id = '', title }) => [id, title || id]))
@@ -88,9 +88,9 @@ export default class Widget extends BaseWidget<typeof texts> {
       .filter(([id]) => !map.getLayer(id) && !operLayerInfos!.getLayerInfoById(id))
       .sort(([a], [b]) => order.indexOf(b) - order.indexOf(a))
       .map(([, title]) => {
-        const line = make('li')
-        line.append(make('span', '', { textContent: title }), make('small', '', { textContent: nls.missing }))
-        return line
+        const item = make('li')
+        item.append(make('span', '', { textContent: title }), make('small', '', { textContent: nls.missing }))
+        return item
       })
   }
 
@@ -103,8 +103,8 @@ export default class Widget extends BaseWidget<typeof texts> {
    * Layers are often added in quick succession. Updates the list once for all of them, and not while a menu is open.
    */
   private refreshSoon(): void {
-    this.#frame ||= requestAnimationFrame(() => {
-      this.#frame = 0
+    this.#pendingFrame ||= requestAnimationFrame(() => {
+      this.#pendingFrame = 0
       if (this.destroyed) return
       const menu = this.layerListView?.currentPopupMenu
       if (menu?.state === 'opened') menu.once('onCloseMenu', () => this.refreshSoon())

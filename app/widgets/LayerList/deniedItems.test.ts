@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { type DeniedItem, denyItems } from './deniedItems'
-import { deniedByConfig, offersMenu } from './LayerListConfig'
+import { deniedByConfig, hasMenu } from './LayerListConfig'
 
 /** Returns the visible items. Separators are "-", and disabled items are in parentheses. */
-function refresh(items: string, denied: DeniedItem[]): string {
+function getVisibleItems(items: string, denied: DeniedItem[]): string {
   const menu = document.createElement('div')
   for (const key of items.split(' ')) {
     const kind = key === '-' ? 'menu-item-line' : 'menu-item'
@@ -26,7 +26,7 @@ function refresh(items: string, denied: DeniedItem[]): string {
 
 test('separators appear only between visible items', () => {
   const hide = (...keys: string[]): DeniedItem[] => keys.map((key) => ({ key, denyType: 'hidden' }))
-  for (const [denied, left] of [
+  for (const [denied, expected] of [
     [[], 'a - b - c'],
     [hide('a'), 'b - c'],
     [hide('b'), 'a - c'],
@@ -34,7 +34,7 @@ test('separators appear only between visible items', () => {
     [hide('a', 'b', 'c'), 'none'],
     [[{ key: 'b', denyType: 'disable' }, ...hide('a')], '(b) - c'],
   ] as [DeniedItem[], string][])
-    expect(refresh('a - b - c', denied)).toBe(left)
+    expect(getVisibleItems('a - b - c', denied)).toBe(expected)
 })
 
 test('a disabled link leads nowhere', () => {
@@ -51,5 +51,5 @@ test('the configuration removes items, or the whole menu', () => {
   expect(keys()).toEqual([])
   expect(keys({ MoveupOrMovedown: false, ZoomTo: true, Other: false })).toEqual(['moveup', 'movedown'])
   const cases = [undefined, {}, { ZoomTo: false }, { ZoomTo: false, Transparency: true }]
-  expect(cases.map((contextMenu) => offersMenu({ contextMenu }))).toEqual([true, false, false, true])
+  expect(cases.map((contextMenu) => hasMenu({ contextMenu }))).toEqual([true, false, false, true])
 })

@@ -13,21 +13,22 @@ export function denyItems(menu: HTMLElement, denied: DeniedItem[]): void {
     node.ariaDisabled = null
   }
   for (const { key, denyType } of denied) {
-    const node = nodes.find((entry) => entry.getAttribute('itemId') === key && !isLine(entry))
+    const node = nodes.find((entry) => entry.getAttribute('itemId') === key && !isSeparator(entry))
     if (!node) continue
     node.classList.add(denyType === 'disable' ? 'menu-item-dissable' : 'menu-item-hidden')
     if (denyType === 'disable') disable(node)
   }
-  let last: HTMLElement | undefined
+  let lastVisible: HTMLElement | undefined
   for (const node of nodes) {
-    if (isLine(node) && (!last || isLine(last))) node.classList.add('menu-item-hidden')
-    if (!node.classList.contains('menu-item-hidden')) last = node
+    if (isSeparator(node) && (!lastVisible || isSeparator(lastVisible)))
+      node.classList.add('menu-item-hidden')
+    if (!node.classList.contains('menu-item-hidden')) lastVisible = node
   }
-  if (last && isLine(last)) last.classList.add('menu-item-hidden')
-  menu.classList.toggle('no-border', !last)
+  if (lastVisible && isSeparator(lastVisible)) lastVisible.classList.add('menu-item-hidden')
+  menu.classList.toggle('no-border', !lastVisible)
 }
 
-function isLine(node: HTMLElement): boolean {
+function isSeparator(node: HTMLElement): boolean {
   return node.classList.contains('menu-item-line')
 }
 

@@ -11,7 +11,7 @@ const order = [
   ...['separator', 'table', 'separator', 'url'],
 ]
 
-const texts: Record<string, string> = {
+const textKeys: Record<string, string> = {
   zoomto: 'itemZoomTo',
   transparency: 'itemTransparency',
   controlPopup: 'enablePopup',
@@ -21,25 +21,25 @@ const texts: Record<string, string> = {
 }
 
 /** The menu items for a layer's type. Some types have none. */
-export function itemsOf(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropMenuItem[] {
+export function getMenuItems(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropMenuItem[] {
   const { isTable, originOperLayer } = layerInfo
   const { mapService, wms, selfType } = originOperLayer
   // These layers are drawn in one image with others.
-  const isPart = !!(mapService || wms)
-  const isFeatures = !isTable && !wms && layerInfo.isLeaf()
+  const sharesImage = !!(mapService || wms)
+  const hasFeatures = !isTable && !wms && layerInfo.isLeaf()
   const links = wms ? [] : linksOf(layerInfo, nls, portalUrl)
-  const offered: Record<string, boolean> = {
-    zoomto: !isTable && (!isPart || selfType === 'mapservice_dynamic'),
-    transparency: !isTable && !isPart,
-    controlPopup: isFeatures,
+  const available: Record<string, boolean> = {
+    zoomto: !isTable && (!sharesImage || selfType === 'mapservice_dynamic'),
+    transparency: !isTable && !sharesImage,
+    controlPopup: hasFeatures,
     moveup: layerInfo.isRootLayer(),
     movedown: layerInfo.isRootLayer(),
-    table: isTable || isFeatures,
+    table: isTable || hasFeatures,
     url: links.length > 0,
   }
   return order
-    .filter((key) => key === 'separator' || offered[key])
-    .map((key) => ({ key, label: key === 'url' ? links.join('') : String(nls[texts[key] ?? ''] ?? '') }))
+    .filter((key) => key === 'separator' || available[key])
+    .map((key) => ({ key, label: key === 'url' ? links.join('') : String(nls[textKeys[key] ?? ''] ?? '') }))
 }
 
 /** Links to a layer's description, details, or file, as HTML. */
@@ -48,27 +48,27 @@ function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] 
   // Layers of a collection have no links of their own.
   if (originOperLayer.collection) return []
   const { isFile, kind } = layerObject as Partial<Layer>
-  const url = webAddress(layerInfo.getUrl())
+  const url = toWebUrl(layerInfo.getUrl())
   if (url && kind === 'wms') {
     url.searchParams.set('service', 'WMS')
     url.searchParams.set('request', 'GetCapabilities')
   }
   const { itemId } = originOperLayer
-  const item = itemId ? webAddress(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
+  const item = itemId ? toWebUrl(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
   return [
-    isFile ? null : link(url, nls.itemDesc),
-    link(item, nls.itemShowItemDetails),
-    isFile ? link(url, nls.itemDownload) : null,
+    isFile ? null : createLink(url, nls.itemDesc),
+    createLink(item, nls.itemShowItemDetails),
+    isFile ? createLink(url, nls.itemDownload) : null,
   ].filter((markup) => markup !== null)
 }
 
-function webAddress(address?: string): URL | null {
-  const safe = safeUrl(address)
+function toWebUrl(href?: string): URL | null {
+  const safe = safeUrl(href)
   const url = safe ? new URL(safe, document.baseURI) : null
   return url && /^https?:$/.test(url.protocol) ? url : null
 }
 
-function link(url: URL | null, textContent: unknown): string | null {
+function createLink(url: URL | null, textContent: unknown): string | null {
   if (!url) return null
   const properties = {
     href: url.href,

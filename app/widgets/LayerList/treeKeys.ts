@@ -3,29 +3,29 @@ import type LayerListView from './LayerListView'
 import LayerRow from './LayerRow'
 
 /** Handles the usual keys of a tree. The space bar turns a layer on or off. */
-export default function pressInTree(view: LayerListView, event: KeyboardEvent): void {
+export default function handleTreeKey(view: LayerListView, event: KeyboardEvent): void {
   const row = controlOf(event.target as Element)
   if (!(row instanceof LayerRow) || event.ctrlKey || event.metaKey || event.altKey) return
   const rows = view.rows.filter(({ domNode }) => domNode.offsetHeight)
   const index = rows.indexOf(row)
-  const [inward, outward] = isRTL ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
-  const go = (to: LayerRow | undefined) => to?.domNode.focus()
+  const [expandKey, collapseKey] = isRTL ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
+  const focusRow = (target: LayerRow | undefined) => target?.domNode.focus()
   const actions: Record<string, () => void> = {
-    ArrowDown: () => go(rows[index + 1]),
-    ArrowUp: () => go(rows[index - 1]),
-    Home: () => go(rows[0]),
-    End: () => go(rows.at(-1)),
-    [inward!]: () => {
-      if (row.isUnfolded === false) view._fold(row)
-      else if (row.isUnfolded && !row.layerInfo.isLeaf()) go(rows[index + 1])
+    ArrowDown: () => focusRow(rows[index + 1]),
+    ArrowUp: () => focusRow(rows[index - 1]),
+    Home: () => focusRow(rows[0]),
+    End: () => focusRow(rows.at(-1)),
+    [expandKey!]: () => {
+      if (row.isExpanded === false) view._fold(row)
+      else if (row.isExpanded && !row.layerInfo.isLeaf()) focusRow(rows[index + 1])
     },
-    [outward!]: () => {
+    [collapseKey!]: () => {
       const { parentLayerInfo } = row.layerInfo
-      if (row.isUnfolded) view._fold(row)
-      else go(rows.find(({ layerInfo }) => layerInfo === parentLayerInfo))
+      if (row.isExpanded) view._fold(row)
+      else focusRow(rows.find(({ layerInfo }) => layerInfo === parentLayerInfo))
     },
     Enter: () => view._onRowTrClick(row),
-    ' ': () => row.press(),
+    ' ': () => row.toggleCheckBox(),
   }
   if (!Object.hasOwn(actions, event.key)) return
   event.preventDefault()

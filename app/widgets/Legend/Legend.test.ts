@@ -1,7 +1,7 @@
 import LegendControl from 'corvane/controls/Legend'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import defaults from './config.json'
 import settingNls from './setting/nls/strings.json'
@@ -11,18 +11,18 @@ import Widget from './Widget'
 import templateString from './Widget.html?raw'
 
 const server = `${inject('services')}/server/rest/services`
-const service = (id: string, name: string, more: object = {}) => ({
+const service = (id: string, name: string, options: object = {}) => ({
   id,
   title: id,
   url: `${server}/${name}/MapServer`,
   layerType: 'OrluneMapServiceLayer',
-  ...more,
+  ...options,
 })
 const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 9 }
-const sketch = (id: string, more: object = {}) => ({
+const pointLayer = (id: string, options: object = {}) => ({
   id,
   title: id,
-  ...more,
+  ...options,
   layerDefinition: {
     geometryType: 'corvaneGeometryPoint',
     drawingInfo: { renderer: { type: 'simple', symbol } },
@@ -57,11 +57,16 @@ it('shows the operational layers that the web map doesn’t exclude, even after 
         service('planning', 'Planning/LandAndBuildings', { layers: [{ id: 7, showLegend: false }] }),
         service('world', 'World', { showLegend: false }),
         service('states', 'UnitedStates'),
-        { id: 'notes', title: 'Notes', showLegend: false, featureCollection: { layers: [sketch('note')] } },
+        {
+          id: 'notes',
+          title: 'Notes',
+          showLegend: false,
+          featureCollection: { layers: [pointLayer('note')] },
+        },
         {
           id: 'drawn',
           title: 'Drawn',
-          featureCollection: { layers: [sketch('seen'), sketch('unseen', { showLegend: false })] },
+          featureCollection: { layers: [pointLayer('seen'), pointLayer('unseen', { showLegend: false })] },
         },
       ],
     },
@@ -117,6 +122,6 @@ it('the settings page preserves unknown settings', () => {
   })
   page.setConfig({})
   page.selectArrangement.value = '0'
-  expect(saved(page)['legend']).toMatchObject({ arrangement: 0, autoUpdate: false })
+  expect(getSavedConfig(page)['legend']).toMatchObject({ arrangement: 0, autoUpdate: false })
   page.destroy()
 })

@@ -13,7 +13,7 @@ import Widget from './Widget'
 import templateString from './Widget.html?raw'
 
 const appConfig = { portalUrl: 'https://portal' } as LiveAppConfig
-const line = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [9, 8, 7, 255], width: 2 }
+const symbol = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [9, 8, 7, 255], width: 2 }
 
 let map: CorvaneMap
 let widget: Widget
@@ -42,8 +42,8 @@ async function open(measurement?: object) {
   return widget.measurement!
 }
 
-const click = (...places: number[][]) => {
-  for (const [x, y] of places) map.onClick({ mapPoint: new Point(x!, y!, 102100) } as MapPointerEvent)
+const click = (...points: number[][]) => {
+  for (const [x, y] of points) map.onClick({ mapPoint: new Point(x!, y!, 102100) } as MapPointerEvent)
 }
 
 it.each([
@@ -58,13 +58,13 @@ it.each([
   ],
 ])('with a portal in %s units and the options %o, it measures in %o', async (units, options, expected) => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const ask = vi.spyOn(portalUtils, 'getUnits')
-  if (units) ask.mockResolvedValue(units)
-  else ask.mockRejectedValue(new Error('No portal today'))
+  const spy = vi.spyOn(portalUtils, 'getUnits')
+  if (units) spy.mockResolvedValue(units)
+  else spy.mockRejectedValue(new Error('No portal today'))
   const { defaultLengthUnit, defaultAreaUnit } = await open(options)
   expect([defaultLengthUnit, defaultAreaUnit]).toEqual(expected)
   const isSet = expected[0] === 'corvaneFeet'
-  expect([ask.mock.calls, error.mock.calls.length]).toEqual([
+  expect([spy.mock.calls, error.mock.calls.length]).toEqual([
     isSet ? [] : [['https://portal']],
     units || isSet ? 0 : 1,
   ])
@@ -72,23 +72,23 @@ it.each([
 
 it('takes the map’s clicks while a tool is active, and removes all drawings when it is closed', async () => {
   vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
-  const measurement = await open({ lineSymbol: line })
+  const measurement = await open({ lineSymbol: symbol })
   expect(measurement.lineSymbol.toJson()).toMatchObject({ color: [9, 8, 7, 255] })
-  const stands = () => [measurement.activeTool, map.showInfoWindowOnClick, map.graphics.graphics.length]
-  for (const leave of ['onClose', 'onDeActive'] as const) {
+  const getState = () => [measurement.activeTool, map.showInfoWindowOnClick, map.graphics.graphics.length]
+  for (const method of ['onClose', 'onDeActive'] as const) {
     measurement.setTool('distance', true)
     click([0, 0], [1000, 0])
-    expect(stands()).toEqual(['distance', false, 3])
-    widget[leave]()
-    expect(stands()).toEqual([null, true, 0])
+    expect(getState()).toEqual(['distance', false, 3])
+    widget[method]()
+    expect(getState()).toEqual([null, true, 0])
     expect(measurement.resultValue.textContent).toBe('\u00a0')
   }
   measurement.setTool('location', true)
   click([0, 0])
   measurement.setTool('location', false)
-  expect(stands()).toEqual([null, true, 1])
+  expect(getState()).toEqual([null, true, 1])
   widget.onClose()
-  expect(stands()).toEqual([null, true, 0])
+  expect(getState()).toEqual([null, true, 0])
 
   // Another tool has turned the pop-ups off.
   map.setInfoWindowOnClick(false)
@@ -98,24 +98,24 @@ it('takes the map’s clicks while a tool is active, and removes all drawings wh
 })
 
 it('restores the pop-ups if it is destroyed while a tool is active, and creates nothing afterward', async () => {
-  const ask = vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
+  const spy = vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
   ;(await open()).setTool('area', true)
   widget.destroy()
   expect([map.showInfoWindowOnClick, map.isDoubleClickZoom]).toEqual([true, true])
 
-  let answer = (_units: string) => {}
-  ask.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  let respond = (_units: string) => {}
+  spy.mockReturnValue(new Promise((resolve) => (respond = resolve)))
   widget = new Widget({ templateString, map, appConfig })
   widget.startup()
   widget.destroy()
-  answer('metric')
+  respond('metric')
   await widget._pcDef
   expect(widget.measurement).toBeNull()
 })
 
 it('the settings page preserves unknown settings, and starts with the portal’s units', async () => {
-  let answer = (_units: string) => {}
-  vi.spyOn(portalUtils, 'getUnits').mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  let respond = (_units: string) => {}
+  vi.spyOn(portalUtils, 'getUnits').mockReturnValue(new Promise((resolve) => (respond = resolve)))
   const page = new Setting({
     templateString: settingTemplate,
     nls: settingNls,
@@ -124,14 +124,14 @@ it('the settings page preserves unknown settings, and starts with the portal’s
   })
   page.startup()
   expect(page.getConfig()).toEqual({ other: 1, measurement: {} })
-  answer('english')
+  respond('english')
   await expect.poll(() => page.selectAreaUnit.selectedOptions[0]?.text).toBe('Sq Miles')
   page.setConfig({
-    measurement: { lineSymbol: line, defaultLengthUnit: 'corvaneFeet', defaultAreaUnit: 'corvaneAcres' },
+    measurement: { lineSymbol: symbol, defaultLengthUnit: 'corvaneFeet', defaultAreaUnit: 'corvaneAcres' },
   })
   page.selectLengthUnit.value = 'corvaneYards'
   expect(page.getConfig()).toEqual({
-    measurement: { lineSymbol: line, defaultLengthUnit: 'corvaneYards', defaultAreaUnit: 'corvaneAcres' },
+    measurement: { lineSymbol: symbol, defaultLengthUnit: 'corvaneYards', defaultAreaUnit: 'corvaneAcres' },
   })
   page.destroy()
 })

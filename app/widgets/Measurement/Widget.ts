@@ -23,7 +23,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._pcDef = options
     void this.load(
       () => options,
-      (known) => this.build(known),
+      (config) => this.createControl(config),
     )
   }
 
@@ -32,7 +32,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return measurement
   }
 
-  private build(options: MeasurementConfig): void {
+  private createControl(options: MeasurementConfig): void {
     const symbols = ['lineSymbol', 'pointSymbol'].map((name) => [
       name,
       fromJson(options[name] as SymbolJSON | undefined),
@@ -46,13 +46,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onClose(): void {
-    this.putToolAway()
+    this.deactivateTool()
     // Also delete what was drawn with a tool that is no longer active.
     this.measurement?.clearResult()
   }
 
   override onDeActive(): void {
-    this.putToolAway()
+    this.deactivateTool()
   }
 
   disableWebMapPopup(): void {
@@ -63,7 +63,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.map.setInfoWindowOnClick(true)
   }
 
-  private putToolAway(): void {
+  private deactivateTool(): void {
     const { measurement } = this
     if (!measurement?.activeTool) return
     measurement.clearResult()

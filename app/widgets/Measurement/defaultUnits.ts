@@ -13,9 +13,9 @@ const metric = { defaultLengthUnit: units.KILOMETERS, defaultAreaUnit: units.SQU
 /** Sets both units to those of the user or the portal, unless both are already set. */
 export async function setUnits(measurement: MeasurementConfig, portalUrl = ''): Promise<void> {
   if (measurement.defaultLengthUnit && measurement.defaultAreaUnit) return
-  const found = await portalUtils.getUnits(portalUrl).catch((error) => {
+  const system = await portalUtils.getUnits(portalUrl).catch((error) => {
     console.error(error)
     return 'english'
   })
-  Object.assign(measurement, found === 'english' ? english : metric)
+  Object.assign(measurement, system === 'english' ? english : metric)
 }

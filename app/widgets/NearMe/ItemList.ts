@@ -1,5 +1,5 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
-import asRecordOf from 'corvane/controls/search/asRecordOf'
+import createRecordTemplate from 'corvane/controls/search/createRecordTemplate'
 import { abortable } from 'corvane/deferredUtils'
 import { intersects, nearestCoordinate } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
@@ -13,17 +13,17 @@ import GeometryService from 'corvane/tasks/GeometryService'
 import TabContainer from 'kesto/controls/TabContainer'
 import FeaturePane from 'kesto/places/FeaturePane'
 import type PlaceFinder from 'kesto/places/PlaceFinder'
+import type RoutePane from 'kesto/places/RoutePane'
 import type Source from 'kesto/places/Source'
-import showAround from 'kesto/places/showAround'
-import type WayPane from 'kesto/places/WayPane'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import zoomToFeature from 'kesto/places/zoomToFeature'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import withTimeout from 'toolkit/withTimeout'
-import findNear, { type NearFeature, type Surroundings } from './findNear'
-import highlightOf from './highlightOf'
+import createHighlight from './createHighlight'
+import findNear, { type NearbyFeature, type Surroundings } from './findNear'
 import template from './ItemList.html?raw'
 import type { NearMeSearchLayer, NearMeUnit } from './NearMeConfig'
 import type texts from './nls/strings.json'
@@ -39,13 +39,13 @@ export interface ItemListOptions {
   fontColor?: string
   finder: PlaceFinder
   /** Null if the web map doesn't allow routing. */
-  way: WayPane | null
+  routePane: RoutePane | null
 }
 
-type Layer = Source<NearMeSearchLayer>
+type LayerSource = Source<NearMeSearchLayer>
 
 /** Milliseconds to wait for a layer's count. */
-const patience = 15_000
+const countTimeout = 15_000
 /** The names that browsers use for units. */
 export const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
 
@@ -56,26 +56,26 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.attached('featureListPanel'),
     this.attached('infoPanel'),
   ])
-  private marks = new GraphicsLayer()
-  private pane: FeaturePane
+  private markerLayer = new GraphicsLayer()
+  private featurePane: FeaturePane
   private tabs: TabContainer | null = null
-  private around: Surroundings | null = null
+  private surroundings: Surroundings | null = null
   private selected: { feature: Graphic; name: string } | null = null
   /** The buttons that get the focus when the user goes back. */
   private opener: Record<'layer' | 'feature', HTMLElement | null> = { layer: null, feature: null }
 
   constructor(private options: ItemListOptions) {
     super({ template, texts: kestoNls.common })
-    const { map, nls, folderUrl, fontColor, way, sources } = options
-    map.addLayer(this.marks)
-    this.own({ remove: () => map.removeLayer(this.marks) })
+    const { map, nls, folderUrl, fontColor, routePane, sources } = options
+    map.addLayer(this.markerLayer)
+    this.own({ remove: () => map.removeLayer(this.markerLayer) })
     this.attached('features').style.color = fontColor ?? ''
     this.attached('toLayers').hidden = sources.length === 1
-    this.listen(this.attached('toLayers'), 'click', () => this.leaveLayer())
-    this.listen(this.attached('toFeatures'), 'click', () => this.leaveFeature())
-    this.pane = this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
-    if (way) this.createTabs(way)
-    else this.attached('infoPanel').append(this.pane.domNode)
+    this.listen(this.attached('toLayers'), 'click', () => this.returnToLayers())
+    this.listen(this.attached('toFeatures'), 'click', () => this.returnToFeatures())
+    this.featurePane = this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
+    if (routePane) this.createTabs(routePane)
+    else this.attached('infoPanel').append(this.featurePane.domNode)
   }
 
   hasValidLayers(): boolean {
@@ -85,17 +85,17 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
   /** Lists what is in an area around a place. */
   displayLayerList(place: Graphic, area: Polygon): void {
     this.clearResultPanel()
-    this.around = { place, area }
+    this.surroundings = { place, area }
     const { sources } = this.options
-    if (sources.length > 1) this.listLayers(this.around)
+    if (sources.length > 1) this.listLayers(this.surroundings)
     else if (sources[0]) {
       this.panels.show(this.attached('featureListPanel'))
-      this.listFeatures(sources[0], this.around)
+      this.listFeatures(sources[0], this.surroundings)
     }
   }
 
   clearResultPanel(): void {
-    this.around = null
+    this.surroundings = null
     this.stopLoading(this.attached('layersStatus'))
     this.attached('layers').replaceChildren()
     this.attached('layersStatus').replaceChildren()
@@ -104,16 +104,16 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.panels.show(this.attached('layerListPanel'))
   }
 
-  private createTabs(way: WayPane): void {
+  private createTabs(routePane: RoutePane): void {
     const { informationTabTitle, directionTabTitle } = this.options.nls
     const tabs = [
-      { title: informationTabTitle, content: this.pane.domNode },
-      { title: directionTabTitle, content: way.domNode },
+      { title: informationTabTitle, content: this.featurePane.domNode },
+      { title: directionTabTitle, content: routePane.domNode },
     ]
     const container = this.own(new TabContainer({ tabs }))
     container.on('tabChanged', (title) => {
       this.emit('tab-change', title)
-      if (title === directionTabTitle) this.showWay(way)
+      if (title === directionTabTitle) this.showRoute(routePane)
     })
     container.placeAt(this.attached('infoPanel')).startup()
     this.tabs = container
@@ -124,46 +124,46 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
   private listLayers({ area }: Surroundings): void {
     const { sources, nls } = this.options
     const entries = sources.map((source) => {
-      const row = rowOf(source.info.title ?? '', () => this.openLayer(source, row.button))
+      const row = createRow(source.info.title ?? '', () => this.openLayer(source, row.button))
       return { source, ...row }
     })
     this.attached('layers').replaceChildren(...entries.map(({ item }) => item))
-    const missing = new Set(entries)
+    const pending = new Set(entries)
     let total = 0
-    const ask = async (signal: AbortSignal) => {
-      const counting = [...missing].map(async (entry) => {
+    const countFeatures = async (signal: AbortSignal) => {
+      const requests = [...pending].map(async (entry) => {
         try {
-          const counted = abortable(entry.source.layer.queryCount({ geometry: area }), signal)
-          const count = await withTimeout(patience, counted)
+          const request = abortable(entry.source.layer.queryCount({ geometry: area }), signal)
+          const count = await withTimeout(countTimeout, request)
           if (signal.aborted) return
           entry.count.textContent = numberFormat({}).format(count)
           entry.button.disabled = !count
           total += count
-          missing.delete(entry)
+          pending.delete(entry)
         } catch (error) {
           if (!signal.aborted) console.error(error)
         }
       })
-      await Promise.all(counting)
-      if (missing.size) throw this.failureOf([...missing].map(({ source }) => source))
+      await Promise.all(requests)
+      if (pending.size) throw this.createError([...pending].map(({ source }) => source))
     }
     const finish = () => {
       if (total) return
       this.attached('layers').replaceChildren()
-      this.attached('layersStatus').replaceChildren(this.nothing(nls.noFeatureFoundText))
+      this.attached('layersStatus').replaceChildren(this.createNotice(nls.noFeatureFoundText))
     }
-    void this.load(ask, finish, this.attached('layersStatus'))
+    void this.load(countFeatures, finish, this.attached('layersStatus'))
   }
 
-  private openLayer(source: Layer, button: HTMLElement): void {
-    if (!this.around) return
+  private openLayer(source: LayerSource, button: HTMLElement): void {
+    if (!this.surroundings) return
     this.opener.layer = button
     this.panels.slide(this.attached('featureListPanel'), 'forward')
-    this.listFeatures(source, this.around)
-    this.enter(this.attached('layerTitle'))
+    this.listFeatures(source, this.surroundings)
+    this.focusTitle(this.attached('layerTitle'))
   }
 
-  private leaveLayer(): void {
+  private returnToLayers(): void {
     this.panels.slide(this.attached('layerListPanel'), 'back')
     this.clearFeatures()
     this.opener.layer?.focus()
@@ -171,29 +171,37 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
 
   // The features of a layer
 
-  private listFeatures(source: Layer, around: Surroundings): void {
+  private listFeatures(source: LayerSource, surroundings: Surroundings): void {
     const { nls, unit } = this.options
     this.attached('layerTitle').textContent = source.info.title ?? ''
-    const ask = (signal: AbortSignal) =>
-      findNear(source.layer, around, GeometryService[unit.bufferUnit], signal).catch((error) => {
+    const findFeatures = (signal: AbortSignal) =>
+      findNear(source.layer, surroundings, GeometryService[unit.bufferUnit], signal).catch((error) => {
         if (!signal.aborted) console.error(error)
-        throw this.failureOf([source])
+        throw this.createError([source])
       })
-    const show = ({ found, isWhole }: Awaited<ReturnType<typeof findNear>>) => {
-      const popup = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!))
-      this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, popup, near)))
-      const note = found.length ? noteIncomplete(make('p'), isWhole) : this.nothing(nls.noFeatureFoundText)
+    const showFeatures = ({ found, isComplete }: Awaited<ReturnType<typeof findNear>>) => {
+      const popup = createRecordTemplate(source.layer, new PopupTemplate(source.info.popupInfo!))
+      this.attached('features').replaceChildren(
+        ...found.map((nearbyFeature) => this.createFeatureRow(source, popup, nearbyFeature)),
+      )
+      const note = found.length
+        ? showIncompleteNote(make('p'), isComplete)
+        : this.createNotice(nls.noFeatureFoundText)
       this.attached('featuresStatus').replaceChildren(note)
     }
-    void this.load(ask, show, this.attached('featuresStatus'))
+    void this.load(findFeatures, showFeatures, this.attached('featuresStatus'))
   }
 
-  private featureRow(source: Layer, popup: InfoTemplate, near: NearFeature): HTMLElement {
-    const { feature, distanceToLocation } = near
+  private createFeatureRow(
+    source: LayerSource,
+    popup: InfoTemplate,
+    nearbyFeature: NearbyFeature,
+  ): HTMLElement {
+    const { feature, distanceToLocation } = nearbyFeature
     const { info, layer } = source
-    const ownName = fieldText(feature.attributes, layer.displayField, layer)
-    const name = stripHTML(popup.getTitle(feature)) || ownName || (info.title ?? '')
-    const { item, button, count } = rowOf(name, () => this.openFeature(source, feature, name, button))
+    const displayName = fieldText(feature.attributes, layer.displayField, layer)
+    const name = stripHTML(popup.getTitle(feature)) || displayName || (info.title ?? '')
+    const { item, button, count } = createRow(name, () => this.openFeature(source, feature, name, button))
     item.classList.add('corvaneCTFeatureListItem')
     count.textContent = distanceText(distanceToLocation, this.options.unit)
     return item
@@ -207,7 +215,12 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
 
   // The details of a feature
 
-  private openFeature({ info, layer }: Layer, feature: Graphic, name: string, button: HTMLElement): void {
+  private openFeature(
+    { info, layer }: LayerSource,
+    feature: Graphic,
+    name: string,
+    button: HTMLElement,
+  ): void {
     this.clearFeature()
     this.opener.feature = button
     this.selected = { feature, name }
@@ -215,22 +228,22 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.panels.slide(this.attached('infoPanel'), 'forward')
     // The pop-up with the place's address could cover the feature.
     this.options.finder.hideAddress()
-    this.marks.add(highlightOf(feature, layer))
-    if (!intersects(this.options.map.seenExtent, feature.geometry!)) this.showArea()
-    this.pane.show(feature, layer, info)
-    this.enter(this.attached('infoTitle'))
+    this.markerLayer.add(createHighlight(feature, layer))
+    if (!intersects(this.options.map.visibleExtent, feature.geometry!)) this.showArea()
+    this.featurePane.show(feature, layer, info)
+    this.focusTitle(this.attached('infoTitle'))
   }
 
-  private leaveFeature(): void {
+  private returnToFeatures(): void {
     this.panels.slide(this.attached('featureListPanel'), 'back')
     // The map has zoomed to the route, so show the search area again.
-    if (this.options.way?._routeCalculated) this.showArea()
+    if (this.options.routePane?._routeCalculated) this.showArea()
     this.clearFeature()
     this.opener.feature?.focus()
   }
 
   /** Scrolls to the start of a panel, no matter how far the last one was scrolled. */
-  private enter(title: HTMLElement): void {
+  private focusTitle(title: HTMLElement): void {
     const header = title.parentElement!
     const panel = header.parentElement!
     if (panel.getBoundingClientRect().top < header.getBoundingClientRect().top) panel.scrollIntoView()
@@ -238,37 +251,38 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
   }
 
   private showArea(): void {
-    if (this.around) showAround(this.options.map, new Graphic(this.around.area))
+    if (this.surroundings) zoomToFeature(this.options.map, new Graphic(this.surroundings.area))
   }
 
   private clearFeature(): void {
     this.selected = null
-    this.marks.clear()
-    this.options.way?.clear()
+    this.markerLayer.clear()
+    this.options.routePane?.clear()
     this.tabs?.selectTab(this.options.nls.informationTabTitle)
   }
 
-  private showWay(way: WayPane): void {
-    const { selected, around } = this
-    const place = around?.place
+  private showRoute(routePane: RoutePane): void {
+    const { selected, surroundings } = this
+    const place = surroundings?.place
     if (!selected || !(place?.geometry instanceof Point)) return
     const { geometry, attributes } = selected.feature
     // Routes to a line or an area lead to its nearest point.
-    const end = geometry instanceof Point ? geometry : nearestCoordinate(geometry!, place.geometry).coordinate
-    way.show(place, new Graphic(end, null, attributes), selected.name)
+    const destination =
+      geometry instanceof Point ? geometry : nearestCoordinate(geometry!, place.geometry).coordinate
+    routePane.show(place, new Graphic(destination, null, attributes), selected.name)
   }
 
-  private failureOf(sources: Layer[]): Error {
+  private createError(sources: LayerSource[]): Error {
     const titles = sources.map(({ info }) => `• ${info.title ?? info.url}`)
     return new Error([this.options.nls.unableToFetchResults, ...titles].join('\n'))
   }
 
-  private nothing(textContent: string): HTMLElement {
+  private createNotice(textContent: string): HTMLElement {
     return make('p', 'corvaneCTNoFeatureFound', { textContent })
   }
 }
 
-function rowOf(name: string, onclick: () => void) {
+function createRow(name: string, onclick: () => void) {
   const item = make('li')
   const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
   const count = make('span', 'corvaneCTItemCount')
@@ -281,7 +295,7 @@ function rowOf(name: string, onclick: () => void) {
 }
 
 function distanceText(distance: number, { value }: NearMeUnit): string {
-  const how = { style: 'unit', unit: unitNames[value], roundingPriority: 'lessPrecision' } as const
+  const unitOptions = { style: 'unit', unit: unitNames[value], roundingPriority: 'lessPrecision' } as const
   const digits = { maximumSignificantDigits: 2, maximumFractionDigits: 2 }
-  return numberFormat({ ...how, ...digits }).format(distance)
+  return numberFormat({ ...unitOptions, ...digits }).format(distance)
 }

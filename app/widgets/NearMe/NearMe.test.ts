@@ -8,12 +8,12 @@ import takeClicks from 'corvane/map/takeClicks'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
+import createHighlight from './createHighlight'
 import example from './example.fixture'
-import highlightOf from './highlightOf'
 import type NearMeConfig from './NearMeConfig'
 import type Widget from './Widget'
 
@@ -29,9 +29,9 @@ const cities = {
 }
 
 async function open(changes: Partial<NearMeConfig> = {}, map?: CorvaneMap): Promise<Widget> {
-  const own = map ?? (await openWebMap('neighbourhood'))
+  const targetMap = map ?? (await openWebMap('neighbourhood'))
   const widget = await openWidget<Widget>('NearMe', {
-    map: own,
+    map: targetMap,
     config: { ...structuredClone(example), ...changes },
   })
   await vi.waitUntil(() => widget.finder?.searchBox)
@@ -44,14 +44,14 @@ function click(map: CorvaneMap, [x, y]: number[]): void {
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
-const shown = () =>
+const listedFeatures = () =>
   [...document.querySelectorAll('.corvaneCTFeatureListItem')].map((item) => {
     const [name, distance] = item.querySelectorAll('span')
     return [name!.textContent, Number.parseFloat(distance!.textContent!)] as const
   })
 
 /** Checks the text of a message box, and closes it. */
-async function told(text: string): Promise<void> {
+async function expectMessage(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
@@ -61,14 +61,14 @@ test('a tap lists nearby features from the nearest to the farthest, with images 
   const { map } = await open()
   click(map, places.haymarket)
   await userEvent.click(button(/^Doctors \d+/))
-  await expect.poll(() => shown().length).toBeGreaterThan(5)
-  const distances = shown().map(([, distance]) => distance)
+  await expect.poll(() => listedFeatures().length).toBeGreaterThan(5)
+  const distances = listedFeatures().map(([, distance]) => distance)
   expect(distances).toEqual(distances.toSorted((a, b) => a - b))
   expect(distances.at(-1)).toBeLessThanOrEqual(800)
-  const [nearest] = shown()[0]!
+  const [nearest] = listedFeatures()[0]!
   await userEvent.click(button(nearest!))
-  const picture = page.getByRole('img', { name: /^Dr\. .*\.jpg/ })
-  await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
+  const image = page.getByRole('img', { name: /^Dr\. .*\.jpg/ })
+  await expect.poll(() => (image.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
   const scale = map.getScale()
   await userEvent.click(page.getByRole('tab', { name: 'Direction' }))
   await expect.element(page.getByText(`Finish at ${nearest}`)).toBeVisible()
@@ -92,34 +92,34 @@ test('no pop-up covers what is near an address that the user searched for', asyn
 test('if a layer fails, it is named next to the results of the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const url = schools!.url.replace(services, `${services}/switch/error:500,0`)
-  const broken = {
+  const failingLayer = {
     ...schools!,
     url,
     baseURL: '',
     title: 'Old <b>schools</b>',
     popupInfo: { title: '{NAME}' },
   }
-  const { map } = await open({ searchLayers: [broken, parks!] })
+  const { map } = await open({ searchLayers: [failingLayer, parks!] })
   click(map, places.downtown)
   await expect.element(page.getByRole('alert')).toHaveTextContent(/layer\(s\):\s+• Old <b>schools<\/b>/)
   await expect.element(button(/^Parks \d+/)).toBeVisible()
   vi.restoreAllMocks()
 })
 
-test('only the latest place counts, even if responses for an earlier one arrive later', async () => {
+test('only the latest location counts, even if responses for an earlier one arrive later', async () => {
   const url = stops!.url.replace(services, `${services}/switch/late:1003,0`)
-  const slow = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
-  const { map, itemList } = await open({ searchLayers: [slow] })
+  const slowLayer = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
+  const { map, itemList } = await open({ searchLayers: [slowLayer] })
   const display = vi.spyOn(itemList!, 'displayLayerList')
-  const allAnswered = followRequests()
+  const waitForResponses = trackRequests()
   click(map, places.haymarket)
   await vi.waitUntil(() => display.mock.calls.length)
   await new Promise((resolve) => setTimeout(resolve, 200))
   click(map, places.downtown)
-  await expect.poll(() => shown().length).toBeGreaterThan(0)
-  const now = shown()
-  await allAnswered()
-  expect(shown()).toEqual(now)
+  await expect.poll(() => listedFeatures().length).toBeGreaterThan(0)
+  const expected = listedFeatures()
+  await waitForResponses()
+  expect(listedFeatures()).toEqual(expected)
   // With only one layer, there is no list of layers to go back to.
   await expect.element(button('Back')).not.toBeInTheDocument()
 })
@@ -133,10 +133,10 @@ test('distances are measured on the ground, even far from the equator', async ()
     bufferDistanceUnit: unit,
   })
   click(map, places.oslo)
-  await expect.poll(() => shown().length).toBeGreaterThan(10)
+  await expect.poll(() => listedFeatures().length).toBeGreaterThan(10)
   // In the map's projection, a buffer of 50 km would only reach 25 km there.
-  expect(shown()[0]).toEqual(['Oslo', expect.closeTo(0, 0)])
-  expect(shown().at(-1)![1]).toBeGreaterThan(40)
+  expect(listedFeatures()[0]).toEqual(['Oslo', expect.closeTo(0, 0)])
+  expect(listedFeatures().at(-1)![1]).toBeGreaterThan(40)
 })
 
 test.each([
@@ -156,7 +156,7 @@ test.each([
     ],
   })
   const layer = { renderer: renderer && fromJson(renderer) } as FeatureLayer
-  const { geometry, symbol } = highlightOf(new Graphic(line), layer)
+  const { geometry, symbol } = createHighlight(new Graphic(line), layer)
   expect((geometry as Polyline).paths).toEqual([line.paths[0]])
   expect(symbol).toMatchObject({ width })
 })
@@ -177,11 +177,11 @@ test('a new search starts when the slider stops moving, but not at 0', async () 
   await expect.element(page.getByText('Show results within 2,500 m')).toBeVisible()
   await expect.poll(count).toBeGreaterThan(before)
   await userEvent.fill(slider, '0')
-  await told('Please specify a distance greater than 0')
+  await expectMessage('Please specify a distance greater than 0')
   await expect.element(button(/^Bus stops/)).not.toBeInTheDocument()
 })
 
-test('the pop-up with a place’s address closes when another tool takes the map’s clicks', async () => {
+test('the pop-up with a location’s address closes when another tool takes the map’s clicks', async () => {
   const { map } = await open()
   click(map, places.downtown)
   await vi.waitUntil(() => map.infoWindow.isShowing)
@@ -214,7 +214,7 @@ test.each<[string, Partial<NearMeConfig>, Partial<LiveAppConfig>]>([
 ])('shows "%s", and doesn’t take the map’s clicks', async (text, changes, appConfig) => {
   const map = await openWebMap('neighbourhood')
   await openWidget<Widget>('NearMe', { map, appConfig, config: { ...example, ...changes } })
-  await told(text)
+  await expectMessage(text)
   await expect.element(page.getByText(text)).toBeVisible()
   expect(map.showInfoWindowOnClick).toBe(true)
 })
@@ -231,5 +231,5 @@ test('doesn’t take the map’s clicks if it is closed before the portal respon
 test('shows a message if the layers have no pop-ups in the web map', async () => {
   const { map } = await open({ searchLayers: [{ url: cities.url }] })
   click(map, places.downtown)
-  await told('Popups are not configured')
+  await expectMessage('Popups are not configured')
 })

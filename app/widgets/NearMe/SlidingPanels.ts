@@ -2,7 +2,7 @@ const duration = 200
 
 /** Shows one panel at a time. The next one slides in and pushes the previous one out. */
 export default class SlidingPanels {
-  #moving: Animation[] = []
+  #animations: Animation[] = []
 
   constructor(
     private panels: HTMLElement[],
@@ -13,7 +13,7 @@ export default class SlidingPanels {
 
   /** Shows a panel without an animation. */
   show(panel: HTMLElement): void {
-    for (const animation of this.#moving.splice(0)) animation.cancel()
+    for (const animation of this.#animations.splice(0)) animation.cancel()
     this.current = panel
     for (const other of this.panels) {
       other.hidden = other !== panel
@@ -21,16 +21,16 @@ export default class SlidingPanels {
     }
   }
 
-  slide(panel: HTMLElement, way: 'forward' | 'back'): void {
-    const last = this.current
+  slide(panel: HTMLElement, direction: 'forward' | 'back'): void {
+    const previous = this.current
     this.show(panel)
-    if (last === panel || matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const isToLeft = (way === 'forward') === (getComputedStyle(panel).direction === 'ltr')
-    const [from, to] = isToLeft ? ['100%', '-100%'] : ['-100%', '100%']
-    last.hidden = false
-    last.inert = true
-    const leaving = last.animate({ translate: ['0', to!] }, duration)
-    this.#moving = [leaving, panel.animate({ translate: [from!, '0'] }, duration)]
-    leaving.onfinish = () => this.show(panel)
+    if (previous === panel || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    const movesLeft = (direction === 'forward') === (getComputedStyle(panel).direction === 'ltr')
+    const [from, to] = movesLeft ? ['100%', '-100%'] : ['-100%', '100%']
+    previous.hidden = false
+    previous.inert = true
+    const exitAnimation = previous.animate({ translate: ['0', to!] }, duration)
+    this.#animations = [exitAnimation, panel.animate({ translate: [from!, '0'] }, duration)]
+    exitAnimation.onfinish = () => this.show(panel)
   }
 }

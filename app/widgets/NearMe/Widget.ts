@@ -12,11 +12,11 @@ import units from 'corvane/units'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import allowsRouting from 'kesto/places/allowsRouting'
-import { asOnMap } from 'kesto/places/layerDetails'
+import { updateFromWebMap } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
+import RoutePane from 'kesto/places/RoutePane'
 import Source from 'kesto/places/Source'
-import showAround from 'kesto/places/showAround'
-import WayPane from 'kesto/places/WayPane'
+import zoomToFeature from 'kesto/places/zoomToFeature'
 import portalUtils from 'kesto/portalUtils'
 import { numberFormat } from 'toolkit/formats'
 import withTimeout from 'toolkit/withTimeout'
@@ -27,10 +27,9 @@ import type { NearMeUnit, SymbolKey } from './NearMeConfig'
 import type texts from './nls/strings.json'
 
 /** Milliseconds to wait for the portal's list of services, and for the slider to rest before a new search starts. */
-const patience = 5000
-const rest = 700
-/** The symbol for the search area. */
-const ground = new SimpleFillSymbol(
+const timeout = 5000
+const sliderDelay = 700
+const areaSymbol = new SimpleFillSymbol(
   'solid',
   new SimpleLineSymbol('dash', [214, 51, 108], 1.5),
   [214, 51, 108, 0.06],
@@ -47,11 +46,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   finder: PlaceFinder | null = null
   itemList: ItemList | null = null
 
-  private marks = new GraphicsLayer()
+  private markerLayer = new GraphicsLayer()
   private geometryService: GeometryService | null = null
   private isOpen = false
   /** Whether a search is pending. If the widget closes in the meantime, it searches again when it reopens. */
-  private isWaiting = false
+  private isSearchPending = false
   private unit!: NearMeUnit
   private slider = this.attached<HTMLInputElement>('horizantalSliderContainer')
 
@@ -60,51 +59,51 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { config, nls, appConfig } = this
     this.createSlider()
     // After another tool was used on the map, any click in the widget takes the map's clicks back.
-    this.listen(this.domNode, 'click', () => this.finder?.take())
-    if (!appConfig.portalUrl?.trim()) this.refuse(nls.geometryServicesNotFound)
-    else if (!config.searchLayers?.length) this.refuse(nls.invalidSearchLayerMsg)
+    this.listen(this.domNode, 'click', () => this.finder?.activate())
+    if (!appConfig.portalUrl?.trim()) this.showConfigError(nls.geometryServicesNotFound)
+    else if (!config.searchLayers?.length) this.showConfigError(nls.invalidSearchLayerMsg)
     else
       void this.load(
         () => this.findGeometryService(),
-        (url) => this.begin(url),
+        (url) => this.createControls(url),
         this.attached('widgetMainNode'),
       )
   }
 
   override onOpen(): void {
     this.isOpen = true
-    this.finder?.take(this.wantedAt)
-    if (this.isWaiting) this.search()
+    this.finder?.activate(this.requestedAt)
+    if (this.isSearchPending) this.search()
   }
 
   /** Results stay on the map, because users may close the widget to see them. */
   override onClose(): void {
     this.isOpen = false
-    this.finder?.release()
+    this.finder?.deactivate()
     this.stopLoading(this.attached('layerListOuterDiv'))
   }
 
-  private refuse(error: string): void {
-    const note = this.attached('widgetErrorNode')
-    note.textContent = error
-    note.hidden = false
+  private showConfigError(error: string): void {
+    const errorNode = this.attached('widgetErrorNode')
+    errorNode.textContent = error
+    errorNode.hidden = false
     this.attached('widgetMainNode').hidden = true
-    this.tell(error)
+    this.showMessage(error)
   }
 
   private async findGeometryService(): Promise<string> {
-    const answer = withTimeout(patience, portalUtils.getPortalSelfInfo(this.appConfig.portalUrl!.trim()))
-    const self = await answer.catch((error) => console.error(error))
-    const url = self?.helperServices?.['geometry']?.url
+    const response = withTimeout(timeout, portalUtils.getPortalSelfInfo(this.appConfig.portalUrl!.trim()))
+    const portalInfo = await response.catch((error) => console.error(error))
+    const url = portalInfo?.helperServices?.['geometry']?.url
     if (!url) throw new Error(this.nls.geometryServicesNotFound)
     return url
   }
 
-  private begin(geometryServiceUrl: string): void {
+  private createControls(geometryServiceUrl: string): void {
     const { map, config, appConfig, nls } = this
     this.geometryService = new GeometryService(geometryServiceUrl)
-    map.addLayer(this.marks)
-    this.own({ remove: () => map.removeLayer(this.marks) })
+    map.addLayer(this.markerLayer)
+    this.own({ remove: () => map.removeLayer(this.markerLayer) })
     const finder = new PlaceFinder(
       {
         map,
@@ -120,30 +119,30 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.itemList = this.own(this.createItemList(finder)).placeAt(this.attached('layerListOuterDiv'))
     finder.on('place', (place) => this.showPlace(place))
     finder.on('clear', () => this.clearResults())
-    if (this.isOpen) finder.take(this.wantedAt)
+    if (this.isOpen) finder.activate(this.requestedAt)
   }
 
   private createItemList(finder: PlaceFinder): ItemList {
     const { map, config, nls, folderUrl, unit } = this
     const { routeService, travelModeService, directionLengthUnit, fontColor } = config
-    const way = allowsRouting(map)
-      ? new WayPane({
+    const routePane = allowsRouting(map)
+      ? new RoutePane({
           map,
           finder,
           routeService,
           travelModeService,
-          failure: nls.failedToGenerateRouteMsg,
+          failureMessage: nls.failedToGenerateRouteMsg,
           portalUrl: this.appConfig.portalUrl,
           lengthUnit: directionLengthUnit && units[directionLengthUnit.routeUnit],
           routeSymbol: this.symbol('routeSymbol'),
         })
       : null
-    if (way) this.own(way)
+    if (routePane) this.own(routePane)
     // If the web map shows a layer without a pop-up, it has none here, either.
-    const sources = asOnMap(map, config.searchLayers!, { popupInfo: undefined })
+    const sources = updateFromWebMap(map, config.searchLayers!, { popupInfo: undefined })
       .filter((info) => info.popupInfo)
       .map((info) => new Source(info))
-    return new ItemList({ map, nls, folderUrl, sources, unit, fontColor, finder, way })
+    return new ItemList({ map, nls, folderUrl, sources, unit, fontColor, finder, routePane })
   }
 
   // Distance
@@ -162,15 +161,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.showDistance()
     this.listen(slider, 'input', () => {
       this.showDistance()
-      if (this.finder?.place) this.search(rest)
+      if (this.finder?.place) this.search(sliderDelay)
     })
   }
 
   private showDistance(): void {
     const { slider, unit, nls } = this
     // The short form of a unit fits every number and sentence.
-    const how = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
-    const parts = numberFormat(how).formatToParts(slider.valueAsNumber)
+    const unitOptions = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
+    const parts = numberFormat(unitOptions).formatToParts(slider.valueAsNumber)
     const name = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
     const distance = numberFormat({}).format(slider.valueAsNumber)
     slider.ariaValueText = `${distance} ${name}`
@@ -183,18 +182,18 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Results
 
   private showPlace(place: Graphic): void {
-    if (!(place.geometry instanceof Point)) showAround(this.map, place)
-    else if (!this.itemList!.hasValidLayers()) this.tell(this.nls.allPopupsDisabledMsg)
+    if (!(place.geometry instanceof Point)) zoomToFeature(this.map, place)
+    else if (!this.itemList!.hasValidLayers()) this.showMessage(this.nls.allPopupsDisabledMsg)
     else {
-      this.mark(place)
+      this.showMarkers(place)
       this.search()
     }
   }
 
   private clearResults(): void {
-    this.isWaiting = false
+    this.isSearchPending = false
     this.stopLoading(this.attached('layerListOuterDiv'))
-    this.marks.clear()
+    this.markerLayer.clear()
     this.itemList?.clearResultPanel()
   }
 
@@ -202,29 +201,29 @@ export default class Widget extends BaseWidget<typeof texts> {
   private search(delay = 0): void {
     const place = this.finder!.place!
     if (!(place.geometry instanceof Point) || !this.itemList!.hasValidLayers()) return
-    this.isWaiting = true
-    const ask = async (signal: AbortSignal) => {
+    this.isSearchPending = true
+    const createArea = async (signal: AbortSignal) => {
       await new Promise((resolve) => setTimeout(resolve, delay))
       signal.throwIfAborted()
-      return this.slider.valueAsNumber > 0 ? this.areaAround(place.geometry as Point) : null
+      return this.slider.valueAsNumber > 0 ? this.createBuffer(place.geometry as Point) : null
     }
-    const show = (area: Polygon | null) => {
-      this.isWaiting = false
+    const showResults = (area: Polygon | null) => {
+      this.isSearchPending = false
       if (area) {
-        this.mark(place, area)
-        showAround(this.map, new Graphic(area))
+        this.showMarkers(place, area)
+        zoomToFeature(this.map, new Graphic(area))
         this.itemList!.displayLayerList(place, area)
       } else {
-        this.mark(place)
+        this.showMarkers(place)
         this.itemList!.clearResultPanel()
-        this.tell(this.nls.bufferSliderValueString)
+        this.showMessage(this.nls.bufferSliderValueString)
       }
     }
-    void this.load(ask, show, this.attached('layerListOuterDiv'))
+    void this.load(createArea, showResults, this.attached('layerListOuterDiv'))
   }
 
   /** Returns the area within the distance on the ground. A planar buffer would be too small far from the equator. */
-  private async areaAround(place: Point): Promise<Polygon> {
+  private async createBuffer(place: Point): Promise<Polygon> {
     const { spatialReference } = this.map
     const parameters = Object.assign(new BufferParameters(), {
       geometries: [place],
@@ -239,17 +238,17 @@ export default class Widget extends BaseWidget<typeof texts> {
     return areas[0]
   }
 
-  private mark({ geometry }: Graphic, area?: Polygon): void {
-    this.marks.clear()
-    if (area) this.marks.add(new Graphic(area, ground))
-    this.marks.add(new Graphic(geometry, this.symbol('graphicLocationSymbol')))
+  private showMarkers({ geometry }: Graphic, area?: Polygon): void {
+    this.markerLayer.clear()
+    if (area) this.markerLayer.add(new Graphic(area, areaSymbol))
+    this.markerLayer.add(new Graphic(geometry, this.symbol('graphicLocationSymbol')))
   }
 
   private symbol(key: SymbolKey) {
     return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 
-  private tell(message: string): void {
+  private showMessage(message: string): void {
     new Message({ text: message })
   }
 }

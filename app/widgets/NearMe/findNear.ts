@@ -5,7 +5,7 @@ import { load } from 'corvane/geometry/projection'
 import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import { readShown } from 'corvane/layers/features/shownFeatures'
+import { readShownFeatures } from 'corvane/layers/features/shownFeatures'
 import whenLoaded from 'corvane/layers/whenLoaded'
 
 /** A place, and the area around it. */
@@ -14,7 +14,7 @@ export interface Surroundings {
   area: Polygon
 }
 
-export interface NearFeature {
+export interface NearbyFeature {
   feature: Graphic
   distanceToLocation: number
 }
@@ -25,7 +25,7 @@ export default async function findNear(
   { place, area }: Surroundings,
   unit: Unit,
   signal: AbortSignal,
-): Promise<{ found: NearFeature[]; isWhole: boolean }> {
+): Promise<{ found: NearbyFeature[]; isComplete: boolean }> {
   await whenLoaded(layer)
   signal.throwIfAborted()
   const { spatialReference } = area
@@ -38,11 +38,11 @@ export default async function findNear(
     returnGeometry: true,
     outSpatialReference: spatialReference,
   }
-  const found: NearFeature[] = []
-  const pages = readShown(layer, query, { signal })
+  const found: NearbyFeature[] = []
+  const pages = readShownFeatures(layer, query, { signal })
   for await (const features of pages)
     for (const feature of features)
       found.push({ feature, distanceToLocation: distance(center, feature.geometry as Geometry, unit) })
   found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)
-  return { found, isWhole: pages.isWhole }
+  return { found, isComplete: pages.isComplete }
 }

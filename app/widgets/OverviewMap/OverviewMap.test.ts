@@ -1,7 +1,7 @@
 import OpenStreetMapLayer from 'corvane/layers/OpenStreetMapLayer'
 import CorvaneMap from 'corvane/map'
 import type { Position } from 'kesto/AppConfig'
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import freshPage, { setDirection } from 'kesto/testPage'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -18,18 +18,18 @@ afterEach(() => {
   setDirection('ltr')
 })
 
-const ground = (type?: string) =>
+const createBasemap = (type?: string) =>
   Object.assign(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }), {
     _basemapGalleryLayerType: type,
   })
 
 async function open(overviewMap: Config['overviewMap'], position: Position): Promise<void> {
-  const box = document.createElement('div')
-  box.id = kestoConfig.mapId
-  box.style.cssText = 'position: relative; width: 800px; height: 500px'
-  freshPage().append(box)
-  map = new CorvaneMap(box, { center: [0, 0], zoom: 8 })
-  map.addLayer(ground())
+  const container = document.createElement('div')
+  container.id = kestoConfig.mapId
+  container.style.cssText = 'position: relative; width: 800px; height: 500px'
+  freshPage().append(container)
+  map = new CorvaneMap(container, { center: [0, 0], zoom: 8 })
+  map.addLayer(createBasemap())
   await vi.waitUntil(() => map.loaded)
   widget = new Widget({ map, config: { overviewMap } })
   widget.setPosition(position)
@@ -50,13 +50,15 @@ it.each<[Position, string, string?]>([
   [{ top: 0, right: 0 }, 'top-right'],
   [{ bottom: 10, left: 0 }, 'bottom-left', ''],
   [{ top: 0, right: 0 }, 'bottom-left', 'bottom-left'],
-])('for the position %o, it appears in the corner: %s', async (position, wished, attachTo) => {
+])('for the position %o, it appears in the corner: %s', async (position, expected, attachTo) => {
   await open({ attachTo }, position)
-  expect([corner(), isShown()]).toEqual([wished, false])
+  expect([corner(), isShown()]).toEqual([expected, false])
   widget.destroy()
   setDirection('rtl')
   await open({ attachTo, visible: true }, position)
-  const mirrored = wished.endsWith('left') ? wished.replace('left', 'right') : wished.replace('right', 'left')
+  const mirrored = expected.endsWith('left')
+    ? expected.replace('left', 'right')
+    : expected.replace('right', 'left')
   expect(corner()).toBe(attachTo || mirrored)
   await expect.poll(isShown).toBe(true)
 })
@@ -67,11 +69,11 @@ it('stays expanded or collapsed after a new basemap or closing, and is removed c
   expect(first).toMatchObject({ width: 200, height: 200, maximizeButton: false })
   await expect.poll(isShown).toBe(true)
 
-  map.addLayer(ground())
+  map.addLayer(createBasemap())
   topic.publish('publishData', 'Other', 'other', {}, false)
   expect(widget.overviewControl).toBe(first)
   map.removeLayer(map.getLayer(map.layerIds[0]!)!)
-  map.addLayer(ground('basemap'), 0)
+  map.addLayer(createBasemap('basemap'), 0)
   const second = widget.overviewControl!
   expect([first.destroyed, second === first, second.visible]).toEqual([true, false, true])
   topic.publish('publishData', 'BasemapGallery', 'gallery', {}, false)
@@ -79,7 +81,7 @@ it('stays expanded or collapsed after a new basemap or closing, and is removed c
 
   widget.overviewControl!.hide()
   widget.onClose()
-  map.addLayer(ground('reference'))
+  map.addLayer(createBasemap('reference'))
   expect([widget.overviewControl, widget.domNode.childElementCount]).toEqual([null, 0])
   widget.onOpen()
   const last = widget.overviewControl!
@@ -92,32 +94,32 @@ it('stays expanded or collapsed after a new basemap or closing, and is removed c
 })
 
 it('the settings page starts with the corner that the widget is in', () => {
-  const page = (config: Config, position?: Position) => {
-    const made = new Setting({
+  const openPage = (config: Config, position?: Position) => {
+    const setting = new Setting({
       id: 'trial',
       templateString,
       nls: settingNls,
       config,
       ...(position && { position }),
     })
-    freshPage().append(made.domNode)
-    made.startup()
-    return made
+    freshPage().append(setting.domNode)
+    setting.startup()
+    return setting
   }
-  const first = page({ other: 1 } as Config, { bottom: 0, right: 0 })
+  const first = openPage({ other: 1 } as Config, { bottom: 0, right: 0 })
   expect(first.getConfig()).toEqual({
     other: 1,
     overviewMap: { visible: false, attachTo: 'bottom-right', maximizeButton: true },
   })
   first.domNode.querySelector<HTMLElement>('.overview-item span')!.click()
   first.expandBox.check()
-  expect(saved(first).overviewMap).toMatchObject({ visible: true, attachTo: 'top-left' })
+  expect(getSavedConfig(first).overviewMap).toMatchObject({ visible: true, attachTo: 'top-left' })
   expect(first.domNode.querySelectorAll('.kesto-radio-checked')).toHaveLength(1)
 
   setDirection('rtl')
-  expect(saved(page({})).overviewMap!.attachTo).toBe('top-left')
-  const kept = page({ overviewMap: { maximizeButton: false, color: '#c00' } }, { top: 0 })
-  expect(saved(kept).overviewMap).toEqual({
+  expect(getSavedConfig(openPage({})).overviewMap!.attachTo).toBe('top-left')
+  const configuredPage = openPage({ overviewMap: { maximizeButton: false, color: '#c00' } }, { top: 0 })
+  expect(getSavedConfig(configuredPage).overviewMap).toEqual({
     maximizeButton: false,
     color: '#c00',
     visible: false,

@@ -1,7 +1,7 @@
 import OverviewMap, { type OverviewMapOptions } from 'corvane/controls/OverviewMap'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import room from 'kesto/room'
+import overlays from 'kesto/overlays'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import cornerOf from './corner'
@@ -28,7 +28,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.createOverviewMap()
     this.own(
       this.map.on('layer-add', ({ layer }) => {
-        if (layer._basemapGalleryLayerType) this.renew()
+        if (layer._basemapGalleryLayerType) this.recreate()
       }),
     )
   }
@@ -42,7 +42,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onPositionChange(position: Position): void {
     this.position = position
-    if (!this.config.overviewMap?.attachTo) this.renew()
+    if (!this.config.overviewMap?.attachTo) this.recreate()
   }
 
   override onOpen(): void {
@@ -54,7 +54,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onReceiveData(name: string): void {
-    if (name === 'BasemapGallery') this.renew()
+    if (name === 'BasemapGallery') this.recreate()
   }
 
   override destroy(): void {
@@ -63,7 +63,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Recreates the overview, unless the widget is closed. */
-  private renew(): void {
+  private recreate(): void {
     if (!this.overviewControl) return
     this._destroyOverviewMap()
     this.createOverviewMap(this._showExpanded)
@@ -89,7 +89,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     // If no corner is configured, use the one that the overview uses by default.
     this._updateDomPosition(control.attachTo)
     control.placeAt(domNode)
-    control.own(room.takeCorner(control.domNode))
+    control.own(overlays.registerCorner(control.domNode))
     control.startup()
     if (visible) control.show()
   }
@@ -113,14 +113,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Corners refer to the screen, so right-to-left pages don't mirror them. */
   _updateDomPosition(corner = ''): void {
     const [edge, side] = corner.split('-')
-    const at = (name: string) => (name === edge || name === side ? '0px' : 'auto')
+    const getInset = (name: string) => (name === edge || name === side ? '0px' : 'auto')
     Object.assign(this.domNode.style, {
       position: 'absolute',
       zIndex: String(this.position.zIndex ?? ''),
-      top: at('top'),
-      bottom: at('bottom'),
-      left: at('left'),
-      right: at('right'),
+      top: getInset('top'),
+      bottom: getInset('bottom'),
+      left: getInset('left'),
+      right: getInset('right'),
       width: 'auto',
     })
   }

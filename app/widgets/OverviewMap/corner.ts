@@ -1,6 +1,6 @@
 import type { Position } from 'kesto/AppConfig'
 
-const sides = [
+const corners = [
   ['top', 'left'],
   ['top', 'right'],
   ['bottom', 'left'],
@@ -9,7 +9,7 @@ const sides = [
 
 /** Returns the corner on the screen for a position. Right-to-left pages mirror positions. */
 export default function cornerOf(position: Position | undefined): string | undefined {
-  const found = sides.find(([edge, side]) => position && edge in position && side in position)
+  const found = corners.find(([edge, side]) => position && edge in position && side in position)
   if (!found) return undefined
   const [edge, side] = found
   const isLeft = (side === 'left') !== isRTL

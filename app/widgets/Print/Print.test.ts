@@ -13,20 +13,21 @@ async function open(webMap: string, config: PrintConfig = {}) {
   await vi.waitUntil(() => widget.print)
   const print = widget.print!
   await expect.element(page.getByRole('button', { name: nls.print, exact: true })).toBeEnabled()
-  const sent = vi.spyOn(print.printTask.printGp, 'execute')
+  const executeSpy = vi.spyOn(print.printTask.printGp, 'execute')
   /** Clicks "Print", and returns what is sent to the service. */
   const press = async (): Promise<Record<string, unknown> & PrintDefinition> => {
-    sent.mockClear()
+    executeSpy.mockClear()
     await userEvent.click(page.getByRole('button', { name: nls.print, exact: true }))
-    const content = sent.mock.calls[0]?.[0] as Record<string, string> | undefined
+    const content = executeSpy.mock.calls[0]?.[0] as Record<string, string> | undefined
     const definition = content && (JSON.parse(content['Web_Map_as_JSON']!) as PrintDefinition)
     return { ...content, ...definition! }
   }
   return { widget, print, map, press }
 }
 
-const choose = (name: string, value: string) => userEvent.selectOptions(page.getByLabelText(name), value)
-const advanced = () => userEvent.click(page.getByRole('button', { name: nls.settings }))
+const selectOption = (name: string, value: string) =>
+  userEvent.selectOptions(page.getByLabelText(name), value)
+const openSettings = () => userEvent.click(page.getByRole('button', { name: nls.settings }))
 
 test('prints only the texts that the current layout has room for', async () => {
   const { press, map } = await open('demonstration', {
@@ -40,8 +41,8 @@ test('prints only the texts that the current layout has room for', async () => {
   ])
   // Browsers change the texts when they translate the page.
   for (const option of document.querySelectorAll('option')) option.textContent += '.'
-  await choose(nls.layout, 'A3 Landscape')
-  await advanced()
+  await selectOption(nls.layout, 'A3 Landscape')
+  await openSettings()
   await userEvent.fill(page.getByLabelText('Sheet'), ' 7 ')
   await userEvent.fill(page.getByRole('textbox', { name: nls.forceScale }), '2500')
   const sheet = await press()
@@ -60,7 +61,7 @@ test('prints only the texts that the current layout has room for', async () => {
   expect(sheet.mapOptions.scale! / 2500).toBeCloseTo(1.32, 2)
 
   await userEvent.fill(page.getByLabelText(nls.title), '')
-  await choose(nls.layout, 'MAP_ONLY')
+  await selectOption(nls.layout, 'MAP_ONLY')
   expect((await press()).layoutOptions).toMatchObject({
     titleText: '',
     authorText: '',
@@ -90,7 +91,7 @@ test('focuses a missing or invalid field instead of printing', async () => {
     [print.settings.width, '670'],
     [print.settings.forcedScale, '500'],
   ] as const) {
-    if (!box.domNode.checkVisibility()) await advanced()
+    if (!box.domNode.checkVisibility()) await openSettings()
     await userEvent.fill(box.inputNode, '-1')
     await userEvent.keyboard('{Escape}')
     expect(await press()).toEqual({})
@@ -111,7 +112,7 @@ test('the legend lists only what the web map lists in its legend', async () => {
   expect(subLayerIds!.length).toBeGreaterThan(0)
 })
 
-test('doesn’t request choices from the portal’s own print tool, and sends it the default settings for an image', async () => {
+test('requests no layouts or formats from the portal’s print tool, and sends it defaults for an image', async () => {
   const serviceURL = `${inject('services')}/portal/sharing/tools/newPrint`
   const { press } = await open('demonstration', { serviceURL })
   expect(document.querySelectorAll('select:not([hidden] *)')).toHaveLength(0)

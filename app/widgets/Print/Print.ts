@@ -32,7 +32,7 @@ interface TemplateInfo {
   layoutOptions?: LayoutParts
 }
 
-const everything = { hasTitleText: true, hasAuthorText: true, hasCopyrightText: true, hasLegend: true }
+const allParts = { hasTitleText: true, hasAuthorText: true, hasCopyrightText: true, hasLegend: true }
 
 /** The form with the print settings, and the list of prints. */
 export default class Print extends Control {
@@ -53,14 +53,14 @@ export default class Print extends Control {
   #results: PrintResult[] = []
   #printButton = this.attached<HTMLButtonElement>('printButton')
   /** The author that was filled in automatically. If the field has another one, the user has typed it. */
-  #knownAuthor: string
+  #prefilledAuthor: string
 
   constructor(options: PrintOptions) {
     super({ template, texts: options })
     this.#options = options
     const { map, appConfig, nls, printTaskURL, async, defaultTitle, defaultAuthor } = options
     this.printTask = new PrintTask(printTaskURL, { async })
-    this.printTask.afterLayers.push((layers) => this._excludeInvalidLegend(layers))
+    this.printTask.layerTransforms.push((layers) => this._excludeInvalidLegend(layers))
     Object.assign(this.printparams, { map, outSpatialReference: map.spatialReference })
 
     this.settings = this.own(new PrintSettings(options))
@@ -77,7 +77,7 @@ export default class Print extends Control {
         this.attached('title'),
       ),
     )
-    this.settings.author.value = this.#knownAuthor = stripHTML(defaultAuthor)
+    this.settings.author.value = this.#prefilledAuthor = stripHTML(defaultAuthor)
     this.settings.copyright.value = stripHTML(options.defaultCopyright)
 
     const settingsButton = this.attached('settingsButton')
@@ -103,7 +103,7 @@ export default class Print extends Control {
   /** Adopts the name of the user who has signed in, unless another author was entered. */
   updateAuthor(name: string | undefined): void {
     const { author } = this.settings
-    if (name && author.value === this.#knownAuthor) author.value = this.#knownAuthor = name
+    if (name && author.value === this.#prefilledAuthor) author.value = this.#prefilledAuthor = name
   }
 
   // The service's choices
@@ -132,7 +132,7 @@ export default class Print extends Control {
     const task = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
     try {
       if (!service) throw new Error('The URL contains no GPServer.')
-      const { results } = await printServices.ask<{ results?: { paramName: string; value: unknown }[] }>(
+      const { results } = await printServices.request<{ results?: { paramName: string; value: unknown }[] }>(
         `${service}/${encodeURIComponent(task)}/execute`,
         signal,
       )
@@ -149,10 +149,10 @@ export default class Print extends Control {
     for (const name of ['layoutRow', 'formatRow', 'settingsButton']) this.attached(name).hidden = !description
     if (!description) return
     const { defaultLayout, defaultFormat } = this.#options
-    const offer = (list: HTMLSelectElement, name: string, what: string, wished?: string) => {
-      const parameter = description.parameters?.find((each) => each.name === name)
+    const fillList = (list: HTMLSelectElement, name: string, label: string, preferred?: string) => {
+      const parameter = description.parameters?.find((entry) => entry.name === name)
       if (!parameter) {
-        console.warn(`print service parameters name for ${what} must be "${name}"`)
+        console.warn(`print service parameters name for ${label} must be "${name}"`)
         return false
       }
       const { choiceList, defaultValue } = parameter
@@ -160,20 +160,20 @@ export default class Print extends Control {
       // Set the values, too, because browsers that translate the page change the texts.
       list.replaceChildren(...choices.map((choice) => new Option(choice, choice)))
       list.value =
-        [wished, defaultValue].find((value) => value && choices.includes(value)) ?? choices[0] ?? ''
+        [preferred, defaultValue].find((value) => value && choices.includes(value)) ?? choices[0] ?? ''
       return true
     }
-    if (!offer(this.layout, 'Layout_Template', 'templates', defaultLayout)) return
+    if (!fillList(this.layout, 'Layout_Template', 'templates', defaultLayout)) return
     this.onLayoutChange(this.layout.value)
-    offer(this.format, 'Format', 'format', defaultFormat)
+    fillList(this.format, 'Format', 'format', defaultFormat)
   }
 
   onLayoutChange(name: string): void {
-    const known = this.templateInfos?.find(({ layoutTemplate }) => layoutTemplate === name)
-    this._currentTemplateInfo = known ?? { layoutOptions: name === 'MAP_ONLY' ? {} : everything }
+    const templateInfo = this.templateInfos?.find(({ layoutTemplate }) => layoutTemplate === name)
+    this._currentTemplateInfo = templateInfo ?? { layoutOptions: name === 'MAP_ONLY' ? {} : allParts }
     const { layoutOptions = {} } = this._currentTemplateInfo
     this.attached('titleRow').hidden = !layoutOptions.hasTitleText
-    this.settings.offer(layoutOptions)
+    this.settings.showFields(layoutOptions)
   }
 
   // Printing
@@ -210,12 +210,12 @@ export default class Print extends Control {
   /** Checks the fields. If one is invalid, focuses it and shows why. */
   private isComplete(): boolean {
     const isTitleMissing = !this.attached('titleRow').hidden && !this.title.isValid()
-    const wrong = isTitleMissing ? this.title : this.settings.wrong
-    if (!wrong) return true
+    const invalidField = isTitleMissing ? this.title : this.settings.invalidField
+    if (!invalidField) return true
     const settingsButton = this.attached('settingsButton')
-    if (wrong !== this.title && !this.#dialog.isOpen) this.#dialog.open(settingsButton)
-    wrong.reportValidity()
-    wrong.focus()
+    if (invalidField !== this.title && !this.#dialog.isOpen) this.#dialog.open(settingsButton)
+    invalidField.reportValidity()
+    invalidField.focus()
     return false
   }
 
@@ -254,20 +254,22 @@ export default class Print extends Control {
   _excludeInvalidLegend(layers: PrintedLayer[]): PrintedLayer[] {
     const { printTask, layerInfosObj: model } = this
     if (!printTask.allLayerslegend || !model) return layers
-    const isListed = (id: string) => !!model.getLayerInfoById(id)?.getShowLegendOfWebmap()
+    const isInLegend = (id: string) => !!model.getLayerInfoById(id)?.getShowLegendOfWebmap()
     printTask.allLayerslegend = printTask.allLayerslegend
-      .filter(({ id }) => isPlain(this.#options.map.getLayer(id)) && isListed(id))
+      .filter(({ id }) => canShowLegend(this.#options.map.getLayer(id)) && isInLegend(id))
       .map(
         ({ id, subLayerIds }): LegendEntry => ({
           id,
-          ...(subLayerIds && { subLayerIds: subLayerIds.filter((sub) => isListed(`${id}_${sub}`)) }),
+          ...(subLayerIds && { subLayerIds: subLayerIds.filter((sub) => isInLegend(`${id}_${sub}`)) }),
         }),
       )
     return layers
   }
 }
 
-function isPlain(layer: (Layer & { renderer?: { hasVisualVariables?(): boolean } | null }) | undefined) {
+function canShowLegend(
+  layer: (Layer & { renderer?: { hasVisualVariables?(): boolean } | null }) | undefined,
+) {
   return (
     !!layer &&
     layer.declaredClass !== 'corvane.layers.GraphicsLayer' &&

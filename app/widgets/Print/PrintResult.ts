@@ -1,7 +1,7 @@
 import type { CancellablePromise } from 'corvane/request'
 import type DataFile from 'corvane/tasks/DataFile'
-import absolute from 'toolkit/absolute'
 import Control from 'toolkit/Control'
+import parseUrl from 'toolkit/parseUrl'
 import type texts from './nls/strings.json'
 
 export interface PrintResultOptions {
@@ -43,14 +43,14 @@ export default class PrintResult extends Control {
   }
 
   _onPrintComplete(file: DataFile | null): void {
-    const address = file?.url ? absolute(file.url) : null
-    if (!address || !/^https?:$/.test(address.protocol)) {
+    const url = file?.url ? parseUrl(file.url) : null
+    if (!url || !/^https?:$/.test(url.protocol)) {
       this._onPrintError(null)
       return
     }
-    this.url = address.href
+    this.url = url.href
     Object.assign(this.attached('linkNode'), { href: this.url, target: '_blank', rel: 'noopener' })
-    this.end('nameNode', 'printResultHover')
+    this.finish('nameNode', 'printResultHover')
   }
 
   _onPrintError(error: { message?: string; details?: string[] | string } | null): void {
@@ -58,12 +58,12 @@ export default class PrintResult extends Control {
     const details = [error?.details ?? []].flat().filter(Boolean)
     const reason = details.join(' ') || error?.message || ''
     this.domNode.title = this.attached('reasonNode').textContent = reason
-    this.end('errorNode', 'printResultError')
+    this.finish('errorNode', 'printResultError')
   }
 
-  private end(shown: string, className: string): void {
+  private finish(nodeName: string, className: string): void {
     this.attached('progressNode').hidden = true
-    this.attached(shown).hidden = false
+    this.attached(nodeName).hidden = false
     this.domNode.classList.add(className)
   }
 }

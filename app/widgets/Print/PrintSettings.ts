@@ -33,24 +33,24 @@ export default class PrintSettings extends Control {
   dpi: NumberBox
   #map: CorvaneMap
   #form = this.domNode as HTMLFormElement
-  #force = this.attached<HTMLInputElement>('forceNode')
-  #custom = this.attached('customNode')
+  #forceOption = this.attached<HTMLInputElement>('forceNode')
+  #customTextsNode = this.attached('customNode')
 
   constructor({ map, nls }: Options) {
     super({ template, texts: { nls } })
     this.#map = map
-    const box = (place: string, label: string, value?: number) => {
+    const createBox = (attachPoint: string, label: string, value?: number) => {
       const options = { label, value, min: 1, step: 1, required: !!value, invalidMessage: nls.numberNeeded }
-      return this.own(new NumberBox(options, this.attached(place)))
+      return this.own(new NumberBox(options, this.attached(attachPoint)))
     }
-    this.forcedScale = box('forcedScale', nls.forceScale)
-    this.width = box('width', nls.width, 670)
-    this.height = box('height', nls.height, 500)
-    this.dpi = box('dpi', nls.dpi, 96)
+    this.forcedScale = createBox('forcedScale', nls.forceScale)
+    this.width = createBox('width', nls.width, 670)
+    this.height = createBox('height', nls.height, 500)
+    this.dpi = createBox('dpi', nls.dpi, 96)
     this.listen(this.#form, 'submit', (event) => event.preventDefault())
-    this.listen(this.#form, 'change', () => this.followChoice())
+    this.listen(this.#form, 'change', () => this.updateRequired())
     // Typing a scale also selects the option to use it.
-    this.listen(this.forcedScale.inputNode, 'input', () => this.force())
+    this.listen(this.forcedScale.inputNode, 'input', () => this.selectForcedScale())
     this.listen(this.attached('currentButton'), 'click', () => this.getCurrentMapScale())
   }
 
@@ -61,46 +61,50 @@ export default class PrintSettings extends Control {
 
   /** The layout's other texts. */
   get customTexts(): Record<string, string>[] {
-    return [...this.#custom.querySelectorAll('input')].map(({ name, value }) => ({ [name]: value.trim() }))
+    return [...this.#customTextsNode.querySelectorAll('input')].map(({ name, value }) => ({
+      [name]: value.trim(),
+    }))
   }
 
   /** The first field with an invalid value. */
-  get wrong(): NumberBox | undefined {
+  get invalidField(): NumberBox | undefined {
     const { forcedScale, width, height, dpi } = this
-    return [...(this.#force.checked ? [forcedScale] : []), width, height, dpi].find((box) => !box.isValid())
+    return [...(this.#forceOption.checked ? [forcedScale] : []), width, height, dpi].find(
+      (box) => !box.isValid(),
+    )
   }
 
   getCurrentMapScale(): void {
     this.forcedScale.setValue(Math.round(groundScaleOf(this.#map)))
-    this.force()
+    this.selectForcedScale()
   }
 
   /** Shows only the fields that a layout has room for. */
-  offer({ hasAuthorText, hasCopyrightText, hasLegend, customTextElements = [] }: LayoutParts): void {
+  showFields({ hasAuthorText, hasCopyrightText, hasLegend, customTextElements = [] }: LayoutParts): void {
     this.attached('authorRow').hidden = !hasAuthorText
     this.attached('copyrightRow').hidden = !hasCopyrightText
     this.attached('legendRow').hidden = !hasLegend
     const texts = customTextElements.flatMap(Object.entries<string>)
-    this.#custom.replaceChildren(...texts.map(([name, value]) => rowFor(name, value)))
+    this.#customTextsNode.replaceChildren(...texts.map(([name, value]) => createRow(name, value)))
     this.attached('metadataNode').hidden = !(hasAuthorText || hasCopyrightText || hasLegend || texts.length)
   }
 
-  private force(): void {
-    this.#force.checked = true
-    this.followChoice()
+  private selectForcedScale(): void {
+    this.#forceOption.checked = true
+    this.updateRequired()
   }
 
-  private followChoice(): void {
-    this.forcedScale.required = this.#force.checked
+  private updateRequired(): void {
+    this.forcedScale.required = this.#forceOption.checked
   }
 }
 
 /** The map's scale on the ground, at the center of the part that panels don't cover. Sheets are centered there, too. */
-export function groundScaleOf({ seenExtent, seenBox }: CorvaneMap): number {
-  return getGroundScale({ extent: seenExtent, width: seenBox.width })
+export function groundScaleOf({ visibleExtent, visibleBox }: CorvaneMap): number {
+  return getGroundScale({ extent: visibleExtent, width: visibleBox.width })
 }
 
-function rowFor(name: string, value: string): HTMLElement {
+function createRow(name: string, value: string): HTMLElement {
   const row = make('label', 'field')
   row.append(
     make('span', '', { textContent: `${name}: ` }),

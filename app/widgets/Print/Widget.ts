@@ -26,24 +26,24 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _initPrinter(): void {
-    const find = async (signal: AbortSignal) => {
+    const findService = async (signal: AbortSignal) => {
       const printTaskURL = await this._getPrintTaskURL(this.appConfig.portalUrl)
       return { printTaskURL, async: await this.isAsync(printTaskURL, signal) }
     }
-    const place = this.attached('printNode')
+    const container = this.attached('printNode')
     void this.load(
-      find,
+      findService,
       (service) => {
         const { map, appConfig, config, nls, folderUrl } = this
         this.print = this.own(new Print({ map, appConfig, ...config, ...service, nls, folderUrl }))
-        this.print.placeAt(place).startup()
+        this.print.placeAt(container).startup()
       },
-      place,
+      container,
     )
   }
 
   async _getPrintTaskURL(portalUrl?: string): Promise<string> {
-    const url = this.config.serviceURL || (await printServices.offeredBy(portalUrl))
+    const url = this.config.serviceURL || (await printServices.findPortalService(portalUrl))
     if (!url) throw new Error(this.nls.noService)
     return url
   }

@@ -1,7 +1,7 @@
 import Graphic from 'corvane/graphic'
 import type { FieldJSON } from 'corvane/layers/Field'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
@@ -14,7 +14,7 @@ import type Widget from './Widget'
 
 const services = inject('services')
 
-const queryOf = (layer: string, more: Partial<QueryTaskConfig> = {}): QueryTaskConfig => ({
+const createQuery = (layer: string, options: Partial<QueryTaskConfig> = {}): QueryTaskConfig => ({
   name: '<b>Monuments</b>',
   url: `${services}/server/rest/services/${layer}`,
   filter: { logicalOperator: 'AND', parts: [], expr: 'OBJECTID <= 2100' },
@@ -22,7 +22,7 @@ const queryOf = (layer: string, more: Partial<QueryTaskConfig> = {}): QueryTaskC
   resultsSymbol: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 9, color: [255, 0, 0, 255] } as never,
   objectIdField: 'OBJECTID',
   orderByFields: ['NAME ASC'],
-  ...more,
+  ...options,
 })
 
 async function open(...queries: StoredQuery[]): Promise<Widget> {
@@ -32,24 +32,24 @@ async function open(...queries: StoredQuery[]): Promise<Widget> {
   return widget
 }
 
-const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const pressButton = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 const count = () => document.querySelector('.count')!.textContent
 const items = () => [...document.querySelectorAll<HTMLElement>('.query-result-item')]
 const titles = () => items().map((item) => item.querySelector('.result-item-title')!.textContent)
 
 test('more results load when the user scrolls to the end of the list', async () => {
-  const widget = await open(queryOf('Heritage/FeatureServer/0'))
-  await press('Monuments')
-  await press(nls.apply)
+  const widget = await open(createQuery('Heritage/FeatureServer/0'))
+  await pressButton('Monuments')
+  await pressButton(nls.apply)
   await expect.poll(count).toBe('Results: 2,100')
   expect(widget.tempResultLayer!.graphics).toHaveLength(1000)
   for (let length = items().length; length < 2100; length = items().length) {
     // Items get their real height only once they are visible, which can push the end out of view again.
-    const readOn = () => {
+    const scrollToEnd = () => {
       items().at(-1)!.scrollIntoView()
       return items().length
     }
-    await expect.poll(readOn).toBeGreaterThan(length)
+    await expect.poll(scrollToEnd).toBeGreaterThan(length)
   }
   expect(widget.tempResultLayer!.graphics).toHaveLength(2100)
   expect(titles()).toEqual([...titles()].sort((a, b) => (a! < b! ? -1 : 1)))
@@ -63,50 +63,50 @@ test('more results load when the user scrolls to the end of the list', async () 
 })
 
 test('results that are kept as a layer are complete, and each layer gets a unique name', async () => {
-  const widget = await open(queryOf('Heritage/FeatureServer/1'))
-  await press('Monuments')
+  const widget = await open(createQuery('Heritage/FeatureServer/1'))
+  await pressButton('Monuments')
   await userEvent.click(page.getByLabelText(nls.keepAsLayer))
-  const named = (name: string) => {
+  const findLayer = (name: string) => {
     const { map } = widget
     return map.graphicsLayerIds.map((id) => map.getLayer(id)!).find((layer) => layer.name === name)
   }
-  for (const end of ['', '_2']) {
-    await press(nls.apply)
-    const layer = () => named(`Monuments _Query result${end}`) as Widget['tempResultLayer'] | undefined
+  for (const suffix of ['', '_2']) {
+    await pressButton(nls.apply)
+    const layer = () => findLayer(`Monuments _Query result${suffix}`) as Widget['tempResultLayer'] | undefined
     await expect.poll(() => layer()?.graphics.length).toBe(2100)
-    await press(nls.back)
+    await pressButton(nls.back)
   }
 })
 
 test('results that are kept as a layer are added to the map even if the user has started another query', async () => {
   const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`
-  const widget = await open(queryOf('', { name: 'Slow', url }), queryOf('Heritage/FeatureServer/0'))
-  await press('Slow')
+  const widget = await open(createQuery('', { name: 'Slow', url }), createQuery('Heritage/FeatureServer/0'))
+  await pressButton('Slow')
   await userEvent.click(page.getByLabelText(nls.keepAsLayer))
-  await press(nls.apply)
-  await press(nls.back)
-  await press(nls.back)
-  await press('Monuments')
-  await press(nls.apply)
+  await pressButton(nls.apply)
+  await pressButton(nls.back)
+  await pressButton(nls.back)
+  await pressButton('Monuments')
+  await pressButton(nls.apply)
   await expect.poll(count).toBe('Results: 2,100')
-  const kept = () => {
+  const getKeptCount = () => {
     const { map } = widget
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id)! as Widget['tempResultLayer'])
     return layers.find((layer) => layer!.name === 'Slow _Query result')?.graphics.length
   }
-  await expect.poll(kept).toBe(2100)
+  await expect.poll(getKeptCount).toBe(2100)
   expect([count(), items().length]).toEqual(['Results: 2,100', 100])
 })
 
 test('a query that can’t be opened doesn’t block the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const url = `${services}/switch/error:500/server/rest/services/Heritage/FeatureServer/0`
-  await open(queryOf('', { name: 'Broken', url }), queryOf('Heritage/FeatureServer/0'))
-  await press('Broken')
+  await open(createQuery('', { name: 'Broken', url }), createQuery('Heritage/FeatureServer/0'))
+  await pressButton('Broken')
   await expect.element(page.getByText(nls.queryError)).toBeVisible()
-  await press('Monuments')
+  await pressButton('Monuments')
   await expect.element(page.getByRole('button', { name: nls.apply })).toBeVisible()
-  await press(nls.back)
+  await pressButton(nls.back)
   await expect.element(page.getByText(nls.queryError)).not.toBeInTheDocument()
 })
 
@@ -115,18 +115,18 @@ test('late responses to an earlier query don’t change the results', async () =
   // The description arrives at once, but the count only after the responses to all later requests.
   const url = `${services}/switch/late:0,1500/server/rest/services/Heritage/FeatureServer/0`
   const widget = await open(
-    queryOf('', { name: 'Slow', url, filter: upTo(5) }),
-    queryOf('Heritage/FeatureServer/0', { name: 'Quick', filter: upTo(3) }),
+    createQuery('', { name: 'Slow', url, filter: upTo(5) }),
+    createQuery('Heritage/FeatureServer/0', { name: 'Quick', filter: upTo(3) }),
   )
-  const allAnswered = followRequests()
-  await press('Slow')
-  await press(nls.apply)
-  await press(nls.back)
-  await press(nls.back)
-  await press('Quick')
-  await press(nls.apply)
+  const waitForResponses = trackRequests()
+  await pressButton('Slow')
+  await pressButton(nls.apply)
+  await pressButton(nls.back)
+  await pressButton(nls.back)
+  await pressButton('Quick')
+  await pressButton(nls.apply)
   await expect.poll(count).toBe('Results: 3')
-  await allAnswered()
+  await waitForResponses()
   expect([count(), items().length, widget.tempResultLayer!.graphics.length]).toEqual(['Results: 3', 3, 3])
 })
 
@@ -158,7 +158,7 @@ test('a result is shown as configured, and only safe URLs become links', () => {
     alias: '',
     specialType: name === 'CODE' ? 'none' : 'link',
   }))
-  const query = queryOf('', {
+  const query = createQuery('', {
     popup: { title: '${CODE} ${NOTHING} ${GIS.Größe}', fields: shown },
     objectIdField: 'ID',
   })
@@ -168,19 +168,19 @@ test('a result is shown as configured, and only safe URLs become links', () => {
     relationships: [{ id: 3, name: 'Fruits', relatedTableId: 1, fields: fields.slice(0, 1) }],
   }
   const results = { relatedResults: [records as never], relatedTableIds: [3] }
-  const { related, ...own } = describeResult(new Graphic({ attributes }), query, layer, results, nls)
+  const { related, ...result } = describeResult(new Graphic({ attributes }), query, layer, results, nls)
   expect(related.map(({ heading, readRecords }) => [heading, readRecords()])).toEqual([
     [`${nls.attributesFromRelationship}: Fruits`, [[{ label: 'CODE', text: 'b' }]]],
   ])
-  expect(own).toEqual({
+  expect(result).toEqual({
     title: 'Ash  5',
     rows: [
       { label: 'CODE', text: 'Ash' },
-      { label: 'PAGE', text: 'https://example.org/', address: 'https://example.org/', isPicture: false },
+      { label: 'PAGE', text: 'https://example.org/', url: 'https://example.org/', isImage: false },
       { label: 'TRICK', text: 'javascript:alert(1)' },
       { label: 'GONE', text: '' },
-      { label: 'SHORT', text: 'www.example.org/a', address: 'http://www.example.org/a', isPicture: false },
-      { label: 'FILE', text: 'plan.pdf', address: 'plan.pdf', isPicture: false },
+      { label: 'SHORT', text: 'www.example.org/a', url: 'http://www.example.org/a', isImage: false },
+      { label: 'FILE', text: 'plan.pdf', url: 'plan.pdf', isImage: false },
     ],
   })
 })
@@ -206,9 +206,9 @@ test('upgrading an old configuration keeps only the fields that were shown', () 
 
 test('the map doesn’t move to results that arrive after the widget was closed', async () => {
   const url = `${services}/switch/late:0,701/server/rest/services/Heritage/FeatureServer/0`
-  const widget = await open(queryOf('', { name: 'Slow', url }))
-  await press('Slow')
-  await press(nls.apply)
+  const widget = await open(createQuery('', { name: 'Slow', url }))
+  await pressButton('Slow')
+  await pressButton(nls.apply)
   widget.setState('closed')
   widget.onClose()
   const { extent } = widget.map
@@ -227,8 +227,8 @@ test.each<[string, Partial<StoredQuery>]>([
   async (_, query) => {
     const url = `${services}/server/rest/services/Heritage/FeatureServer/0`
     const widget = await open({ name: 'Short', url, ...query })
-    await press('Short')
-    await press(nls.apply)
+    await pressButton('Short')
+    await pressButton(nls.apply)
     await expect.poll(() => items().length).toBeGreaterThan(2)
     expect(titles()[0]).toMatch(/\w/)
     const [first] = widget.tempResultLayer!.graphics

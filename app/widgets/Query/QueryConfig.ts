@@ -36,6 +36,6 @@ export interface QueryConfig extends Record<string, unknown> {
   queries: StoredQuery[]
 }
 
-export function isSound(config: Partial<QueryConfig> | undefined): config is QueryConfig {
+export function isValidConfig(config: Partial<QueryConfig> | undefined): config is QueryConfig {
   return !!config && Array.isArray(config.queries) && config.queries.every((task) => task?.url)
 }

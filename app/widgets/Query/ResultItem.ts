@@ -2,7 +2,7 @@ import type Graphic from 'corvane/graphic'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { Description } from './describeResult'
-import { recordsOf, tableOf } from './resultTables'
+import { createRelatedTables, createTable } from './resultTables'
 
 /** A result in the list, with the same content as its pop-up on the map. */
 export default class ResultItem extends Control {
@@ -14,16 +14,18 @@ export default class ResultItem extends Control {
   ) {
     super({ template: '<li class="query-result-item"></li>' })
     this.button.append(make('bdi', '', { textContent: title }))
-    this.domNode.append(this.button, tableOf('feature-attributes', rows, ':'))
+    this.domNode.append(this.button, createTable('feature-attributes', rows, ':'))
     for (const group of related) {
       const section = make('details', 'relationship-attr')
       section.append(make('summary', '', { textContent: group.heading }))
-      section.addEventListener('toggle', () => section.append(...recordsOf(group, ':')), { once: true })
+      section.addEventListener('toggle', () => section.append(...createRelatedTables(group, ':')), {
+        once: true,
+      })
       this.domNode.append(section)
     }
   }
 
-  mark(isSelected: boolean): void {
+  setSelected(isSelected: boolean): void {
     this.domNode.classList.toggle('kesto-state-active', isSelected)
     this.button.ariaCurrent = isSelected ? 'true' : null
   }

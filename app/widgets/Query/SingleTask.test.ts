@@ -2,7 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterAll, beforeAll, expect, inject, test, vi } from 'vitest'
 import type { QueryTaskConfig } from './QueryConfig'
-import SingleTask, { kindOf, kinds, type QueryResult } from './SingleTask'
+import SingleTask, { getQueryType, type QueryResult, queryTypes } from './SingleTask'
 
 const server = `${inject('services')}/server/rest/services`
 let map: CorvaneMap
@@ -11,12 +11,12 @@ beforeAll(async () => {
 })
 afterAll(() => map.destroy())
 
-interface Given extends Partial<QueryTaskConfig> {
+interface TaskOptions extends Partial<QueryTaskConfig> {
   where?: string
-  kind?: number
+  queryType?: number
 }
 
-async function prepare(layer: string, { where = 'OBJECTID <= 2100', kind, ...more }: Given = {}) {
+async function prepare(layer: string, { where = 'OBJECTID <= 2100', queryType, ...more }: TaskOptions = {}) {
   const state = SingleTask.getCleanCurrentAttrsTemplate()
   const task = new SingleTask(map, state)
   state.config = {
@@ -29,7 +29,7 @@ async function prepare(layer: string, { where = 'OBJECTID <= 2100', kind, ...mor
     ...more,
   }
   state.layerInfo = await task._getLayerInfoWithRelationships(state.config.url)
-  state.queryType = kind ?? kindOf(state.layerInfo)
+  state.queryType = queryType ?? getQueryType(state.layerInfo)
   Object.assign(state.query, { where, maxRecordCount: state.layerInfo.maxRecordCount })
   return { task, state }
 }
@@ -45,20 +45,20 @@ async function readAll(task: SingleTask) {
 }
 
 test.each([
-  ['page by page', 0, kinds.pages, [1000, 1000, 100]],
-  ['by ID if the service doesn’t support paging', 1, kinds.ids, [1000, 1000, 100]],
-  ['by ID if the service is old', 3, kinds.ids, [1000, 1000, 100]],
-])('every record of a service is read exactly once: %s', async (_, layer, kind, sizes) => {
+  ['page by page', 0, queryTypes.pages, [1000, 1000, 100]],
+  ['by ID if the service doesn’t support paging', 1, queryTypes.ids, [1000, 1000, 100]],
+  ['by ID if the service is old', 3, queryTypes.ids, [1000, 1000, 100]],
+])('every record of a service is read exactly once: %s', async (_, layer, queryType, sizes) => {
   const { task, state } = await prepare(`Heritage/FeatureServer/${layer}`)
-  expect(state.queryType).toBe(kind)
+  expect(state.queryType).toBe(queryType)
   expect(await readAll(task)).toEqual({ sizes, count: 2100 })
   expect((await task.executeQueryWhenScrollToBottom())!.features).toEqual([])
 })
 
-test.each([kinds.pages, kinds.ids])(
+test.each([queryTypes.pages, queryTypes.ids])(
   'no record is missing if the service returns fewer at a time than it promises (query type %i)',
-  async (kind) => {
-    const { task } = await prepare('Heritage/FeatureServer/4', { where: 'OBJECTID <= 100', kind })
+  async (queryType) => {
+    const { task } = await prepare('Heritage/FeatureServer/4', { where: 'OBJECTID <= 100', queryType })
     expect(await readAll(task)).toEqual({ sizes: [40, 40, 20], count: 100 })
   },
 )
@@ -76,7 +76,7 @@ test('records that were deleted in the meantime neither cause duplicates nor end
 test('a service that supports neither pages nor IDs returns all results at once', async () => {
   const { task, state } = await prepare('Heritage/FeatureServer/0', {
     where: 'OBJECTID < 6',
-    kind: kinds.single,
+    queryType: queryTypes.single,
   })
   expect(await task.executeQueryForFirstTime()).toMatchObject({ relatedResults: [], relatedTableIds: [] })
   expect(state.query.allCount).toBe(5)
@@ -85,11 +85,11 @@ test('a service that supports neither pages nor IDs returns all results at once'
 
 test('a temporary error doesn’t mean that the service can’t list IDs', async () => {
   const { task, state } = await prepare('Heritage/FeatureServer/1', { where: 'OBJECTID <= 5' })
-  const failing = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('', { status: 500 }))
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('', { status: 500 }))
   await expect(task.executeQueryForFirstTime()).rejects.toThrow('500')
-  failing.mockRestore()
+  fetchSpy.mockRestore()
   expect(idsOf(await task.executeQueryForFirstTime())).toHaveLength(5)
-  expect(state.queryType).toBe(kinds.ids)
+  expect(state.queryType).toBe(queryTypes.ids)
 })
 
 test('results are sorted as configured, and include their related records', async () => {

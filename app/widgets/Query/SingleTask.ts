@@ -1,6 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
-import { ifAble } from 'corvane/io/ServiceError'
+import { nullIfUnsupported } from 'corvane/io/ServiceError'
 import type { FieldJSON } from 'corvane/layers/Field'
 import describeRecords from 'corvane/layers/features/describeRecords'
 import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
@@ -11,8 +11,8 @@ import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
-import { fieldsToRead } from 'rules/fields/codeName'
-import { missingOf, readByIds } from 'rules/records/keys'
+import { fieldsToRead } from 'rules/fields/getCodedValueName'
+import { findMissing, readByIds } from 'rules/records/keys'
 import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
 /** A relationship with the name, fields, and types of its table. */
@@ -24,7 +24,7 @@ export type QueriedLayer = Omit<LayerDefinitionJSON, 'relationships'> & {
 }
 
 /** How a layer's results are read: in ordered pages, by record IDs, or all at once. */
-export const kinds = { pages: 1, ids: 2, single: 3 }
+export const queryTypes = { pages: 1, ids: 2, single: 3 }
 
 /** An entry in the list of queries. It keeps the layer's description as long as the widget exists. */
 export interface TaskEntry {
@@ -47,7 +47,7 @@ export interface TaskState {
     nextIndex: number
     allCount: number
     /** False if the service has more results than it returns. */
-    isWhole?: boolean
+    isComplete?: boolean
     objectIds: (number | string)[]
   }
 }
@@ -62,7 +62,7 @@ export interface QueryResult {
 /** Runs a query page by page, and reads the records that are related to each page. */
 export default class SingleTask {
   /** IDs of records that were missing from a response. They are requested once more, and then considered deleted. */
-  #missed = new Set<number | string>()
+  #retriedIds = new Set<number | string>()
 
   static getCleanCurrentAttrsTemplate(): TaskState {
     return {
@@ -99,33 +99,33 @@ export default class SingleTask {
   executeQueryForFirstTime(): Promise<QueryResult> {
     const { queryType, query } = this.currentAttrs
     const { where, geometry } = query
-    if (queryType === kinds.pages) return this.doQuery_SupportOrderByAndPagination(where, geometry)
-    if (queryType === kinds.ids) return this.doQuery_SupportObjectIds(where, geometry)
+    if (queryType === queryTypes.pages) return this.doQuery_SupportOrderByAndPagination(where, geometry)
+    if (queryType === queryTypes.ids) return this.doQuery_SupportObjectIds(where, geometry)
     return this.doQuery_NotSupportObjectIds(where, geometry)
   }
 
   executeQueryWhenScrollToBottom(): Promise<QueryResult> | null {
     const { queryType } = this.currentAttrs
-    if (queryType === kinds.pages) return this.onResultsScroll_SupportOrderByAndPagination()
-    return queryType === kinds.ids ? this.onResultsScroll_SupportObjectIds() : null
+    if (queryType === queryTypes.pages) return this.onResultsScroll_SupportOrderByAndPagination()
+    return queryType === queryTypes.ids ? this.onResultsScroll_SupportObjectIds() : null
   }
 
   /** Reads all pages into one result. */
   async executeQueryForAll(signal?: AbortSignal): Promise<QueryResult> {
-    const all = await this.executeQueryForFirstTime()
+    const result = await this.executeQueryForFirstTime()
     while (this.hasMore && !signal?.aborted) {
       const { features, relatedResults } = (await this.executeQueryWhenScrollToBottom())!
-      for (const feature of features) all.features.push(feature)
+      for (const feature of features) result.features.push(feature)
       for (const [index, records] of relatedResults.entries())
-        Object.assign(all.relatedResults[index]!, records)
+        Object.assign(result.relatedResults[index]!, records)
     }
-    return all
+    return result
   }
 
   get hasMore(): boolean {
     const { queryType, query } = this.currentAttrs
-    if (queryType === kinds.pages) return query.nextIndex < query.allCount
-    return queryType === kinds.ids && query.nextIndex < query.objectIds.length
+    if (queryType === queryTypes.pages) return query.nextIndex < query.allCount
+    return queryType === queryTypes.ids && query.nextIndex < query.objectIds.length
   }
 
   // Ordered pages
@@ -133,23 +133,23 @@ export default class SingleTask {
   async doQuery_SupportOrderByAndPagination(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
     Object.assign(query, { where, geometry })
-    query.allCount = await this.task.executeForCount(this.question({ where, geometry }))
+    query.allCount = await this.task.executeForCount(this.createQuery({ where, geometry }))
     query.nextIndex = 0
-    return query.allCount ? this.readPage() : nothing()
+    return query.allCount ? this.readPage() : emptyResult()
   }
 
   async onResultsScroll_SupportOrderByAndPagination(): Promise<QueryResult> {
-    return this.hasMore ? this.readPage() : nothing()
+    return this.hasMore ? this.readPage() : emptyResult()
   }
 
   private async readPage(): Promise<QueryResult> {
     const { config, query } = this.currentAttrs
     const { where, geometry, nextIndex: start, maxRecordCount: num } = query
-    const fieldIn = (entry: string) => entry.split(' ')[0]!
+    const getFieldName = (entry: string) => entry.split(' ')[0]!
     // Services reject queries that sort by a missing field.
-    const orderByFields = (config!.orderByFields ?? []).filter((entry) => this.has(fieldIn(entry)))
-    const outFields = [...new Set([...this._getOutputFields(), ...orderByFields.map(fieldIn)])]
-    const page = this.question({
+    const orderByFields = (config!.orderByFields ?? []).filter((entry) => this.hasField(getFieldName(entry)))
+    const outFields = [...new Set([...this._getOutputFields(), ...orderByFields.map(getFieldName)])]
+    const pageQuery = this.createQuery({
       where,
       geometry,
       returnGeometry: true,
@@ -158,8 +158,8 @@ export default class SingleTask {
       num,
       orderByFields,
     })
-    const { features } = await this.task.execute(page)
-    const result = await this.withRelated(features)
+    const { features } = await this.task.execute(pageQuery)
+    const result = await this.addRelatedRecords(features)
     // An empty page means that records were deleted since they were counted.
     query.nextIndex = features.length ? start + features.length : query.allCount
     return result
@@ -169,15 +169,17 @@ export default class SingleTask {
 
   async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
     const { query } = this.currentAttrs
-    const objectIds = await ifAble(() => this.task.executeForIds(this.question({ where, geometry })))
+    const objectIds = await nullIfUnsupported(() =>
+      this.task.executeForIds(this.createQuery({ where, geometry })),
+    )
     if (!objectIds) {
       const all = await this.doQuery_NotSupportObjectIds(where, geometry)
-      // Set this only once all results have been read: if that fails, the server may be down, and list IDs next time.
-      this.currentAttrs.queryType = kinds.single
+      // Set this only after all results have been read. If that fails, the server may be down, and list IDs next time.
+      this.currentAttrs.queryType = queryTypes.single
       return all
     }
     Object.assign(query, { where, geometry, objectIds, allCount: objectIds.length, nextIndex: 0 })
-    this.#missed.clear()
+    this.#retriedIds.clear()
     return this.readSlice()
   }
 
@@ -189,29 +191,29 @@ export default class SingleTask {
     const { query, config } = this.currentAttrs
     const { nextIndex, objectIds, maxRecordCount } = query
     const ids = objectIds.slice(nextIndex, nextIndex + maxRecordCount)
-    if (!ids.length) return nothing()
+    if (!ids.length) return emptyResult()
     const [{ features }, related] = await Promise.all([
       this._queryByObjectIds(ids, true),
       this._queryRelatedFeaturesById(ids),
     ])
     const { objectIdField: key } = config!
     // Without an ID field, missing records can't be identified.
-    const missing = this.has(key) ? missingOf(ids, features, key) : []
+    const missing = this.hasField(key) ? findMissing(ids, features, key) : []
     // If the service returns fewer records than its description promises, request the rest next, and from now on only
     // as many as it returns. Records that were deleted are requested only once more.
-    const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
-    for (const id of again) this.#missed.add(id)
-    objectIds.splice(nextIndex + ids.length, 0, ...again)
-    if (again.length > ids.length / 10) query.maxRecordCount = features.length
+    const retried = features.length ? missing.filter((id) => !this.#retriedIds.has(id)) : []
+    for (const id of retried) this.#retriedIds.add(id)
+    objectIds.splice(nextIndex + ids.length, 0, ...retried)
+    if (retried.length > ids.length / 10) query.maxRecordCount = features.length
     query.nextIndex = nextIndex + ids.length
     // If all records of this slice were deleted, there may still be later ones.
     return features.length ? { features, ...related } : this.readSlice()
   }
 
   async _queryByObjectIds(objectIds: (number | string)[], returnGeometry: boolean): Promise<FeatureSet> {
-    const query = this.question({ outFields: this._getOutputFields(), returnGeometry })
+    const query = this.createQuery({ outFields: this._getOutputFields(), returnGeometry })
     const { objectIdField } = this.currentAttrs.config!
-    return readByIds((question) => this.task.execute(new Query(question)), query, objectIds, objectIdField)
+    return readByIds((options) => this.task.execute(new Query(options)), query, objectIds, objectIdField)
   }
 
   // All at once
@@ -220,27 +222,27 @@ export default class SingleTask {
     const { query } = this.currentAttrs
     Object.assign(query, { where, geometry })
     const outFields = this._getOutputFields()
-    const question = this.question({ where, geometry, returnGeometry: true, outFields })
+    const fullQuery = this.createQuery({ where, geometry, returnGeometry: true, outFields })
     const found: Graphic[] = []
-    const pages = readPages(this.task.url, question)
+    const pages = readPages(this.task.url, fullQuery)
     for await (const { features } of pages) for (const feature of features) found.push(feature)
-    Object.assign(query, { allCount: found.length, isWhole: pages.isWhole })
-    return { ...nothing(), features: found }
+    Object.assign(query, { allCount: found.length, isComplete: pages.isComplete })
+    return { ...emptyResult(), features: found }
   }
 
-  // Used by all ways to read the results
+  // Used by all query types
 
   private get task(): QueryTask {
     return new QueryTask(this.currentAttrs.config!.url)
   }
 
-  private question({ outFields, ...parts }: Partial<Query>): Query {
+  private createQuery({ outFields, ...parts }: Partial<Query>): Query {
     const { spatialReference: outSpatialReference } = this.map
     const names = outFields && { outFields: fieldsToRead(outFields, this.currentAttrs.layerInfo ?? {}) }
     return new Query({ ...parts, ...names, outSpatialReference })
   }
 
-  private async withRelated(features: Graphic[]): Promise<QueryResult> {
+  private async addRelatedRecords(features: Graphic[]): Promise<QueryResult> {
     const { objectIdField } = this.currentAttrs.config!
     const ids = features.map(({ attributes }) => Number.parseInt(String(attributes[objectIdField]), 10))
     return { features, ...(await this._queryRelatedFeaturesById(ids.filter(Number.isFinite))) }
@@ -263,18 +265,18 @@ export default class SingleTask {
   /** The fields that results need for their rows, title, and ID, if the layer has them. */
   _getOutputFields(): string[] {
     const { popup, objectIdField } = this.currentAttrs.config!
-    const inTitle = [...popup.title.matchAll(/\$\{([^{}]+)\}/g)].map(([, name]) => name!)
-    const wanted = new Set([...popup.fields.map(({ name }) => name), objectIdField, ...inTitle])
-    return [...wanted].filter((name) => this.has(name))
+    const titleFields = [...popup.title.matchAll(/\$\{([^{}]+)\}/g)].map(([, name]) => name!)
+    const fieldNames = new Set([...popup.fields.map(({ name }) => name), objectIdField, ...titleFields])
+    return [...fieldNames].filter((name) => this.hasField(name))
   }
 
-  private has(field: string): boolean {
+  private hasField(field: string): boolean {
     return !!this.currentAttrs.layerInfo?.fields?.some(({ name }) => name === field)
   }
 
   /** The layer's description. Each relationship includes the name and fields of its table. */
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
-    const describe = (address: string) => describeRecords(address, { signal })
+    const describe = (layerUrl: string) => describeRecords(layerUrl, { signal })
     const layer = await describe(url)
     const service = url.slice(0, url.lastIndexOf('/'))
     const relationships = await Promise.all(
@@ -292,12 +294,14 @@ export default class SingleTask {
   }
 }
 
-function nothing(): QueryResult {
+function emptyResult(): QueryResult {
   return { features: [], relatedResults: [], relatedTableIds: [] }
 }
 
-export function kindOf({ advancedQueryCapabilities, currentVersion, ...layer }: QueriedLayer): number {
+export function getQueryType({ advancedQueryCapabilities, currentVersion, ...layer }: QueriedLayer): number {
   const { supportsOrderBy, supportsPagination } = advancedQueryCapabilities ?? {}
-  if (supportsOrderBy && supportsPagination) return kinds.pages
-  return Number.parseFloat(String(currentVersion)) >= 10 || 'typeIdField' in layer ? kinds.ids : kinds.single
+  if (supportsOrderBy && supportsPagination) return queryTypes.pages
+  return Number.parseFloat(String(currentVersion)) >= 10 || 'typeIdField' in layer
+    ? queryTypes.ids
+    : queryTypes.single
 }

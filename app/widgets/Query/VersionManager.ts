@@ -6,7 +6,7 @@ export default class VersionManager extends BaseVersionManager<QueryConfig> {
     { version: '1.0' },
     { version: '1.1' },
     { version: '1.2' },
-    { version: '1.3', upgrader: listShownFields },
+    { version: '1.3', upgrader: removeHiddenFields },
     { version: '1.4' },
   ]
 
@@ -17,7 +17,7 @@ export default class VersionManager extends BaseVersionManager<QueryConfig> {
 }
 
 /** Removes fields that the pop-up doesn't show, which older versions listed, too. */
-function listShownFields(config: QueryConfig): QueryConfig {
+function removeHiddenFields(config: QueryConfig): QueryConfig {
   for (const task of config.queries ?? []) {
     task.orderByFields = []
     const fields: (PopupField & { showInInfoWindow?: boolean })[] = task.popup?.fields ?? []

@@ -10,26 +10,26 @@ import DrawBox from 'kesto/controls/DrawBox'
 import FilterParameters from 'kesto/controls/FilterParameters'
 import Message from 'kesto/controls/Message'
 import FilterUtils from 'kesto/filterUtils'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
 import { hidePopupOf } from 'kesto/utils/popups'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { reCreateObject } from 'kesto/utils/values'
 import { controlOf } from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import createResultLayer from './createResultLayer'
+import createResultPopup from './createResultPopup'
 import completeQuery from './defaults'
 import describeResult, { formatsOf } from './describeResult'
-import makeLastingLayer from './makeLastingLayer'
 import type texts from './nls/strings.json'
-import popupOfResult from './popupOfResult'
-import { isSound, type QueryConfig } from './QueryConfig'
+import { isValidConfig, type QueryConfig } from './QueryConfig'
 import ResultItem from './ResultItem'
-import SingleTask, { kindOf, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
+import SingleTask, { getQueryType, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
 import showResult from './showResult'
 
 type Page = 'queryList' | 'queryParams' | 'queryResults'
 const pages: Page[] = ['queryList', 'queryParams', 'queryResults']
-const portion = 100
+const batchSize = 100
 
 /** Lets users select a query that the author has set up, enter the values that it asks for, and browse the results. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -53,17 +53,17 @@ export default class Widget extends BaseWidget<typeof texts> {
   private cbxDrawGraphic = this.attached<HTMLInputElement>('cbxDrawGraphic')
   private cbxOperational = this.attached<HTMLInputElement>('cbxOperational')
   /** The shape that the last run was limited to. It reappears when the user returns to the parameters. */
-  private drawn?: Graphic
+  private searchShape?: Graphic
   /** The shape that was on the map when the widget was closed. */
-  private waiting?: Graphic
+  private hiddenShape?: Graphic
   /** Runs whose results are kept as a layer. They continue even if the list shows another run. */
-  private lasting = new Map<SingleTask, AbortController>()
+  private layerRuns = new Map<SingleTask, AbortController>()
   /** Results that aren't in the list yet. */
   private unlisted: (() => ResultItem)[] = []
   private selected: ResultItem | null = null
   /** Loads more results when the end of the list becomes visible. */
-  private end = new IntersectionObserver((entries) => {
-    if (entries.at(-1)!.isIntersecting) this.readOn()
+  private endObserver = new IntersectionObserver((entries) => {
+    if (entries.at(-1)!.isIntersecting) this.loadMore()
   })
 
   override startup(): void {
@@ -73,14 +73,14 @@ export default class Widget extends BaseWidget<typeof texts> {
       new DrawBox({ map: this.map, keepOneGraphic: true, showClear: true }, this.attached('drawBox')),
     )
     this.cbxUseMapExtent.name = this.cbxDrawGraphic.name = `Query_${getRandomString()}`
-    this.own({ remove: () => this.end.disconnect() })
-    this.listen(this.cbxUseSpatial, 'change', () => this.showSpatial())
-    this.listen(this.cbxUseMapExtent, 'change', () => this.showSpatial())
-    this.listen(this.cbxDrawGraphic, 'change', () => this.showSpatial())
+    this.own({ remove: () => this.endObserver.disconnect() })
+    this.listen(this.cbxUseSpatial, 'change', () => this.updateAreaOptions())
+    this.listen(this.cbxUseMapExtent, 'change', () => this.updateAreaOptions())
+    this.listen(this.cbxDrawGraphic, 'change', () => this.updateAreaOptions())
     this.listen(this.attached('btnApply'), 'click', () => this._onBtnApplyClicked())
     this.listen(this.parameters.domNode, 'keydown', ({ key, target, defaultPrevented }) => {
-      const isAnswer = target instanceof HTMLInputElement && !defaultPrevented
-      if (key === 'Enter' && isAnswer) this._onBtnApplyClicked()
+      const isParameter = target instanceof HTMLInputElement && !defaultPrevented
+      if (key === 'Enter' && isParameter) this._onBtnApplyClicked()
     })
     this.listen(this.attached('btnClearAll'), 'click', () => {
       this.clearResults()
@@ -90,11 +90,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.attached('btnBackToParams'), 'click', () => {
       // Results that are kept as a layer continue to load.
       if (this.tempResultLayer) this.stopLoading(this.moreNode)
-      if (this.drawn) this.drawBox.addGraphic(this.drawn)
+      if (this.searchShape) this.drawBox.addGraphic(this.searchShape)
       this.show('queryParams')
     })
     this.listen(this.resultsTbody, 'click', (event) => this._onResultsTableClicked(event))
-    this.showSpatial()
+    this.updateAreaOptions()
     this.listTasks()
   }
 
@@ -102,19 +102,19 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onClose(): void {
     const [shape] = this.drawBox.drawLayer.graphics
     this.drawBox.reset()
-    this.waiting = shape
+    this.hiddenShape = shape
     if (!this.tempResultLayer) return
     hidePopupOf(this.map, this.tempResultLayer)
     this.tempResultLayer.hide()
   }
 
   override onOpen(): void {
-    if (this.waiting) this.drawBox.addGraphic(this.waiting)
+    if (this.hiddenShape) this.drawBox.addGraphic(this.hiddenShape)
     this.tempResultLayer?.show()
   }
 
   override destroy(): void {
-    for (const run of this.lasting.values()) run.abort()
+    for (const run of this.layerRuns.values()) run.abort()
     this.dropTemporaryLayer()
     super.destroy()
   }
@@ -122,7 +122,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The list of queries
 
   private listTasks(): void {
-    this.isValidConfig = isSound(this.config)
+    this.isValidConfig = isValidConfig(this.config)
     const tasks = this.isValidConfig ? this.config.queries : []
     this.attached('invalidConfigNode').hidden = this.isValidConfig
     this.attached('noQueryTipSection').hidden = !this.isValidConfig || tasks.length > 0
@@ -151,12 +151,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       (signal) =>
         queryTr.layerInfo ??
-        task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.explain(error)),
+        task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.throwUserError(error)),
       (layerInfo) => {
         queryTr.layerInfo = state.layerInfo = layerInfo
         state.config = completeQuery(withLayerFieldNames(config, layerInfo.fields), layerInfo)
         state.askForValues = new FilterUtils().isAskForValues(state.config.filter)
-        state.queryType = kindOf(layerInfo)
+        state.queryType = getQueryType(layerInfo)
         this._fromQueryListToQueryParams()
       },
       this.openingNode,
@@ -169,7 +169,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { config, layerInfo, askForValues } = this.currentSingleTask!.getCurrentAttrs()
     this.cbxUseSpatial.checked = this.cbxOperational.checked = false
     this.cbxUseMapExtent.checked = true
-    this.showSpatial()
+    this.updateAreaOptions()
     this.parameters.build(config!.url, layerInfo!, reCreateObject(config!.filter))
     this.parameters.domNode.hidden = !askForValues
     const name = stripHTML(config!.name)
@@ -180,7 +180,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.show('queryParams')
   }
 
-  private showSpatial(): void {
+  private updateAreaOptions(): void {
     const isDrawn = this.cbxUseSpatial.checked && this.cbxDrawGraphic.checked
     this.attached('spatialNode').hidden = !this.cbxUseSpatial.checked
     this.drawBox.domNode.hidden = !isDrawn
@@ -208,51 +208,51 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { query } = SingleTask.getCleanCurrentAttrsTemplate()
     Object.assign(query, { where, geometry, maxRecordCount: layerInfo!.maxRecordCount || 1000 })
     this.currentSingleTask = new SingleTask(this.map, { ...state, query })
-    this.drawn = this.drawBox.drawLayer.graphics[0]
+    this.searchShape = this.drawBox.drawLayer.graphics[0]
     this.drawBox.reset()
     this.clearResults()
     this._createQueryResultLayer()
     this.show('queryResults')
     // A layer that stays on the map needs all results, even if the user doesn't scroll to the end of the list.
-    const isLasting = !this.tempResultLayer
+    const isKeptAsLayer = !this.tempResultLayer
     this.read((task, signal) =>
-      isLasting ? this.readLasting(task, signal) : task.executeQueryForFirstTime(),
+      isKeptAsLayer ? this.readForLayer(task, signal) : task.executeQueryForFirstTime(),
     )
   }
 
   /** Reads all results. If the list no longer waits for them, they are still added to the map. */
-  private async readLasting(task: SingleTask, listing: AbortSignal): Promise<QueryResult> {
+  private async readForLayer(task: SingleTask, listSignal: AbortSignal): Promise<QueryResult> {
     // The user may be trying again: cancel the previous attempt.
-    this.lasting.get(task)?.abort()
+    this.layerRuns.get(task)?.abort()
     const run = new AbortController()
-    this.lasting.set(task, run)
-    const isLeft = () => listing.aborted && !run.signal.aborted
+    this.layerRuns.set(task, run)
+    const isDetached = () => listSignal.aborted && !run.signal.aborted
     try {
       const result = await task.executeQueryForAll(run.signal)
-      if (isLeft() && result.features.length) this.addToLayer(result, task)
+      if (isDetached() && result.features.length) this.addToLayer(result, task)
       return result
     } catch (error) {
-      if (isLeft()) {
+      if (isDetached()) {
         console.error(error)
         const { name } = task.getCurrentAttrs().query.resultLayer!
         new Message({ title: name, text: this.nls.queryError })
       }
       throw error
     } finally {
-      if (this.lasting.get(task) === run) this.lasting.delete(task)
+      if (this.layerRuns.get(task) === run) this.layerRuns.delete(task)
     }
   }
 
   // The results
 
   /** Reads some results, and adds them to the list and the map. */
-  private read(ask: (task: SingleTask, signal: AbortSignal) => Promise<QueryResult> | null): void {
+  private read(request: (task: SingleTask, signal: AbortSignal) => Promise<QueryResult> | null): void {
     const task = this.currentSingleTask!
-    this.end.disconnect()
+    this.endObserver.disconnect()
     void this.load(
-      (signal) => ask(task, signal)?.catch((error) => this.explain(error)) ?? null,
+      (signal) => request(task, signal)?.catch((error) => this.throwUserError(error)) ?? null,
       (result) => {
-        if (!this.resultsTbody.children.length) this.tellCount(task.getCurrentAttrs().query)
+        if (!this.resultsTbody.children.length) this.showCount(task.getCurrentAttrs().query)
         if (result?.features.length) this._addResultItems(result, task)
       },
       this.moreNode,
@@ -260,17 +260,17 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   /** Throws an error with a message for users. The service's own message goes to the console. */
-  private explain(error: unknown): never {
+  private throwUserError(error: unknown): never {
     const { code, httpCode } = error as { code?: unknown; httpCode?: unknown }
-    const isRefused = [code, httpCode].some((each) => Number(each) === 403)
+    const isRefused = [code, httpCode].some((value) => Number(value) === 403)
     throw new Error(this.nls[isRefused ? 'noPermissionsMsg' : 'queryError'], { cause: error })
   }
 
-  private tellCount({ allCount: count, isWhole }: TaskState['query']): void {
+  private showCount({ allCount: count, isComplete }: TaskState['query']): void {
     const { resultCount, noResults } = this.nls
     const number = localizeNumber(count) ?? String(count)
     this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults
-    this.resultsNumberDiv.append(noteIncomplete(make('span'), isWhole))
+    this.resultsNumberDiv.append(showIncompleteNote(make('span'), isComplete))
   }
 
   _createQueryResultLayer(): void {
@@ -281,7 +281,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.cbxOperational.checked) {
       const name = this._getBestQueryName(stripHTML(config!.name))
       const outFields = task._getOutputFields()
-      query.resultLayer = makeLastingLayer(layerInfo!, { name, outFields, renderer })
+      query.resultLayer = createResultLayer(layerInfo!, { name, outFields, renderer })
     } else {
       query.resultLayer = this.tempResultLayer = new GraphicsLayer()
       this.map.addLayer(this.tempResultLayer)
@@ -293,8 +293,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   _getBestQueryName(queryName: string): string {
     const { queryResult } = this.nls
     const base = queryName ? `${queryName} _${queryResult}` : queryResult
-    const coming = [...this.lasting.keys()].map((task) => task.getCurrentAttrs().query.resultLayer)
-    const layers = [...this.map.graphicsLayerIds.map((id) => this.map.getLayer(id)), ...coming]
+    const pendingLayers = [...this.layerRuns.keys()].map((task) => task.getCurrentAttrs().query.resultLayer)
+    const layers = [...this.map.graphicsLayerIds.map((id) => this.map.getLayer(id)), ...pendingLayers]
     const names = new Set(layers.map((layer) => layer?.name))
     let name = base
     for (let number = 2; names.has(name); number++) name = `${base}_${number}`
@@ -303,7 +303,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _addResultItems(result: QueryResult, task: SingleTask): void {
     this.unlisted = this.unlisted.concat(this.addToLayer(result, task))
-    this.list()
+    this.listMore()
     const { graphics } = task.getCurrentAttrs().query.resultLayer!
     if (this.state === 'closed') return
     goTo(this.map, graphics, { expand: 1.2 }).catch((error) => {
@@ -319,22 +319,22 @@ export default class Widget extends BaseWidget<typeof texts> {
     const formats = formatsOf(features, layerInfo!)
     return features.map((feature) => {
       const describe = () => describeResult(feature, config!, { ...layerInfo!, formats }, related, this.nls)
-      feature.setInfoTemplate(popupOfResult(this.map, describe))
+      feature.setInfoTemplate(createResultPopup(this.map, describe))
       if (feature.geometry) layer.add(feature)
       return () => new ResultItem(feature, describe())
     })
   }
 
   /** Adds the next results to the list, but only as many as users can read at once. */
-  private list(): void {
-    const items = this.unlisted.splice(0, portion).map((makeItem) => makeItem().domNode)
+  private listMore(): void {
+    const items = this.unlisted.splice(0, batchSize).map((makeItem) => makeItem().domNode)
     this.resultsTbody.append(...items)
-    this.end.disconnect()
-    if (this.unlisted.length || this.currentSingleTask!.hasMore) this.end.observe(this.moreNode)
+    this.endObserver.disconnect()
+    if (this.unlisted.length || this.currentSingleTask!.hasMore) this.endObserver.observe(this.moreNode)
   }
 
-  private readOn(): void {
-    if (this.unlisted.length) this.list()
+  private loadMore(): void {
+    if (this.unlisted.length) this.listMore()
     else this.read((task) => task.executeQueryWhenScrollToBottom())
   }
 
@@ -342,21 +342,21 @@ export default class Widget extends BaseWidget<typeof texts> {
     const element = target as HTMLElement
     const node = element.closest<HTMLElement>('.query-result-item')
     // Links and collapsible sections handle clicks themselves, and users who select text want to copy it.
-    const isOther = element.closest('a, summary') || (!element.closest('button') && String(getSelection()))
-    if (node && !isOther) this.select(controlOf(node) as ResultItem)
+    const isHandled = element.closest('a, summary') || (!element.closest('button') && String(getSelection()))
+    if (node && !isHandled) this.select(controlOf(node) as ResultItem)
   }
 
   private select(item: ResultItem): void {
-    this.selected?.mark(false)
+    this.selected?.setSelected(false)
     this.selected = item
-    item.mark(true)
+    item.setSelected(true)
     void showResult(this.map, item.feature, () => item === this.selected && this.state !== 'closed')
   }
 
   private clearResults(): void {
     this.selected = null
     this.stopLoading(this.moreNode)
-    this.end.disconnect()
+    this.endObserver.disconnect()
     this.unlisted = []
     this.resultsTbody.replaceChildren()
     this.resultsNumberDiv.textContent = ''
@@ -373,9 +373,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The pages
 
   private show(page: Page): void {
-    const last = pages.findIndex((name) => !this.attached(name).hidden)
+    const previous = pages.findIndex((name) => !this.attached(name).hidden)
     const node = this.attached(page)
-    if (node.hidden) node.classList.toggle('from-start', pages.indexOf(page) < last)
+    if (node.hidden) node.classList.toggle('from-start', pages.indexOf(page) < previous)
     for (const name of pages) this.attached(name).hidden = name !== page
     this.attached('btnClearAll').hidden = !this.tempResultLayer
     node.querySelector<HTMLElement>('h3, .kesto-state-active > button')?.focus({ preventScroll: true })

@@ -9,8 +9,8 @@ export interface Row {
   label: string
   text: string
   /** The value as a URL, if it is safe to open. */
-  address?: string
-  isPicture?: boolean
+  url?: string
+  isImage?: boolean
 }
 
 export interface RelatedGroup {
@@ -46,13 +46,13 @@ export default function describeResult(
   const rows = popup.fields.map(({ name, alias, specialType }): Row => {
     const row = { label: alias || name, text: textOf(name) }
     const value = attributes[name]
-    const isAddress = specialType && specialType !== 'none' && typeof value === 'string'
-    const address = isAddress && typedUrl(value)
-    return address ? { ...row, address, isPicture: specialType === 'image' } : row
+    const isUrl = specialType && specialType !== 'none' && typeof value === 'string'
+    const url = isUrl && typedUrl(value)
+    return url ? { ...row, url, isImage: specialType === 'image' } : row
   })
   const related = relatedTableIds.flatMap((id, index): RelatedGroup[] => {
     const found = relatedResults[index]?.[String(attributes[objectIdField])]?.features
-    const relationship = layer.relationships.find((each) => each.id === id)
+    const relationship = layer.relationships.find((other) => other.id === id)
     if (!found?.length || !relationship) return []
     const { name, fields } = relationship
     const readRecords = () =>

@@ -10,22 +10,22 @@ import { openPopupFor } from 'corvane/map/showFeatures'
 export default async function showResult(
   map: CorvaneMap,
   feature: Graphic,
-  isStillWanted: () => boolean,
+  isCurrent: () => boolean,
 ): Promise<void> {
   const { geometry } = feature
   if (!geometry) return
   await moveTo(map, geometry)
-  if (isStillWanted()) await openPopupFor(map, [feature])
+  if (isCurrent()) await openPopupFor(map, [feature])
 }
 
 async function moveTo(map: CorvaneMap, geometry: Geometry): Promise<void> {
-  const point = solePointOf(geometry)
+  const point = getSinglePoint(geometry)
   if (!point) await goTo(map, geometry, { expand: 1.4 })
   else if (map.getMaxZoom() < 0) await map.centerAt(point)
   else await map.centerAndZoom(point, Math.max(map.getLevel(), Math.floor((map.getNumLevels() * 2) / 3)))
 }
 
-function solePointOf(geometry: Geometry): Point | null {
+function getSinglePoint(geometry: Geometry): Point | null {
   if (geometry instanceof Point) return geometry
   const { points } = geometry as Multipoint
   return geometry.type === 'multipoint' && points.length === 1 ? (geometry as Multipoint).getPoint(0) : null

@@ -1,5 +1,5 @@
 import type Graphic from 'corvane/graphic'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import Control from 'toolkit/Control'
 import { sanitizeLabel, stripHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
@@ -16,7 +16,7 @@ export interface ChartResult {
   selectedFeature?: Graphic
   chartData?: ChartData
   /** False if the service has more records than it returns. */
-  isWhole?: boolean
+  isComplete?: boolean
   /** Whether loading failed, so that it's unknown whether there are any records. */
   hasFailed?: boolean
 }
@@ -65,7 +65,7 @@ export default class Accordion extends Control<Events> {
     const first = results.findIndex(({ chartData }) => chartData)
     if (!hasData(state.highlightedChartIndex) && !isAnyShown && first >= 0)
       state.highlightedChartIndex = first
-    this.remember(state.highlightedChartIndex)
+    this.markAsOpen(state.highlightedChartIndex)
     for (const index of results.keys()) if (this.isOpen(index)) this.toggle(index, true)
   }
 
@@ -99,18 +99,18 @@ export default class Accordion extends Control<Events> {
     row.append(title, content)
     this.domNode.append(row)
     if (chartData) {
-      this.listen(title, 'click', () => this.press(index))
+      this.listen(title, 'click', () => this.handleClick(index))
       const layout = this.own(new ChartLayout(this.nls, { ...entry, ...result, chartData }))
       layout.placeAt(content)
-      content.append(noteIncomplete(make('p', 'note'), result.isWhole))
+      content.append(showIncompleteNote(make('p', 'note'), result.isComplete))
       return { title, content, layout }
     }
     row.classList.add('corvaneCTDisabledRow')
-    row.append(hasFailed ? this.makeFailure() : make('p', 'note', { textContent: this.nls.noRecords }))
+    row.append(hasFailed ? this.createErrorNote() : make('p', 'note', { textContent: this.nls.noRecords }))
     return { title, content }
   }
 
-  private makeFailure(): HTMLElement {
+  private createErrorNote(): HTMLElement {
     const failure = make('p', 'note kesto-state-error-text', { textContent: `${this.nls.chartFailed} ` })
     const button = make('button', '', { type: 'button', textContent: loadingTexts.tryAgain })
     this.listen(button, 'click', () => this.emit('try-again', {}))
@@ -118,7 +118,7 @@ export default class Accordion extends Control<Events> {
     return failure
   }
 
-  private press(index: number): void {
+  private handleClick(index: number): void {
     const { state } = this
     const isHighlighted = index === state.highlightedChartIndex
     if (this.isOpen(index) && isHighlighted) {
@@ -134,14 +134,14 @@ export default class Accordion extends Control<Events> {
     return this.state.openPanels.includes(keyOf(index))
   }
 
-  private remember(index: number): void {
+  private markAsOpen(index: number): void {
     if (!this.isOpen(index)) this.state.openPanels.push(keyOf(index))
   }
 
   private toggle(index: number, isOpen: boolean): void {
     const { openPanels, highlightedChartIndex } = this.state
     const { title, content, layout } = this.#panes[index]!
-    if (isOpen) this.remember(index)
+    if (isOpen) this.markAsOpen(index)
     else openPanels.splice(openPanels.indexOf(keyOf(index)), 1)
     if (!layout) return
     content.classList.toggle('corvaneCTHidden', !isOpen)
@@ -154,8 +154,8 @@ export default class Accordion extends Control<Events> {
 
   private highlight(index: number): void {
     this.emit('chartSelected', index)
-    for (const [place, { title }] of this.#panes.entries()) {
-      const isHighlighted = place === index
+    for (const [i, { title }] of this.#panes.entries()) {
+      const isHighlighted = i === index
       title.classList.toggle('corvaneCTChartHighlighted', isHighlighted)
       title.classList.toggle('corvaneCTSelectedChartBorder', isHighlighted)
       title.style.borderColor = isHighlighted ? this.state.selectedThemeColor : ''

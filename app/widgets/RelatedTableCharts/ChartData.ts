@@ -4,7 +4,6 @@ export interface SeriesPoint {
   /** Shown when the user points at the bar or slice. */
   tooltip: string
   text: string
-  /** The value to sort by. */
   sortValue?: unknown
   fill?: string
 }

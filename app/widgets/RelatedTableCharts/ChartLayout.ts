@@ -1,5 +1,5 @@
 import type Graphic from 'corvane/graphic'
-import Chart, { type ChartData as Drawn } from 'kesto/controls/Chart'
+import Chart, { type ChartData as ChartOptions } from 'kesto/controls/Chart'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import showMarkup from 'toolkit/showMarkup'
@@ -31,9 +31,9 @@ const template = `
 </div>`
 
 /** The vertical space for each bar, in pixels. */
-const barRoom = 30
-/** If there are more than `mostBars`, the chart scrolls and shows `barsInView` at a time. */
-const mostBars = 100
+const barSpacing = 30
+/** If there are more than `maxBars`, the chart scrolls and shows `barsInView` at a time. */
+const maxBars = 100
 const barsInView = 16
 
 /** A chart of related records between its title and its description. */
@@ -52,62 +52,66 @@ export default class ChartLayout extends Control {
     super.startup()
     const { chartTitle = '', description = '', chartType } = this.config.chartConfig
     const title = this.attached('layoutHeaderTitle')
-    this.fill(title, chartTitle)
+    this.showText(title, chartTitle)
     title.title = title.textContent
-    this.fill(this.attached('chartDescription'), description)
+    this.showText(this.attached('chartDescription'), description)
     const data =
-      chartType === 'BarChart' ? this.makeBars() : chartType === 'PieChart' ? this.makePie() : undefined
+      chartType === 'BarChart'
+        ? this.createBarData()
+        : chartType === 'PieChart'
+          ? this.createPieData()
+          : undefined
     if (data) this.own(new Chart(data)).placeAt(this.chartContainer)
     else this.chartContainer.textContent = this.nls.errMsgNoFeaturesFound
   }
 
-  private fill(node: HTMLElement, text: string): void {
+  private showText(node: HTMLElement, text: string): void {
     const markup = this.config.isPreview
       ? text
-      : this.complete(text.replace(/\r\n?|\n/g, '<br>'), escapeWithin)
+      : this.replaceTokens(text.replace(/\r\n?|\n/g, '<br>'), escapeWithin)
     showMarkup(node, markup)
     node.hidden = !markup
   }
 
   /** Replaces tokens in the text with the selected feature's values. */
-  private complete(text: string, write?: typeof escapeWithin): string {
+  private replaceTokens(text: string, format?: typeof escapeWithin): string {
     const { selectedFeature, layerDetails } = this.config
-    return fillTokens(text, selectedFeature?.attributes ?? {}, layerDetails?.polygonLayerInfo.fields, write)
+    return fillTokens(text, selectedFeature?.attributes ?? {}, layerDetails?.polygonLayerInfo.fields, format)
   }
 
   private axisTitle(text = ''): string {
-    return this.config.isPreview ? text : stripHTML(this.complete(text.replace(/\s+/g, ' ')))
+    return this.config.isPreview ? text : stripHTML(this.replaceTokens(text.replace(/\s+/g, ' ')))
   }
 
-  private makeBars(): Drawn {
+  private createBarData(): ChartOptions {
     const { labelXAxis, labelYAxis } = this.config.chartConfig
     const { length } = this.config.chartData.chartSeries
-    const scrolls = length > mostBars
-    const height = barRoom * (scrolls ? barsInView : Math.max(1, length))
+    const isScrolling = length > maxBars
+    const height = barSpacing * (isScrolling ? barsInView : Math.max(1, length))
     this.chartContainer.style.blockSize = `${height <= 150 ? height + 100 : height}px`
     const hasLabels = !this.config.isPreview
     return {
-      ...this.makeData('bar'),
+      ...this.createData('bar'),
       barSizes: [10, 15],
-      longestLabel: 30,
+      maxLabelLength: 30,
       fromZero: true,
-      ...(scrolls && { categoryRoom: barRoom }),
+      ...(isScrolling && { categorySize: barSpacing }),
       valueAxis: { title: this.axisTitle(labelXAxis), hasLabels },
       categoryAxis: { title: this.axisTitle(labelYAxis), hasLabels },
     }
   }
 
-  private makePie(): Drawn {
+  private createPieData(): ChartOptions {
     return {
-      ...this.makeData('pie'),
-      longestLabel: 20,
+      ...this.createData('pie'),
+      maxLabelLength: 20,
       startAngle: 80,
       radius: (width) => Math.min(100, Math.max(45, (width - 180) / 2)),
       sliceLabels: this.config.chartConfig.labelField !== noField,
     }
   }
 
-  private makeData(kind: 'bar' | 'pie'): Drawn {
+  private createData(kind: 'bar' | 'pie'): ChartOptions {
     const { chartConfig, chartData, layerDetails, isPreview } = this.config
     const { chartSeries, chartLabels, fill, selectedTheme } = chartData
     const { sectionTitle, dataSeriesField = '' } = chartConfig
@@ -119,7 +123,7 @@ export default class ChartLayout extends Control {
       series: [{ name: field?.alias || dataSeriesField, values: chartSeries.map(({ y }) => y) }],
       colors: fill ? [fill] : selectedTheme,
       categoryColors: chartSeries.map((point) => point.fill),
-      describe: ({ category }) => {
+      formatTooltip: ({ category }) => {
         const { text, tooltip } = chartSeries[category]!
         return isPreview ? [text] : [text, tooltip].filter(Boolean)
       },

@@ -2,12 +2,12 @@ import config from 'corvane/config'
 import Point from 'corvane/geometry/Point'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
 import ChartLayout from './ChartLayout'
-import chartDataOf from './chartDataOf'
+import createChartData from './createChartData'
 import completeChart from './defaults'
 import example from './example.fixture'
 import fillTokens from './fillTokens'
@@ -32,32 +32,32 @@ test.each([
   expect(fillTokens(text, attributes, [])).toBe(filled)
 })
 
-function dataOf(chartConfig: Partial<ChartConfig>, values: [unknown, unknown][], type = '') {
+function createData(chartConfig: Partial<ChartConfig>, values: [unknown, unknown][], type = '') {
   const entry = structuredClone(charts[0]!)
   entry.layerDetails.relatedLayerInfo.fields = [{ name: 'LABEL', type }]
   entry.chartConfig = { sectionTitle: '', dataSeriesField: 'VALUE', ...chartConfig }
-  return chartDataOf(
+  return createChartData(
     entry,
     values.map(([LABEL, VALUE]) => ({ attributes: { LABEL, VALUE } })),
   )
 }
 
 test('bars are sorted by label, or keep their order if there are no labels', () => {
-  const textsOf = (values: unknown[], type?: string) => {
+  const getLabels = (values: unknown[], type?: string) => {
     const pairs = values.map((value): [unknown, unknown] => [value, 1])
-    return dataOf({ labelField: 'LABEL' }, pairs, type).chartLabels.map(
+    return createData({ labelField: 'LABEL' }, pairs, type).chartLabels.map(
       ({ value, text }) => `${value} ${text}`,
     )
   }
-  expect(textsOf([10, null, 9, 0])).toEqual(['1 0', '2 9', '3 10', '4 '])
-  expect(textsOf(['b', 'Ä', 'a10', 'a9'])).toEqual(['1 Ä', '2 a9', '3 a10', '4 b'])
+  expect(getLabels([10, null, 9, 0])).toEqual(['1 0', '2 9', '3 10', '4 '])
+  expect(getLabels(['b', 'Ä', 'a10', 'a9'])).toEqual(['1 Ä', '2 a9', '3 a10', '4 b'])
   const days = [Date.UTC(2025, 4, 6, 17), Date.UTC(1969, 4, 6, 17), Date.UTC(2001, 4, 6, 17)]
-  expect(textsOf(days, 'corvaneFieldTypeDate')).toEqual(['1 5/6/1969', '2 5/6/2001', '3 5/6/2025'])
-  const asTheyCame = dataOf({}, [
+  expect(getLabels(days, 'corvaneFieldTypeDate')).toEqual(['1 5/6/1969', '2 5/6/2001', '3 5/6/2025'])
+  const unsorted = createData({}, [
     ['b', 5],
     ['a', null],
   ])
-  expect(asTheyCame.chartSeries.map(({ y, text }) => [y, text])).toEqual([
+  expect(unsorted.chartSeries.map(({ y, text }) => [y, text])).toEqual([
     [5, ''],
     [null, ''],
   ])
@@ -68,12 +68,15 @@ test('a chart has a single color, the colors of a theme, or a color for each val
     ['a', 1],
     ['toString', 2],
   ]
-  const colored = (colorType: string, colorInfo: unknown) =>
-    dataOf({ chartColor: { colorType, colorInfo } as ChartConfig['chartColor'] }, values)
-  expect(colored('SingleColor', '#123456').fill).toBe('#123456')
-  expect(colored('ColorByTheme', { themeName: 'PlotKit.red' }).selectedTheme).toHaveLength(6)
-  expect(colored('ColorByTheme', { themeName: 'Gone' }).selectedTheme).toBeUndefined()
-  const byValue = colored('ColorByFieldValue', { layerField: 'LABEL', layerFieldValues: { a: '#abcdef' } })
+  const createColored = (colorType: string, colorInfo: unknown) =>
+    createData({ chartColor: { colorType, colorInfo } as ChartConfig['chartColor'] }, values)
+  expect(createColored('SingleColor', '#123456').fill).toBe('#123456')
+  expect(createColored('ColorByTheme', { themeName: 'PlotKit.red' }).selectedTheme).toHaveLength(6)
+  expect(createColored('ColorByTheme', { themeName: 'Gone' }).selectedTheme).toBeUndefined()
+  const byValue = createColored('ColorByFieldValue', {
+    layerField: 'LABEL',
+    layerFieldValues: { a: '#abcdef' },
+  })
   expect(byValue.chartSeries.map(({ fill }) => fill)).toEqual(['#abcdef', '#9aa3ad'])
 })
 
@@ -82,7 +85,7 @@ test.each([
   [5, 250],
   [6, 180],
 ])('a chart with %i bars is %i pixels high', (count, height) => {
-  const chartData = dataOf({}, Array(count).fill(['', 1]))
+  const chartData = createData({}, Array(count).fill(['', 1]))
   const layout = new ChartLayout(nls, { chartConfig: { sectionTitle: '', chartType: 'BarChart' }, chartData })
   layout.startup()
   expect(layout.domNode.querySelector<HTMLElement>('.corvaneCTChartContainer')!.style.blockSize).toBe(
@@ -99,7 +102,7 @@ test('texts keep their HTML, but inserted values are escaped', () => {
     description: '{GONE}',
     chartType: 'x',
   }
-  const layout = new ChartLayout(nls, { chartConfig, chartData: dataOf({}, []), selectedFeature })
+  const layout = new ChartLayout(nls, { chartConfig, chartData: createData({}, []), selectedFeature })
   layout.startup()
   const [title, chart, description] = layout.domNode.querySelector('.corvaneCTLabels')!.children
   expect(title!.innerHTML).toBe('<b>&lt;img src=x&gt; &amp; Co</b><br>now')
@@ -107,13 +110,13 @@ test('texts keep their HTML, but inserted values are escaped', () => {
   expect((description as HTMLElement).hidden).toBe(true)
 })
 
-// Downtown, Haymarket, and a field outside of the town.
-const places = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], field: [-96.9, 40.8] }
+// Locations in Downtown, in Haymarket, and on farmland outside of the town.
+const locations = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], field: [-96.9, 40.8] }
 
 async function open(config: object = {}, map?: CorvaneMap) {
-  const own = map ?? (await openWebMap('districts'))
+  const testMap = map ?? (await openWebMap('districts'))
   const widget = await openWidget<Widget>('RelatedTableCharts', {
-    map: own,
+    map: testMap,
     config: { charts, ...config },
     appConfig: { portalUrl: `${services}/portal`, theme: { name: 'FoldableTheme', styles: ['blue'] } },
   })
@@ -121,10 +124,14 @@ async function open(config: object = {}, map?: CorvaneMap) {
   return widget
 }
 
-function click(map: CorvaneMap, place: number[]): void {
-  const mapPoint = new Point(place as [number, number], { wkid: 4326 })
-  const inMap = mapPoint.spatialReference.equals(map.spatialReference) ? mapPoint : toMercator(mapPoint)
-  map.emit('click', { mapPoint: inMap, screenPoint: map.toScreen(inMap), pointerType: 'mouse' } as never)
+function clickMap(map: CorvaneMap, location: number[]): void {
+  const mapPoint = new Point(location as [number, number], { wkid: 4326 })
+  const projected = mapPoint.spatialReference.equals(map.spatialReference) ? mapPoint : toMercator(mapPoint)
+  map.emit('click', {
+    mapPoint: projected,
+    screenPoint: map.toScreen(projected),
+    pointerType: 'mouse',
+  } as never)
 }
 
 function toMercator({ x, y }: Point): Point {
@@ -133,46 +140,46 @@ function toMercator({ x, y }: Point): Point {
   return new Point((x * Math.PI * radius) / 180, north * radius, { wkid: 102100 })
 }
 
-const title = () => document.querySelector('.corvaneCTLayoutHeaderTitle')?.textContent
+const getTitle = () => document.querySelector('.corvaneCTLayoutHeaderTitle')?.textContent
 
 test('a click shows the address of the location, and the charts of the district there', async () => {
   const widget = await open()
   const { map } = widget
-  click(map, places.haymarket)
-  await expect.poll(title).toBe('Budget of Haymarket')
+  clickMap(map, locations.haymarket)
+  await expect.poll(getTitle).toBe('Budget of Haymarket')
   await expect.element(page.getByText(/\d+ \w+ Street, Lincoln/)).toBeVisible()
-  const opened = page.getByRole('button', { name: 'Budget by year' })
-  await expect.element(opened).toHaveAttribute('aria-expanded', 'true')
-  expect((opened.element() as HTMLElement).style.borderColor).toBe('rgb(0, 95, 162)')
+  const paneTitle = page.getByRole('button', { name: 'Budget by year' })
+  await expect.element(paneTitle).toHaveAttribute('aria-expanded', 'true')
+  expect((paneTitle.element() as HTMLElement).style.borderColor).toBe('rgb(0, 95, 162)')
 
   // Open another chart with the keyboard. Both stay open for the next location.
   page.getByRole('button', { name: 'Votes in 2025' }).element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('How Haymarket voted')).toBeVisible()
-  click(map, places.downtown)
+  clickMap(map, locations.downtown)
   await expect.element(page.getByText('How Downtown voted')).toBeVisible()
   await expect.element(page.getByText('Budget of Downtown')).toBeVisible()
 
-  click(map, places.field)
+  clickMap(map, locations.field)
   await expect.element(page.getByText('No result found')).toBeVisible()
-  expect(title()).toBeUndefined()
+  expect(getTitle()).toBeUndefined()
 })
 
 test('charts of an earlier location that load late are ignored', async () => {
   const slow = structuredClone(charts.slice(0, 1))
   const info = slow[0]!.layerDetails.polygonLayerInfo
-  // This delays the layer's description, the query for the field outside of the town, and the records of Haymarket.
+  // This delays the layer's description, the query for the farmland, and the records of Haymarket.
   info.url = `${services}/switch/late:1201,0,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open({ charts: slow })
-  const fetched = vi.spyOn(window, 'fetch')
-  const allAnswered = followRequests()
-  click(map, places.field)
-  click(map, places.haymarket)
-  await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)))
-  click(map, places.downtown)
-  await expect.poll(title).toBe('Budget of Downtown')
-  await allAnswered()
-  expect(title()).toBe('Budget of Downtown')
+  const fetchSpy = vi.spyOn(window, 'fetch')
+  const waitForResponses = trackRequests()
+  clickMap(map, locations.field)
+  clickMap(map, locations.haymarket)
+  await vi.waitUntil(() => fetchSpy.mock.calls.some(([url]) => /RelatedRecords/.test(`${url}`)))
+  clickMap(map, locations.downtown)
+  await expect.poll(getTitle).toBe('Budget of Downtown')
+  await waitForResponses()
+  expect(getTitle()).toBe('Budget of Downtown')
 })
 
 test('a chart that fails to load shows an error, and can be tried again', async () => {
@@ -180,14 +187,14 @@ test('a chart that fails to load shows an error, and can be tried again', async 
   bad!.layerDetails.polygonLayerInfo.url = `${services}/switch/error:500/server/rest/services/Districts/MapServer/0`
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const widget = await open({ charts: [good, bad] })
-  click(widget.map, places.downtown)
-  await expect.poll(title).toBe('Budget of Downtown')
+  clickMap(widget.map, locations.downtown)
+  await expect.poll(getTitle).toBe('Budget of Downtown')
   await expect.element(page.getByText('This chart could not be loaded.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
   widget.destroy()
 
   const { map } = await open({ charts: [bad] })
-  click(map, places.downtown)
+  clickMap(map, locations.downtown)
   await expect.element(page.getByText('The charts for this location could not be loaded.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
 })
@@ -202,22 +209,22 @@ test('the map shows only the layer of the open chart, and closing the widget res
   const widget = await open({ charts: [charts[0], streets] }, map)
   const layers = map.graphicsLayerIds.length
   expect(map.showInfoWindowOnClick).toBe(false)
-  click(map, places.downtown)
-  await expect.poll(title).toBe('Budget of Downtown')
-  const shown = () => land.visibleLayers.filter((id) => id >= 0)
-  await expect.poll(shown).toEqual([])
+  clickMap(map, locations.downtown)
+  await expect.poll(getTitle).toBe('Budget of Downtown')
+  const getVisibleLayers = () => land.visibleLayers.filter((id) => id >= 0)
+  await expect.poll(getVisibleLayers).toEqual([])
   // An empty list would show the default layers.
   expect(land.visibleLayers.length).toBeGreaterThan(0)
   widget.onClose()
-  expect(shown()).toEqual([4])
+  expect(getVisibleLayers()).toEqual([4])
   expect(map.showInfoWindowOnClick).toBe(true)
   expect(map.graphicsLayerIds).toHaveLength(layers - 1)
   expect(map.infoWindow.isShowing).toBe(false)
-  click(map, places.haymarket)
+  clickMap(map, locations.haymarket)
   await new Promise((resolve) => setTimeout(resolve, 300))
   widget.onOpen()
-  expect(title()).toBe('Budget of Downtown')
-  await expect.poll(shown).toEqual([])
+  expect(getTitle()).toBe('Budget of Downtown')
+  await expect.poll(getVisibleLayers).toEqual([])
 })
 
 test('a district can be found by name, and late suggestions don’t remove its charts', async () => {
@@ -228,24 +235,24 @@ test('a district can be found by name, and late suggestions don’t remove its c
   await userEvent.fill(search.inputNode, 'North Bottoms')
   await userEvent.keyboard('{Enter}')
   // The center of this district is in another one.
-  await expect.poll(title).toBe('Budget of North Bottoms')
+  await expect.poll(getTitle).toBe('Budget of North Bottoms')
   search.emit('suggest-results', {})
-  expect(title()).toBe('Budget of North Bottoms')
+  expect(getTitle()).toBe('Budget of North Bottoms')
   await userEvent.fill(search.inputNode, 'North')
-  await expect.poll(title).toBeUndefined()
+  await expect.poll(getTitle).toBeUndefined()
 })
 
 test('charts are refreshed regularly while the widget is open', async () => {
-  const related = () =>
+  const countRequests = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes('queryRelatedRecords')).length
   performance.clearResourceTimings()
   // The interval is in minutes: this is a third of a second.
   const widget = await open({ charts: [charts[0]], generalSettings: { refreshInterval: 0.005 } })
-  click(widget.map, places.downtown)
-  await expect.poll(related).toBeGreaterThan(2)
-  expect(title()).toBe('Budget of Downtown')
+  clickMap(widget.map, locations.downtown)
+  await expect.poll(countRequests).toBeGreaterThan(2)
+  expect(getTitle()).toBe('Budget of Downtown')
   widget.onClose()
-  const countLater = () => new Promise<number>((resolve) => setTimeout(() => resolve(related()), 700))
+  const countLater = () => new Promise<number>((resolve) => setTimeout(() => resolve(countRequests()), 700))
   // Requests in progress may still finish.
   await expect.poll(async () => (await countLater()) - (await countLater())).toBe(0)
 })
@@ -255,24 +262,24 @@ test('a refresh keeps the focus, and a new location gets its charts after a refr
   bold[0]!.chartConfig.sectionTitle = 'Budget <b>by</b> year'
   const widget = await open({ charts: bold })
   const refresh = () => (widget as unknown as { refresh(): Promise<void> }).refresh()
-  click(widget.map, places.downtown)
-  await expect.poll(title).toBe('Budget of Downtown')
-  const pane = () => page.getByRole('button', { name: 'Budget by year' }).element() as HTMLElement
+  clickMap(widget.map, locations.downtown)
+  await expect.poll(getTitle).toBe('Budget of Downtown')
+  const getPane = () => page.getByRole('button', { name: 'Budget by year' }).element() as HTMLElement
   // The button would drop spaces between several elements.
-  expect(pane().children).toHaveLength(1)
-  pane().focus()
-  const before = pane()
+  expect(getPane().children).toHaveLength(1)
+  getPane().focus()
+  const before = getPane()
   await refresh()
-  expect(pane()).not.toBe(before)
-  expect(document.activeElement).toBe(pane())
+  expect(getPane()).not.toBe(before)
+  expect(document.activeElement).toBe(getPane())
 
   const { place } = widget.finder
-  place!.setGeometry(new Point(places.field as [number, number], { wkid: 4326 }))
+  place!.setGeometry(new Point(locations.field as [number, number], { wkid: 4326 }))
   await refresh()
-  expect(title()).toBeUndefined()
-  click(widget.map, places.haymarket)
-  await expect.poll(title).toBe('Budget of Haymarket')
-  expect(pane().className).toContain('corvaneCTChartHighlighted')
+  expect(getTitle()).toBeUndefined()
+  clickMap(widget.map, locations.haymarket)
+  await expect.poll(getTitle).toBe('Budget of Haymarket')
+  expect(getPane().className).toContain('corvaneCTChartHighlighted')
 })
 
 test('a message appears if no charts are configured', async () => {
@@ -283,9 +290,9 @@ test('a message appears if no charts are configured', async () => {
 test('a chart without settings is a bar chart, both in the widget and on its settings page', async () => {
   const [{ layerDetails }] = charts as [ChartEntry]
   const { map } = await open({ charts: [{ layerDetails, chartConfig: { chartType: '' } }] })
-  click(map, places.downtown)
-  const chart = () => document.querySelector('.corvaneCTChartContainer [aria-label="Districts"]')
-  await expect.poll(chart).toBeTruthy()
+  clickMap(map, locations.downtown)
+  const findChart = () => document.querySelector('.corvaneCTChartContainer [aria-label="Districts"]')
+  await expect.poll(findChart).toBeTruthy()
 
   const config = { charts: [{ layerDetails, chartConfig: {} }] }
   const setting = await openSetting<Setting>('RelatedTableCharts', { map, config })

@@ -4,26 +4,26 @@ import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import loadStyleColor from 'kesto/loadStyleColor'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
 import PlaceFinder from 'kesto/places/PlaceFinder'
 import Source from 'kesto/places/Source'
-import styleColor from 'kesto/styleColor'
-import ShownLayers from 'kesto/utils/ShownLayers'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import repeat from 'toolkit/repeat'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
-import chartDataOf from './chartDataOf'
-import chartsOnMap from './chartsOnMap'
+import createChartData from './createChartData'
 import completeChart from './defaults'
-import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartEntry, PolygonLayerInfo } from './RelatedTableChartsConfig'
+import { featureSymbol, locationSymbol } from './symbols'
+import updateChartLayers from './updateChartLayers'
 
 /** How much larger than a chart's feature the map's view should be. */
 const expand = 1.5
@@ -38,14 +38,13 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private charts: ChartEntry[] = []
   private layers: (Source<PolygonLayerInfo> | null)[] = []
-  private layersOnMap = new ShownLayers()
-  private marks = new GraphicsLayer()
+  private visibilityOverrides = new LayerVisibilityOverrides()
+  private markers = new GraphicsLayer()
   private results: ChartResult[] = []
   private panes: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
-  /** Cancels a refresh in progress. */
-  private asking = new AbortController()
+  private refreshController = new AbortController()
   /** Stops refreshing, and removes the markers from the map. Null while the widget is closed. */
-  private taken: Handle | null = null
+  private mapHandles: Handle | null = null
 
   private errorNode = this.attached('errorNode')
   private resultsNode = this.attached('resultsNode')
@@ -54,13 +53,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     // After the user has used another tool on the map, a click on the widget gives map clicks back to it.
-    this.listen(this.domNode, 'click', () => this.finder?.take())
-    void styleColor(this.appConfig).then((color) => {
+    this.listen(this.domNode, 'click', () => this.finder?.activate())
+    void loadStyleColor(this.appConfig).then((color) => {
       this.panes.selectedThemeColor = color
     })
     this._updateConfig()
     this._loadFeatureLayers()
-    if (!this.layers.some(Boolean)) this.tell(this.nls.noChatsConfigured)
+    if (!this.layers.some(Boolean)) this.showMessage(this.nls.noChatsConfigured)
     const { appConfig, map, config, nls } = this
     const finder = new PlaceFinder(
       {
@@ -74,17 +73,17 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached('search'),
     )
     this.finder = this.own(finder)
-    finder.on('place', (place, source) => this._initWorkflow(place, source))
+    finder.on('place', (location, source) => this._initWorkflow(location, source))
     finder.on('clear', () => this._clearResults())
-    this.own({ remove: () => this.letGo() })
+    this.own({ remove: () => this.releaseMap() })
   }
 
   override onOpen(): void {
-    const { map, marks } = this
-    if (this.taken) return
-    this.finder.take(this.wantedAt)
-    map.addLayer(marks)
-    this.taken = handles(this.refreshRegularly(), { remove: () => map.removeLayer(marks) })
+    const { map, markers } = this
+    if (this.mapHandles) return
+    this.finder.activate(this.requestedAt)
+    map.addLayer(markers)
+    this.mapHandles = handles(this.refreshRegularly(), { remove: () => map.removeLayer(markers) })
     if (!this.finder.place) return
     if (this.accordionPanel) this.showOnMap(this.panes.highlightedChartIndex)
     // The widget was closed before the charts had loaded.
@@ -92,25 +91,27 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onClose(): void {
-    this.letGo()
+    this.releaseMap()
   }
 
-  private letGo(): void {
-    this.finder.release()
-    this.askAnew()
+  private releaseMap(): void {
+    this.finder.deactivate()
+    this.cancelRefresh()
     this.stopLoading(this.resultsNode)
-    this.layersOnMap.restore()
-    this.taken?.remove()
-    this.taken = null
+    this.visibilityOverrides.restore()
+    this.mapHandles?.remove()
+    this.mapHandles = null
   }
 
   // Configured charts
 
   /** Stored titles and filters of layers may be out of date, so use those of the web map. */
   private _updateConfig(): void {
-    this.charts = chartsOnMap(this.map, this.config.charts ?? []).map(({ layerDetails, chartConfig }) => {
-      return { layerDetails, chartConfig: completeChart(layerDetails, chartConfig) }
-    })
+    this.charts = updateChartLayers(this.map, this.config.charts ?? []).map(
+      ({ layerDetails, chartConfig }) => {
+        return { layerDetails, chartConfig: completeChart(layerDetails, chartConfig) }
+      },
+    )
   }
 
   private _loadFeatureLayers(): void {
@@ -121,25 +122,25 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // Location
 
-  _initWorkflow(place: Graphic, source?: SearchSource | null): void {
+  _initWorkflow(location: Graphic, source?: SearchSource | null): void {
     if (source) this._updateOpenPanels(source.featureLayer?.url)
     this._highlightSelectedLocation()
-    this.goTo(place.geometry!)
-    void this._loadFeatures(place)
+    this.goTo(location.geometry!)
+    void this._loadFeatures(location)
   }
 
   /** If the user has searched in a chart's layer, highlights a chart of that layer. */
   private _updateOpenPanels(url: string | null | undefined): void {
-    const isOfLayer = (entry: ChartEntry) => isSameAddress(entry.layerDetails.polygonLayerInfo.url, url)
+    const isOfLayer = (entry: ChartEntry) => isSameUrl(entry.layerDetails.polygonLayerInfo.url, url)
     const current = this.charts[this.panes.highlightedChartIndex]
     const first = this.charts.findIndex(isOfLayer)
     if (first >= 0 && !(current && isOfLayer(current))) this.panes.highlightedChartIndex = first
   }
 
   _clearResults(): void {
-    this.askAnew()
+    this.cancelRefresh()
     this.stopLoading(this.resultsNode)
-    this.marks.clear()
+    this.markers.clear()
     this.clearCharts()
   }
 
@@ -147,13 +148,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.results = []
     this.accordionPanel?.destroy()
     this.accordionPanel = null
-    if (this.layers.some(Boolean)) this.tell('')
+    if (this.layers.some(Boolean)) this.showMessage('')
   }
 
-  /** Cancels a refresh in progress. */
-  private askAnew(): void {
-    this.asking.abort()
-    this.asking = new AbortController()
+  private cancelRefresh(): void {
+    this.refreshController.abort()
+    this.refreshController = new AbortController()
   }
 
   // The charts of a location
@@ -165,76 +165,76 @@ export default class Widget extends BaseWidget<typeof texts> {
     return this.load(
       async (signal) => {
         const results = await this.readCharts(geometry, signal)
-        const isNothingThere = !results.some(({ chartData }) => chartData)
-        if (isNothingThere && results.some(({ hasFailed }) => hasFailed))
-          throw new Error(this.nls.chartsFailed)
+        const isEmpty = !results.some(({ chartData }) => chartData)
+        if (isEmpty && results.some(({ hasFailed }) => hasFailed)) throw new Error(this.nls.chartsFailed)
         return results
       },
       (results) => {
         this.results = results
         const indexes = [this.panes.highlightedChartIndex, ...results.keys()]
-        const shown = indexes.find((index) => results[index]?.chartData)
-        if (shown === undefined) this.tell(this.nls.errMsgNoResultsFound)
+        const shownIndex = indexes.find((index) => results[index]?.chartData)
+        if (shownIndex === undefined) this.showMessage(this.nls.errMsgNoResultsFound)
         else {
           this._initAccordionPane(true)
-          this.finder.tell(results[shown]!.selectedFeature!, this.layers[shown]!.layer)
+          this.finder.announce(results[shownIndex]!.selectedFeature!, this.layers[shownIndex]!.layer)
         }
       },
       this.resultsNode,
     )
   }
 
-  private readCharts(place: Geometry, signal: AbortSignal): Promise<ChartResult[]> {
-    return Promise.all(this.charts.map((entry, index) => this.readChart(entry, index, place, signal)))
+  private readCharts(location: Geometry, signal: AbortSignal): Promise<ChartResult[]> {
+    return Promise.all(this.charts.map((entry, index) => this.readChart(entry, index, location, signal)))
   }
 
   /** Never rejects, so that the other charts appear even if this one fails. */
   private async readChart(
     entry: ChartEntry,
     index: number,
-    place: Geometry,
+    location: Geometry,
     signal: AbortSignal,
   ): Promise<ChartResult> {
     const layer = this.layers[index]?.layer
     if (!layer) return { entry }
     try {
-      const selectedFeature = await findFeature(layer, place, this.map, signal)
+      const selectedFeature = await findFeature(layer, location, this.map, signal)
       if (!selectedFeature) return { entry }
       const { relatedLayerInfo } = entry.layerDetails
-      const { records, isWhole } = await findRelated(layer, selectedFeature, relatedLayerInfo, signal)
+      const { records, isComplete } = await findRelated(layer, selectedFeature, relatedLayerInfo, signal)
       if (!records.length) return { entry }
-      return { entry, selectedFeature, chartData: chartDataOf(entry, records), isWhole }
+      return { entry, selectedFeature, chartData: createChartData(entry, records), isComplete }
     } catch (error) {
       if (!signal.aborted) console.error(`The chart "${entry.chartConfig.sectionTitle}" failed.`, error)
       return { entry, hasFailed: true }
     }
   }
 
-  private _initAccordionPane(goesThere: boolean): void {
+  private _initAccordionPane(shouldZoom: boolean): void {
     const { nls, results, panes, accordionContainer } = this
     const focused = this.accordionPanel?.focusedPane ?? -1
     this.accordionPanel?.destroy()
     this.accordionPanel = new Accordion(nls, results, panes)
     this.accordionPanel.placeAt(accordionContainer, 'only')
-    this.tell('')
+    this.showMessage('')
     accordionContainer.classList.remove('corvaneCTHidden')
-    const follow = () => this.accordionPanel!.on('chartSelected', (index) => this.showOnMap(index, true))
-    if (goesThere) follow()
+    const listenToSelection = () =>
+      this.accordionPanel!.on('chartSelected', (index) => this.showOnMap(index, true))
+    if (shouldZoom) listenToSelection()
     this.accordionPanel.initAccordionPane()
-    if (!goesThere) follow()
+    if (!shouldZoom) listenToSelection()
     this.accordionPanel.focusPane(focused)
     this.accordionPanel.on('try-again', () => this.finder.place && void this._loadFeatures(this.finder.place))
   }
 
   /** Shows a chart's layer and feature on the map. */
-  private showOnMap(index: number, goesThere = false): void {
-    const { marks } = this
+  private showOnMap(index: number, shouldZoom = false): void {
+    const { markers } = this
     const { entry, selectedFeature } = this.results[index] ?? {}
-    if (!entry || !this.taken) return
+    if (!entry || !this.mapHandles) return
     void this.showOnly(index)
     if (!selectedFeature) return
-    if (goesThere) this.goTo(selectedFeature)
-    marks.clear()
+    if (shouldZoom) this.goTo(selectedFeature)
+    markers.clear()
     this._highlightSelectedChartFeature(selectedFeature)
     this._highlightSelectedLocation()
   }
@@ -242,10 +242,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Shows only the highlighted chart's layer, and hides those of the other charts. */
   private async showOnly(index: number): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    if (!this.taken || index !== this.panes.highlightedChartIndex) return
+    if (!this.mapHandles || index !== this.panes.highlightedChartIndex) return
     const infos = this.charts.map((entry) => entry.layerDetails.polygonLayerInfo)
     const layers = infos.map(({ url, title }) => model.findAt(url, title))
-    for (const info of layers) if (info) this.layersOnMap.set(info, info === layers[index])
+    for (const info of layers) if (info) this.visibilityOverrides.set(info, info === layers[index])
   }
 
   /** Moves the map to a location or feature. For a point, the scale stays the same. */
@@ -260,12 +260,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { geometry } = this.finder.place ?? {}
     const { graphicLocationSymbol } = this.config.generalSettings?.symbol ?? {}
     if (geometry instanceof Point)
-      this.marks.add(new Graphic(geometry, locationSymbol(graphicLocationSymbol)))
+      this.markers.add(new Graphic(geometry, locationSymbol(graphicLocationSymbol)))
   }
 
   private _highlightSelectedChartFeature({ geometry }: Graphic): void {
     if (geometry)
-      this.marks.add(new Graphic(geometry, featureSymbol(geometry, this.panes.selectedThemeColor)))
+      this.markers.add(new Graphic(geometry, featureSymbol(geometry, this.panes.selectedThemeColor)))
   }
 
   /** Reloads the charts of the current location regularly. A chart that fails to load stays as it is. */
@@ -275,16 +275,16 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private async refresh(): Promise<void> {
-    const { finder, asking } = this
+    const { finder, refreshController } = this
     if (!finder.place?.geometry || !this.accordionPanel) return
-    const fresh = await this.readCharts(finder.place.geometry, asking.signal)
-    if (asking.signal.aborted) return
-    this.results = fresh.map((result, index) => (result.hasFailed ? this.results[index]! : result))
+    const newResults = await this.readCharts(finder.place.geometry, refreshController.signal)
+    if (refreshController.signal.aborted) return
+    this.results = newResults.map((result, index) => (result.hasFailed ? this.results[index]! : result))
     this._initAccordionPane(false)
   }
 
   /** Hides the charts, and shows a text instead, if there is one. */
-  private tell(text: string): void {
+  private showMessage(text: string): void {
     this.errorNode.textContent = text
     this.errorNode.classList.toggle('corvaneCTHidden', !text)
     this.accordionContainer.classList.add('corvaneCTHidden')

@@ -4,7 +4,7 @@ import chartThemes from './chartThemes'
 type Triple = [number, number, number]
 
 /** How people with and without color blindness see the red, green, and blue light of a screen. */
-const sights: Record<string, Triple[]> = {
+const visionTypes: Record<string, Triple[]> = {
   'all colors': [
     [1, 0, 0],
     [0, 1, 0],
@@ -22,25 +22,25 @@ const sights: Record<string, Triple[]> = {
   ],
 }
 
-const times = (matrix: Triple[], [a, b, c]: Triple) =>
+const multiply = (matrix: Triple[], [a, b, c]: Triple) =>
   matrix.map(([x, y, z]) => x * a + y * b + z * c) as Triple
 
 /** Converts a color to a space where equal distances look equally different. 0.02 is just visible. */
-function lookOf(color: string, sight = sights['all colors']!): Triple {
-  const light = [1, 3, 5].map((at) => {
-    const part = Number.parseInt(color.slice(at, at + 2), 16) / 255
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4
+function toPerceptual(color: string, vision = visionTypes['all colors']!): Triple {
+  const light = [1, 3, 5].map((i) => {
+    const channel = Number.parseInt(color.slice(i, i + 2), 16) / 255
+    return channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4
   }) as Triple
-  const seen = times(sight, light).map((part) => Math.min(1, Math.max(0, part))) as Triple
-  const cones = times(
+  const perceived = multiply(vision, light).map((channel) => Math.min(1, Math.max(0, channel))) as Triple
+  const cones = multiply(
     [
       [0.4122214708, 0.5363325363, 0.0514459929],
       [0.2119034982, 0.6806995451, 0.1073969566],
       [0.0883024619, 0.2817188376, 0.6299787005],
     ],
-    seen,
+    perceived,
   ).map(Math.cbrt) as Triple
-  return times(
+  return multiply(
     [
       [0.2104542553, 0.793617785, -0.0040720468],
       [1.9779984951, -2.428592205, 0.4505937099],
@@ -53,29 +53,33 @@ function lookOf(color: string, sight = sights['all colors']!): Triple {
 const distance = (a: Triple, b: Triple) => Math.hypot(...a.map((part, index) => part - b[index]!))
 
 test('calculated distances match how different colors look', () => {
-  expect(distance(lookOf('#ffffff'), lookOf('#000000'))).toBeCloseTo(1)
+  expect(distance(toPerceptual('#ffffff'), toPerceptual('#000000'))).toBeCloseTo(1)
   const [red, green] = ['#c0504d', '#6b8e23']
-  expect(distance(lookOf(red), lookOf(green))).toBeGreaterThan(0.2)
-  expect(distance(lookOf(red, sights['no green']), lookOf(green, sights['no green']))).toBeLessThan(0.1)
+  expect(distance(toPerceptual(red), toPerceptual(green))).toBeGreaterThan(0.2)
+  expect(
+    distance(toPerceptual(red, visionTypes['no green']), toPerceptual(green, visionTypes['no green'])),
+  ).toBeLessThan(0.1)
 })
 
-test.each(Object.keys(sights))('neighboring colors look different to people who see %s', (sight) => {
+test.each(Object.keys(visionTypes))('neighboring colors look different to people who see %s', (vision) => {
   const alike = chartThemes.flatMap(({ themeName, colors }) => {
-    const looks = colors.map((color) => lookOf(color, sights[sight]))
-    const pairs = looks.map((look, index) => distance(look, looks[(index + 1) % looks.length]!))
+    const points = colors.map((color) => toPerceptual(color, visionTypes[vision]))
+    const pairs = points.map((point, index) => distance(point, points[(index + 1) % points.length]!))
     // Many pies have five slices, so the fifth color is next to the first.
-    return [...pairs, distance(looks[4]!, looks[0]!) + 0.03].some((apart) => apart < 0.1) ? themeName : []
+    return [...pairs, distance(points[4]!, points[0]!) + 0.03].some((gap) => gap < 0.1) ? themeName : []
   })
   expect(alike).toEqual([])
 })
 
 test('all 28 themes look different, both in pies and in bars of a single color', () => {
   expect(chartThemes).toHaveLength(28)
-  const alike = chartThemes.flatMap((one, index) =>
+  const alike = chartThemes.flatMap((theme, index) =>
     chartThemes.slice(index + 1).flatMap((other) => {
-      const apart = one.colors.map((color, place) => distance(lookOf(color), lookOf(other.colors[place]!)))
-      const average = apart.slice(0, 5).reduce((sum, part) => sum + part, 0) / 5
-      return average < 0.06 || apart[0]! < 0.04 ? `${one.themeName} and ${other.themeName}` : []
+      const distances = theme.colors.map((color, i) =>
+        distance(toPerceptual(color), toPerceptual(other.colors[i]!)),
+      )
+      const average = distances.slice(0, 5).reduce((sum, part) => sum + part, 0) / 5
+      return average < 0.06 || distances[0]! < 0.04 ? `${theme.themeName} and ${other.themeName}` : []
     }),
   )
   expect(alike).toEqual([])

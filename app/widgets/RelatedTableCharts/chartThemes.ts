@@ -51,6 +51,6 @@ const chartThemes: ChartTheme[] = Object.entries(palettes).map(([themeName, colo
 export default chartThemes
 
 /** Returns undefined if there is no theme with this name. */
-export function colorsOfTheme(name: string | undefined): string[] | undefined {
+export function getThemeColors(name: string | undefined): string[] | undefined {
   return chartThemes.find(({ themeName }) => themeName === name)?.colors
 }

@@ -14,7 +14,7 @@ export default function completeChart(
   { polygonLayerInfo, relatedLayerInfo }: LayerDetails,
   config: Partial<ChartConfig> = {},
 ): ChartConfig {
-  const set = Object.entries(config).filter(([, value]) => value != null && value !== '')
+  const configured = Object.entries(config).filter(([, value]) => value != null && value !== '')
   return {
     sectionTitle: polygonLayerInfo.title ?? '',
     chartTitle: '',
@@ -25,6 +25,6 @@ export default function completeChart(
     chartColor: { colorType: colorTypes.singleColor, colorInfo: defaultColor },
     labelXAxis: '',
     labelYAxis: '',
-    ...Object.fromEntries(set),
+    ...Object.fromEntries(configured),
   }
 }

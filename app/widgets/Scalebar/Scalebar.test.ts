@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import portalUtils from 'kesto/portalUtils'
-import saved from 'kesto/saved.fixture'
 import { expect, test, vi } from 'vitest'
 import { openSetting } from '../openWidget.fixture'
 import type Setting from './setting/Setting'
@@ -14,6 +14,6 @@ test.each([
     vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('english')
     const page = await openSetting<Setting>('Scalebar', { config: { scalebar } })
     await vi.waitUntil(() => page.selectUnit)
-    expect(saved(page)).toEqual({ scalebar: { scalebarUnit: unit, scalebarStyle: style } })
+    expect(getSavedConfig(page)).toEqual({ scalebar: { scalebarUnit: unit, scalebarStyle: style } })
   },
 )

@@ -1,7 +1,7 @@
 import Scalebar, { type ScalebarOptions } from 'corvane/controls/Scalebar'
 import BaseWidget from 'kesto/BaseWidget'
+import overlays from 'kesto/overlays'
 import portalUtils from 'kesto/portalUtils'
-import room from 'kesto/room'
 import type texts from './nls/strings.json'
 
 /** A scale bar in the configured units, or else in those of the user or the portal. */
@@ -12,7 +12,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    this.own(room.standFree(this.domNode))
+    this.own(overlays.registerMovable(this.domNode))
   }
 
   override onOpen(): void {

@@ -6,7 +6,7 @@ import freshPage from 'kesto/testPage'
 import { beforeEach, expect, inject, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
-import roomAround from './roomAround'
+import getMenuPlacement from './getMenuPlacement'
 import type { SearchConfig } from './SearchConfig'
 import type Setting from './setting/Setting'
 import utils from './utils'
@@ -16,9 +16,14 @@ import type Widget from './Widget'
 const server = `${inject('services')}/server/rest/services`
 const world = `${server}/World/GeocodeServer`
 const states = `${server}/Settlement/Land/MapServer/0`
-const places = { type: 'locator', url: world, name: 'Places', singleLineFieldName: 'SingleLine' } as const
-const records = { type: 'query', url: states, name: '<i>States</i>', displayField: 'NAME' } as const
-const silent = { type: 'query', url: `${server}/Nowhere/MapServer/0`, name: 'Nowhere' } as const
+const placeSource = {
+  type: 'locator',
+  url: world,
+  name: 'Places',
+  singleLineFieldName: 'SingleLine',
+} as const
+const stateSource = { type: 'query', url: states, name: '<i>States</i>', displayField: 'NAME' } as const
+const unresponsive = { type: 'query', url: `${server}/Nowhere/MapServer/0`, name: 'Nowhere' } as const
 
 beforeEach(() => void freshPage())
 
@@ -32,7 +37,7 @@ async function open(config: SearchConfig, map?: CorvaneMap): Promise<Widget> {
 
 const textsOf = (widget: Widget, selector: string) =>
   [...widget.domNode.querySelectorAll<HTMLElement>(selector)].map((node) => node.textContent!.trim())
-const items = '.results [role=menuitem]'
+const itemSelector = '.results [role=menuitem]'
 
 test.each([
   [
@@ -63,13 +68,13 @@ test.each([
   [
     'handwritten sources',
     undefined,
-    { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 0 }] },
-    { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 6 }] },
+    { allPlaceholder: 'Find', sources: [{ ...placeSource, maxSuggestions: 0 }] },
+    { allPlaceholder: 'Find', sources: [{ ...placeSource, maxSuggestions: 6 }] },
   ],
 ])('a configuration with %s is upgraded', (_, version, config, expected) => {
   const manager = new VersionManager()
-  const stored = version ?? manager.versionOf(config as SearchConfig)
-  expect(manager.upgrade(config as SearchConfig, stored, '2.0')).toMatchObject(expected)
+  const storedVersion = version ?? manager.versionOf(config as SearchConfig)
+  expect(manager.upgrade(config as SearchConfig, storedVersion, '2.0')).toMatchObject(expected)
 })
 
 test.each([
@@ -81,8 +86,8 @@ test.each([
     { top: 700, bottom: 740 },
     { isAbove: true, height: 688 },
   ],
-])('a menu next to the box %o opens where it has enough room', (box, room) => {
-  expect(roomAround(box, { top: 0, bottom: 800 })).toEqual(room)
+])('a menu next to the box %o opens where it has enough room', (box, expected) => {
+  expect(getMenuPlacement(box, { top: 0, bottom: 800 })).toEqual(expected)
 })
 
 it('searches the sources of the web map and the portal if none are configured', async () => {
@@ -91,7 +96,7 @@ it('searches the sources of the web map and the portal if none are configured', 
   expect(control!.sources[0]).toMatchObject({ searchFields: ['NAME'], placeholder: 'Find a state' })
   expect(control!.activeSourceIndex).toBe('all')
   expect(utils.getGeocoderName(world)).toBe('World')
-  const upgraded = await open({ sources: [places], upgradeFromGeocoder: true })
+  const upgraded = await open({ sources: [placeSource], upgradeFromGeocoder: true })
   expect(upgraded.searchControl!.sources.map(({ name }) => name)).toEqual(['States', 'Places'])
 })
 
@@ -106,21 +111,21 @@ it('names a source after its service, and doesn’t use the pop-up of another la
 })
 
 it('lists results by source, and lets the user go from one to the next', async () => {
-  const gone = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Gone' }
-  const widget = await open({ sources: [places, { ...records, maxResults: 2 }, gone] })
+  const missing = { ...placeSource, url: `${server}/Nowhere/GeocodeServer`, name: 'Gone' }
+  const widget = await open({ sources: [placeSource, { ...stateSource, maxResults: 2 }, missing] })
   const { searchControl: control, map, results } = widget
   await userEvent.fill(control!.inputNode, 'new')
   await userEvent.keyboard('{Enter}')
   await vi.waitUntil(() => results.isOpen)
   expect(textsOf(widget, '.results .menuHeader')).toEqual(['Places', 'States'])
-  const state = widget.domNode.querySelectorAll<HTMLElement>(`${items}[data-source-index="1"]`)
-  expect(state).toHaveLength(2)
+  const stateItems = widget.domNode.querySelectorAll<HTMLElement>(`${itemSelector}[data-source-index="1"]`)
+  expect(stateItems).toHaveLength(2)
   expect(textsOf(widget, '.results .searchFailures')[0]).toContain("“Gone” didn't respond.")
-  expect(state[0]!.querySelector('strong')!.textContent).toBe('New')
+  expect(stateItems[0]!.querySelector('strong')!.textContent).toBe('New')
 
-  state[0]!.focus()
+  stateItems[0]!.focus()
   await userEvent.keyboard('{ArrowDown}{Enter}')
-  const name = state[1]!.textContent!
+  const name = stateItems[1]!.textContent!
   expect(textsOf(widget, '.result-item-selected')).toEqual([name])
   const popup = map.infoWindow.domNode
   await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name))
@@ -134,15 +139,15 @@ it('lists results by source, and lets the user go from one to the next', async (
   expect(textsOf(widget, '.result-item-selected')).toEqual([])
 
   control!.inputNode.focus()
-  results.fold(false)
+  results.collapse(false)
   await userEvent.keyboard('{Escape}')
   expect(results.isOpen).toBe(false)
   await userEvent.type(control!.inputNode, 'x')
-  expect(textsOf(widget, items)).toEqual([])
+  expect(textsOf(widget, itemSelector)).toEqual([])
 })
 
 it('searches the other sources if one doesn’t respond, and says which one', async () => {
-  const widget = await open({ sources: [silent, records] })
+  const widget = await open({ sources: [unresponsive, stateSource] })
   expect(widget.searchControl!.sources).toHaveLength(1)
   expect(textsOf(widget, '.notice')[0]).toContain('Nowhere')
   await userEvent.click(widget.domNode.querySelector('.notice button')!)
@@ -155,27 +160,27 @@ it.each([
 ])('searches a slow source %s', async (_, fails) => {
   const map = await openMap()
   const { fetch } = window
-  let answer = () => {}
+  let respond = () => {}
   const wait = new Promise<void>((resolve) => {
-    answer = resolve
+    respond = resolve
   })
-  const late = vi.spyOn(window, 'fetch').mockImplementation(async (url, options) => {
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async (url, options) => {
     if (!String(url).startsWith(states)) return fetch(url, options)
     await wait
     if (fails) throw new TypeError('Failed to fetch')
     return fetch(url, options)
   })
-  const widget = await open({ sources: [places, records] }, map)
-  const answers = late.mock.results.map(({ value }) => value)
-  late.mockRestore()
+  const widget = await open({ sources: [placeSource, stateSource] }, map)
+  const responses = fetchSpy.mock.results.map(({ value }) => value)
+  fetchSpy.mockRestore()
   const notice = widget.domNode.querySelector<HTMLElement>('.notice')!
   expect(notice.textContent).toContain('States')
-  answer()
-  await Promise.allSettled(answers)
+  respond()
+  await Promise.allSettled(responses)
   if (!fails) await vi.waitUntil(() => notice.hidden)
   await userEvent.fill(widget.searchControl!.inputNode, 'orego')
   await userEvent.keyboard('{Enter}')
-  await vi.waitUntil(() => textsOf(widget, items).includes('Oregon'))
+  await vi.waitUntil(() => textsOf(widget, itemSelector).includes('Oregon'))
 })
 
 // The settings page
@@ -191,14 +196,18 @@ const button = (page: Setting, row: number, action: string) =>
   page.sourceList.getRows()[row]!.querySelector(`[data-action=${action}]`)!
 
 it('saves every source unchanged, in the order of the list', async () => {
-  const old = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Old', sourceCountry: 'FI' }
-  const page = await openPage({ sources: [silent, records, old], upgradeFromGeocoder: false, more: 1 })
+  const old = { ...placeSource, url: `${server}/Nowhere/GeocodeServer`, name: 'Old', sourceCountry: 'FI' }
+  const page = await openPage({
+    sources: [unresponsive, stateSource, old],
+    upgradeFromGeocoder: false,
+    more: 1,
+  })
   await vi.waitUntil(() => page.domNode.textContent!.includes('is invalid or inaccessible'))
   await userEvent.click(button(page, 0, 'down'))
   const saved = page.getConfig() as SearchConfig
   expect(saved).toMatchObject({ allPlaceholder: '', showInfoWindowOnSelect: true, more: 1 })
   expect(saved.upgradeFromGeocoder).toBeUndefined()
-  expect(saved.sources).toEqual([records, expect.objectContaining(silent), old])
+  expect(saved.sources).toEqual([stateSource, expect.objectContaining(unresponsive), old])
   expect(page.getConfig()).toEqual(saved)
 
   // The user can leave a source that doesn't respond.

@@ -11,13 +11,13 @@ interface GeocoderSettings {
   maxLocations?: number
 }
 
-const same = (config: SearchConfig) => config
+const unchanged = (config: SearchConfig) => config
 
 export default class VersionManager extends BaseVersionManager<SearchConfig> {
   override versions = [
-    { version: '1.0', upgrader: same },
-    { version: '1.1', upgrader: same },
-    { version: '1.2', upgrader: same },
+    { version: '1.0', upgrader: unchanged },
+    { version: '1.1', upgrader: unchanged },
+    { version: '1.2', upgrader: unchanged },
     { version: '1.3', upgrader: fromGeocoders },
     {
       version: '1.4',
@@ -45,16 +45,22 @@ function fromGeocoders({ geocoder }: SearchConfig & { geocoder?: GeocoderSetting
       type: settings.type || 'locator',
     }) as LocatorSource
   const name = 'Corvane World Geocoder'
-  const first = { url: worldGeocoder.url, singleLineFieldName: 'SingleLine', name }
-  const own = world === true ? { ...first, placeholder: name } : { ...first, ...filled(world || {}) }
+  const defaultSource = { url: worldGeocoder.url, singleLineFieldName: 'SingleLine', name }
+  const worldSource =
+    world === true
+      ? { ...defaultSource, placeholder: name }
+      : { ...defaultSource, ...removeEmpty(world || {}) }
   return {
-    sources: [...(world ? [{ ...toSource(own), type: 'locator' as const }] : []), ...geocoders.map(toSource)],
+    sources: [
+      ...(world ? [{ ...toSource(worldSource), type: 'locator' as const }] : []),
+      ...geocoders.map(toSource),
+    ],
     upgradeFromGeocoder: true,
   }
 }
 
 /** Removes empty settings, so that they don't override defaults. */
-function filled(settings: Geocoder): Geocoder {
+function removeEmpty(settings: Geocoder): Geocoder {
   return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '' && value != null))
 }
 

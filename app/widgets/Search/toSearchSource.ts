@@ -8,7 +8,7 @@ import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
 import { stripHTML } from 'toolkit/html'
 import { type ConfiguredSource, defaults, type LayerSource, type LocatorSource } from './SearchConfig'
-import utils, { patience } from './utils'
+import utils, { sourceTimeout } from './utils'
 
 /** Converts a configured source for the search control. Returns null if it's invalid. */
 export default function toSearchSource(
@@ -16,11 +16,11 @@ export default function toSearchSource(
   layerInfos: LayerInfos,
 ): SearchSource | null {
   if (!source?.url) return null
-  if (source.type === 'locator') return ofLocator(source)
-  return source.type === 'query' ? ofLayer(source, layerInfos) : null
+  if (source.type === 'locator') return fromLocator(source)
+  return source.type === 'query' ? fromLayer(source, layerInfos) : null
 }
 
-function common({ name, placeholder, ...source }: ConfiguredSource): SearchSource {
+function createCommonOptions({ name, placeholder, ...source }: ConfiguredSource): SearchSource {
   return {
     name: stripHTML(name),
     placeholder: stripHTML(placeholder),
@@ -31,9 +31,9 @@ function common({ name, placeholder, ...source }: ConfiguredSource): SearchSourc
   }
 }
 
-function ofLocator(source: LocatorSource): SearchSource {
+function fromLocator(source: LocatorSource): SearchSource {
   return {
-    ...common({ ...source, name: source.name || utils.getGeocoderName(source.url) }),
+    ...createCommonOptions({ ...source, name: source.name || utils.getGeocoderName(source.url) }),
     locator: new Locator(source.url),
     singleLineFieldName: source.singleLineFieldName ?? '',
     countryCode: source.countryCode ?? '',
@@ -42,12 +42,12 @@ function ofLocator(source: LocatorSource): SearchSource {
   }
 }
 
-function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
+function fromLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
   const { url, layerId, name, searchFields, displayField } = source
   let layer: FeatureLayer | undefined
-  let begun = 0
-  const found: SearchSource = {
-    ...common(source),
+  let loadStartedAt = 0
+  const searchSource: SearchSource = {
+    ...createCommonOptions(source),
     /**
      * Null while the layer is slow to load, so that searches don't wait for it. If loading failed, it's tried again.
      */
@@ -55,38 +55,38 @@ function ofLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
       if (!layer || layer.loadError) {
         layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
         layer.once('load', () => describe(layer!))
-        begun = Date.now()
+        loadStartedAt = Date.now()
       }
-      return layer.loaded || Date.now() - begun < patience ? layer : null
+      return layer.loaded || Date.now() - loadStartedAt < sourceTimeout ? layer : null
     },
     displayField,
     exactMatch: !!source.exactMatch,
     maxSuggestions: source.maxSuggestions || defaults.maxSuggestions,
   }
   const describe = (layer: FeatureLayer) => {
-    found.name ||= layer.name
+    searchSource.name ||= layer.name
     // On another map, the layer may have another ID, and its ID may belong to another layer. So match the URL first.
-    const there = layerId ? layerInfos.findAll({ url }) : []
-    const info = there.find(({ id }) => id === layerId) ?? there.find(({ title }) => title === name)
+    const candidates = layerId ? layerInfos.findAll({ url }) : []
+    const info = candidates.find(({ id }) => id === layerId) ?? candidates.find(({ title }) => title === name)
     // If the layer's pop-up is turned off, its search results have none, either.
     const infoTemplate = info
       ? info.getInfoTemplate()
       : popupTemplateOf(
           { fields: layer.fields, displayField: displayField || layer.displayField },
-          found.name,
+          searchSource.name,
         )
-    found.searchFields = searchFields?.length ? searchFields : readableFields(layer)
-    if (infoTemplate) found.infoTemplate = infoTemplate
-    if (layer.geometryType === 'corvaneGeometryPolygon') found.highlightSymbol = areaMark()
+    searchSource.searchFields = searchFields?.length ? searchFields : readableFields(layer)
+    if (infoTemplate) searchSource.infoTemplate = infoTemplate
+    if (layer.geometryType === 'corvaneGeometryPolygon') searchSource.highlightSymbol = createAreaSymbol()
   }
-  return found
+  return searchSource
 }
 
 /** A transparent fill, so that users see what is in the area they searched for. */
-function areaMark(): SimpleFillSymbol {
+function createAreaSymbol(): SimpleFillSymbol {
   const [red, green, blue] = [227, 139, 79]
-  const edge = new SimpleLineSymbol('solid', [red, green, blue], 2)
-  return new SimpleFillSymbol('solid', edge, [red, green, blue, 0.15])
+  const outline = new SimpleLineSymbol('solid', [red, green, blue], 2)
+  return new SimpleFillSymbol('solid', outline, [red, green, blue, 0.15])
 }
 
 function readableFields({ fields, objectIdField }: FeatureLayer): string[] {

@@ -8,10 +8,10 @@ import withTimeout from 'toolkit/withTimeout'
 import { defaults, type LayerSource, type LocatorSource, type SearchConfig } from './SearchConfig'
 
 /** How long to wait for the portal, a layer, or a geocoder, in milliseconds. */
-export const patience = 5000
+export const sourceTimeout = 5000
 
 /** Where to look for sources. */
-export interface Surroundings {
+export interface SearchContext {
   map: CorvaneMap
   layerInfosObj: LayerInfos
   appConfig: LiveAppConfig
@@ -49,14 +49,14 @@ export interface GeocoderDescription {
 /** Finds the sources to search, for the widget and its settings page. */
 const utils = {
   /** Returns the configuration as it is, or if it has no sources, one with those of the web map and the portal. */
-  async getConfigInfo(config: SearchConfig, surroundings: Surroundings): Promise<SearchConfig> {
+  async getConfigInfo(config: SearchConfig, context: SearchContext): Promise<SearchConfig> {
     const { sources = [], upgradeFromGeocoder } = config
     if (!sources.length) {
-      const found = await defaultSources(surroundings)
+      const found = await defaultSources(context)
       return { allPlaceholder: '', showInfoWindowOnSelect: true, sources: found }
     }
-    if (!upgradeFromGeocoder || !utils.searchLayer(surroundings.map)) return config
-    return { ...config, sources: [...webMapSources(surroundings), ...sources] }
+    if (!upgradeFromGeocoder || !utils.searchLayer(context.map)) return config
+    return { ...config, sources: [...webMapSources(context), ...sources] }
   },
 
   /** Such as "World" for ".../World/GeocodeServer". */
@@ -65,52 +65,52 @@ const utils = {
   },
 
   hasAppSearchInfo(map: CorvaneMap): boolean {
-    return !!searchOf(map)
+    return !!getWebMapSearch(map)
   },
 
   /** Whether the web map specifies layers to search. */
   searchLayer(map: CorvaneMap): boolean {
-    const { enabled, layers } = searchOf(map) ?? {}
+    const { enabled, layers } = getWebMapSearch(map) ?? {}
     return enabled === true && !!layers?.length
   },
 
   async describeGeocoder(url: string, signal?: AbortSignal): Promise<GeocoderDescription> {
-    if (worldGeocoder.isAt(url)) return worldGeocoder.description
+    if (worldGeocoder.matchesUrl(url)) return worldGeocoder.description
     return request<GeocoderDescription>({
       url,
       content: { f: 'json' },
       handleAs: 'json',
       callbackParamName: 'callback',
       signal,
-      timeout: patience,
+      timeout: sourceTimeout,
     })
   },
 }
 
 export default utils
 
-function searchOf({ itemInfo }: CorvaneMap): WebMapSearch | undefined {
+function getWebMapSearch({ itemInfo }: CorvaneMap): WebMapSearch | undefined {
   const properties = itemInfo?.itemData.applicationProperties as { viewing?: { search?: WebMapSearch } }
   return properties?.viewing?.search
 }
 
-async function defaultSources(surroundings: Surroundings) {
-  const known = utils.searchLayer(surroundings.map) ? webMapSources(surroundings) : []
-  const { appConfig, onPortalFailure } = surroundings
+async function defaultSources(context: SearchContext) {
+  const fromWebMap = utils.searchLayer(context.map) ? webMapSources(context) : []
+  const { appConfig, onPortalFailure } = context
   try {
-    const self = await withTimeout(patience, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
+    const self = await withTimeout(sourceTimeout, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
     const geocoders = (self.helperServices?.['geocode'] ?? []) as unknown as Geocoder[]
-    const found = await Promise.all(geocoders.filter((geocoder) => geocoder?.url).map(toLocatorSource))
-    return [...known, ...found.filter((source) => source !== null)]
+    const fromPortal = await Promise.all(geocoders.filter((geocoder) => geocoder?.url).map(toLocatorSource))
+    return [...fromWebMap, ...fromPortal.filter((source) => source !== null)]
   } catch (error) {
     console.error(error)
     onPortalFailure()
-    return known
+    return fromWebMap
   }
 }
 
-function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
-  const { layers = [], hintText = '' } = searchOf(map)!
+function webMapSources({ map, layerInfosObj }: SearchContext): LayerSource[] {
+  const { layers = [], hintText = '' } = getWebMapSearch(map)!
   return layers.flatMap(({ id, subLayer, field }) => {
     const layer = map.getLayer(id)
     const layerId = subLayer === undefined ? id : `${id}_${subLayer}`

@@ -1,7 +1,7 @@
 import AttributeInspector from 'corvane/controls/AttributeInspector'
 import EditSaver from 'corvane/controls/editing/saving/EditSaver'
+import InputBackup from 'corvane/controls/editing/saving/InputBackup'
 import type LayerEdit from 'corvane/controls/editing/saving/LayerEdit'
-import TypedValues from 'corvane/controls/editing/saving/TypedValues'
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import Graphic, { type Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
@@ -22,26 +22,26 @@ interface Options {
   title: Markup
   nls: typeof texts
   /** Called after the feature has been deleted. */
-  deleted: () => void
+  onDelete: () => void
 }
 
 /** A form in the map's pop-up for editing or deleting a saved incident. */
 export default class FeatureEditor extends Control {
   private inspector: AttributeInspector
   /** The feature as the form showed it at first. Others may have changed it since. */
-  private seen: Graphic
+  private original: Graphic
   /** Changed values. Only these are sent, and the feature itself doesn't change until they are saved. */
   private changes: Attributes = {}
-  private typed: TypedValues
+  private inputBackup: InputBackup
 
   constructor(private options: Options) {
     super({ baseClass: 'kesto-saved-incident' })
     const { map, feature, layer, popupInfo, nls } = options
-    this.seen = new Graphic(feature.geometry, null, { ...feature.attributes })
+    this.original = new Graphic(feature.geometry, null, { ...feature.attributes })
     const info = { featureLayer: layer, showAttachments: false, isEditable: true }
-    const isOpen = (name: string) => layer.fields.find((field) => field.name === name)?.editable
+    const canEdit = (name: string) => layer.fields.find((field) => field.name === name)?.editable
     const fieldInfos = popupInfo?.fieldInfos
-      ?.filter(({ fieldName, isEditable }) => isEditable !== false && isOpen(fieldName))
+      ?.filter(({ fieldName, isEditable }) => isEditable !== false && canEdit(fieldName))
       .map(({ fieldName, label = fieldName }) => ({ fieldName, label, isEditable: true }))
     const inspector = new AttributeInspector({
       layerInfos: [{ ...info, ...(fieldInfos?.length && { fieldInfos }) }],
@@ -53,56 +53,56 @@ export default class FeatureEditor extends Control {
     inspector.showFeature(new Graphic(null, null, { ...feature.attributes }), layer)
     inspector.on('attribute-change', ({ feature: { attributes }, fieldName, fieldValue }) => {
       attributes[fieldName] = fieldValue
-      if (fieldValue === (this.seen.attributes[fieldName] ?? null)) delete this.changes[fieldName]
+      if (fieldValue === (this.original.attributes[fieldName] ?? null)) delete this.changes[fieldName]
       else this.changes[fieldName] = fieldValue
     })
-    inspector.on('delete', () => this.askToRemove())
+    inspector.on('delete', () => this.confirmDelete())
     const update = make('button', 'atiButton', { type: 'button', textContent: nls.update_btn })
     update.addEventListener('click', () => void this.update())
     inspector.deleteBtn.domNode.before(update)
-    const read = () => ({
-      before: this.seen.attributes,
-      after: { ...this.changes, ...inspector.entered.after },
+    const readValues = () => ({
+      before: this.original.attributes,
+      after: { ...this.changes, ...inspector.enteredValues.after },
     })
-    this.typed = new TypedValues(inspector, read, () => {
-      this.take()
+    this.inputBackup = new InputBackup(inspector, readValues, () => {
+      this.clearChanges()
       if (!map.destroyed) map.infoWindow.hide()
     })
     // On phones, the pop-up can collapse and reopen with its content. The user has left only if it's no longer showing.
     this.watchSize(
-      () => this.domNode.checkVisibility() || map.infoWindow.isShowing || this.leave(),
+      () => this.domNode.checkVisibility() || map.infoWindow.isShowing || this.handleClose(),
       this.domNode,
     )
   }
 
   override destroy(): void {
-    this.leave()
+    this.handleClose()
     super.destroy()
   }
 
-  private get changed(): Graphic {
+  private get changedFeature(): Graphic {
     const { objectIdField: id } = this.options.layer
-    return new Graphic(null, null, { ...this.changes, [id]: this.seen.attributes[id] })
+    return new Graphic(null, null, { ...this.changes, [id]: this.original.attributes[id] })
   }
 
   /** Offers unsaved changes on the map, because the pop-up may have switched to something else by itself. */
-  private leave(): void {
+  private handleClose(): void {
     this.inspector.commit()
-    if (!Object.keys(this.changes).length) this.take()
+    if (!Object.keys(this.changes).length) this.clearChanges()
     // If the map is gone, the next page offers the changes.
-    else if (!this.options.map.destroyed) void this.save({ isUnready: true })
+    else if (!this.options.map.destroyed) void this.save({ hasInvalidInput: true })
   }
 
   private async update(): Promise<void> {
     this.inspector.commit()
     if (!this.inspector.validate()) return
-    const saving = Object.keys(this.changes).length ? this.save() : null
+    const request = Object.keys(this.changes).length ? this.save() : null
     this.options.map.infoWindow.hide()
-    if (await saving) new Message({ text: this.options.nls.updateComplete })
+    if (await request) new Message({ text: this.options.nls.updateComplete })
   }
 
-  private save(more: LayerEdit = {}): Promise<boolean> {
-    return this.send({ updates: [this.changed], preUpdates: [this.seen], ...more })
+  private save(options: LayerEdit = {}): Promise<boolean> {
+    return this.send({ updates: [this.changedFeature], preUpdates: [this.original], ...options })
   }
 
   /** Returns whether the edit has been saved. If not, the map keeps it and offers to try again. */
@@ -110,16 +110,16 @@ export default class FeatureEditor extends Control {
     const { map, layer } = this.options
     const saving = new EditSaver(map).save([{ layer, ...edit }])
     // From now on, `EditSaver` keeps the changes.
-    this.take()
+    this.clearChanges()
     return (await saving).length > 0
   }
 
-  private take(): void {
+  private clearChanges(): void {
     this.changes = {}
-    this.typed.end()
+    this.inputBackup.end()
   }
 
-  private askToRemove(): void {
+  private confirmDelete(): void {
     const label = jsapi.widgets.attributeInspector.NLS_deleteFeature
     const dialog = new Message({
       title: label,
@@ -129,7 +129,7 @@ export default class FeatureEditor extends Control {
           label,
           onClick: () => {
             dialog.close()
-            void this.remove()
+            void this.deleteFeature()
           },
         },
         { label: kestoNls.common.cancel, classNames: ['kesto-btn-vacation'] },
@@ -137,10 +137,10 @@ export default class FeatureEditor extends Control {
     })
   }
 
-  private async remove(): Promise<void> {
-    const { map, nls, deleted } = this.options
-    const deleting = this.send({ deletes: [this.seen], ended: (isDeleted) => isDeleted && deleted() })
+  private async deleteFeature(): Promise<void> {
+    const { map, nls, onDelete } = this.options
+    const request = this.send({ deletes: [this.original], onEnd: (isDeleted) => isDeleted && onDelete() })
     map.infoWindow.hide()
-    if (await deleting) new Message({ text: nls.deleteComplete })
+    if (await request) new Message({ text: nls.deleteComplete })
   }
 }

@@ -11,7 +11,7 @@ import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type Widget from './Widget'
 
-const place = new Point([-96.7, 40.815], { wkid: 4326 })
+const point = new Point([-96.7, 40.815], { wkid: 4326 })
 const attributes = { NAME: 'Spill', LAND_USE: 'mixed' }
 
 async function open(config: Partial<IncidentConfig> = {}) {
@@ -28,27 +28,27 @@ async function open(config: Partial<IncidentConfig> = {}) {
       ...config,
     },
   })
-  await widget.setIncident(place)
+  await widget.setIncident(point)
   return { map, widget, layer: map.getLayer('projects') as FeatureLayer }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const saved = async (layer: FeatureLayer) =>
+const querySaved = async (layer: FeatureLayer) =>
   (await layer.queryFeatures({ where: "NAME LIKE 'Spill%'", outFields: ['*'] })).features
 
-async function told(text: string): Promise<void> {
+async function expectMessage(text: string): Promise<void> {
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
   await userEvent.click(button('OK'))
 }
 
 /** Clicks "Delete" in the pop-up, and answers the question that follows. */
-async function remove(answer = 'Delete'): Promise<void> {
+async function deleteFeature(choice = 'Delete'): Promise<void> {
   await userEvent.click(button('Delete'))
-  await userEvent.click(page.getByRole('alertdialog').getByRole('button', { name: answer, exact: true }))
+  await userEvent.click(page.getByRole('alertdialog').getByRole('button', { name: choice, exact: true }))
 }
 
 /** Whether the browser would warn of unsaved changes if the user left the page now. */
-const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+const asksBeforeUnload = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
 const nameField = () => page.getByRole('textbox', { name: 'Name' })
 
@@ -58,10 +58,10 @@ test('an incident can be saved, found again, changed, and deleted', async () => 
   const first = await open()
   await expect.poll(() => first.widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
-  await told('The incident has been saved.')
+  await expectMessage('The incident has been saved.')
   await userEvent.fill(page.getByRole('textbox', { name: 'Name' }), 'Spill at the station')
   await userEvent.click(button('Update'))
-  await told('The feature has been updated.')
+  await expectMessage('The feature has been updated.')
   expect(attributes.NAME).toBe('Spill')
   first.widget.destroy()
   first.map.destroy()
@@ -69,43 +69,43 @@ test('an incident can be saved, found again, changed, and deleted', async () => 
 
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
-  const [feature, ...others] = await saved(layer)
+  const [feature, ...others] = await querySaved(layer)
   expect(others).toEqual([])
   expect(feature!.attributes).toMatchObject({ NAME: 'Spill at the station', LAND_USE: 'mixed' })
   expect((feature!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(849, -1)
   await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
-  await remove()
-  await told('The feature has been deleted.')
-  expect(await saved(layer)).toEqual([])
+  await deleteFeature()
+  await expectMessage('The feature has been deleted.')
+  expect(await querySaved(layer)).toEqual([])
 })
 
 test('deleting a saved incident clears it, and rejected edits are kept until the user discards them', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
-  await told('The incident has been saved.')
-  const [feature] = await saved(layer)
+  await expectMessage('The incident has been saved.')
+  const [feature] = await querySaved(layer)
   const { applyEdits } = layer
   const error = Object.assign(new Error('The records are locked.'), { code: 1 })
-  const refused = { success: false, error } as never
-  layer.applyEdits = async () => ({ adds: [refused], updates: [refused], deletes: [refused] })
+  const failure = { success: false, error } as never
+  layer.applyEdits = async () => ({ adds: [failure], updates: [failure], deletes: [failure] })
   const update = async () => {
     await userEvent.fill(nameField(), 'Spill and fire')
     await userEvent.click(button('Update'))
   }
-  for (const attempt of [() => userEvent.click(button('Save incident')), update, () => remove()]) {
+  for (const attempt of [() => userEvent.click(button('Save incident')), update, () => deleteFeature()]) {
     await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
     await expect.element(nameField()).toHaveValue('Spill')
     await attempt()
     await expect.element(page.getByText('The records are locked.')).toBeVisible()
-    expect([!!widget.incident, isAsked()]).toEqual([true, true])
+    expect([!!widget.incident, asksBeforeUnload()]).toEqual([true, true])
     await userEvent.click(button('Discard'))
   }
   layer.applyEdits = applyEdits
   await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
-  await remove()
-  await told('The feature has been deleted.')
-  expect([widget.incident, isAsked()]).toEqual([null, false])
+  await deleteFeature()
+  await expectMessage('The feature has been deleted.')
+  expect([widget.incident, asksBeforeUnload()]).toEqual([null, false])
   await expect.element(button('Save incident')).toBeDisabled()
 })
 
@@ -113,47 +113,47 @@ test('a colleague’s changes are shown and kept, and aren’t overwritten witho
   const { widget, layer, map } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
-  await told('The incident has been saved.')
-  expect(isAsked()).toBe(false)
-  const [feature] = await saved(layer)
+  await expectMessage('The incident has been saved.')
+  expect(asksBeforeUnload()).toBe(false)
+  const [feature] = await querySaved(layer)
   const colleague = new FeatureLayer(layer.url!, { outFields: ['*'] })
   await expect.poll(() => colleague.loaded).toBe(true)
   const { OBJECTID } = feature!.attributes
   const shape = (feature!.geometry as Polygon).getExtent()!.expand(0.5)
   const area = Polygon.fromExtent(shape)
-  const change = (values: object) =>
+  const editAsColleague = (values: object) =>
     colleague.applyEdits(null, [new Graphic(area, null, { OBJECTID, ...values })])
-  await change({ LAND_USE: 'public', NAME: 'Spill 2' })
+  await editAsColleague({ LAND_USE: 'public', NAME: 'Spill 2' })
   await userEvent.fill(nameField(), 'Spill 3')
-  expect(isAsked()).toBe(true)
+  expect(asksBeforeUnload()).toBe(true)
   await userEvent.tab()
   layer.onEditsComplete([], [{ objectId: OBJECTID, success: true } as never], [])
   await expect.element(nameField()).toHaveValue('Spill 3')
   // The pop-up switches to other content.
   map.infoWindow.setContent('')
   await expect.element(page.getByText('The change was not saved in “Projects”.')).toBeVisible()
-  expect(isAsked()).toBe(true)
+  expect(asksBeforeUnload()).toBe(true)
   await userEvent.click(button('Try again'))
   const question = page.getByText('Someone else has changed this')
   await expect.element(question).toHaveTextContent(/: Name/)
-  expect((await saved(layer))[0]!.attributes['NAME']).toBe('Spill 2')
+  expect((await querySaved(layer))[0]!.attributes['NAME']).toBe('Spill 2')
   await userEvent.click(button('Try again'))
-  await expect.poll(async () => (await saved(layer))[0]!.attributes['NAME']).toBe('Spill 3')
-  const [changed] = await saved(layer)
+  await expect.poll(async () => (await querySaved(layer))[0]!.attributes['NAME']).toBe('Spill 3')
+  const [changed] = await querySaved(layer)
   expect(changed!.attributes['LAND_USE']).toBe('public')
   expect((changed!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(shape.getWidth(), 0)
 
-  await change({ NAME: 'Spill 4' })
+  await editAsColleague({ NAME: 'Spill 4' })
   await widget._updatePopup(OBJECTID as number)
   await expect.element(nameField()).toHaveValue('Spill 4')
-  await remove('Cancel')
-  await change({ NAME: 'Spill 5' })
-  await remove()
+  await deleteFeature('Cancel')
+  await editAsColleague({ NAME: 'Spill 5' })
+  await deleteFeature()
   await expect.element(question).toHaveTextContent(/: Name/)
-  expect(await saved(layer)).toHaveLength(1)
+  expect(await querySaved(layer)).toHaveLength(1)
   await userEvent.click(button('Try again'))
-  await expect.poll(() => saved(layer)).toEqual([])
-  await expect.poll(isAsked).toBe(false)
+  await expect.poll(() => querySaved(layer)).toEqual([])
+  await expect.poll(asksBeforeUnload).toBe(false)
   // Another page may still show the deleted feature.
   await openPopupFor(map, [layer.add(changed!)])
   await expect.element(page.getByText('This record no longer exists.')).toBeVisible()
@@ -165,33 +165,33 @@ test('an incident that is cleared while it’s being saved isn’t lost', async 
   const { applyEdits } = layer
   layer.applyEdits = async () => {
     widget._clear()
-    expect(isAsked()).toBe(true)
+    expect(asksBeforeUnload()).toBe(true)
     throw new Error('The line is dead.')
   }
   await userEvent.click(button('Save incident'))
   await expect.element(page.getByText('The line is dead.')).toBeVisible()
   layer.applyEdits = applyEdits
   await userEvent.click(button('Try again'))
-  await expect.poll(() => saved(layer)).toHaveLength(1)
-  const [feature] = await saved(layer)
+  await expect.poll(() => querySaved(layer)).toHaveLength(1)
+  const [feature] = await querySaved(layer)
   await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
-  await remove()
-  await told('The feature has been deleted.')
-  expect(isAsked()).toBe(false)
+  await deleteFeature()
+  await expectMessage('The feature has been deleted.')
+  expect(asksBeforeUnload()).toBe(false)
 })
 
 test('if the widget is closed while its incident is being deleted, the incident is still cleared', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save incident'))
-  await told('The incident has been saved.')
+  await expectMessage('The incident has been saved.')
   const { applyEdits } = layer
   layer.applyEdits = (...edits) => {
     widget.onClose()
     return applyEdits.apply(layer, edits)
   }
-  await remove()
-  await told('The feature has been deleted.')
+  await deleteFeature()
+  await expectMessage('The feature has been deleted.')
   expect(widget.incident).toBeNull()
 })
 
@@ -202,40 +202,40 @@ test('an incident is saved only once, even if a response is lost and the user sa
   const older = new Graphic(widget.buffer!.geometry, null, { ...attributes })
   await layer.applyEdits([older])
   const { fetch } = window
-  const lost = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
-    const answer = await fetch(...request)
-    if (answer.url.includes('applyEdits')) throw new TypeError('Failed to fetch')
-    return answer
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const response = await fetch(...request)
+    if (response.url.includes('applyEdits')) throw new TypeError('Failed to fetch')
+    return response
   })
   await userEvent.click(button('Save incident'))
   await expect.element(page.getByText('can’t be reached')).toBeVisible()
   await expect.element(button('Save incident')).toBeDisabled()
-  lost.mockRestore()
+  fetchSpy.mockRestore()
   await userEvent.click(button('Try again'))
   await userEvent.click(button('Save incident'))
-  await told('The incident has been saved.')
-  expect(await saved(layer)).toHaveLength(2)
-  await remove()
-  await told('The feature has been deleted.')
+  await expectMessage('The incident has been saved.')
+  expect(await querySaved(layer)).toHaveLength(2)
+  await deleteFeature()
+  await expectMessage('The feature has been deleted.')
   const { OBJECTID } = older.attributes
-  expect((await saved(layer)).map(({ attributes }) => attributes['OBJECTID'])).toEqual([OBJECTID])
+  expect((await querySaved(layer)).map(({ attributes }) => attributes['OBJECTID'])).toEqual([OBJECTID])
   await layer.applyEdits(null, null, [older])
 })
 
 test('the map ends above the widget until it closes, even if other tools move the map’s edge', async () => {
   const { widget, map } = await open()
-  let end: unknown
-  const following = topic.subscribe('changeMapPosition', ({ bottom }) => {
-    end = bottom
+  let mapBottom: unknown
+  const subscription = topic.subscribe('changeMapPosition', ({ bottom }) => {
+    mapBottom = bottom
   })
   topic.publish('changeMapPosition', { bottom: 300 })
-  expect(end).toBe(300)
+  expect(mapBottom).toBe(300)
   topic.publish('changeMapPosition', { bottom: 0 })
   expect(document.documentElement.style.getPropertyValue('--bar-below-map')).toBe('140px')
   widget.onClose()
   topic.publish('changeMapPosition', { bottom: 0 })
-  expect(end).toBe(0)
-  following.remove()
+  expect(mapBottom).toBe(0)
+  subscription.remove()
   map.destroy()
 })
 

@@ -5,15 +5,15 @@ import { equals } from 'corvane/geometry/geometryEngine'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import { mayHaveArrived, traceOf } from 'corvane/layers/features/arrivals'
+import { getSubmissionKey, markUnconfirmed } from 'corvane/layers/features/traces'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import showNoticeWhile from 'corvane/map/showNoticeWhile'
 import jsapi from 'corvane/nls/jsapi'
 import Message from 'kesto/controls/Message'
-import { namesBeside } from 'kesto/findLayersOnMap'
+import { getStoredNames } from 'kesto/findLayersOnMap'
 import IncidentWidget from 'kesto/incident/IncidentWidget'
-import { awareness } from 'kesto/incident/twins'
+import { awareness } from 'kesto/incident/WidgetVariant'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { sanitizeHTML } from 'toolkit/html'
@@ -26,37 +26,37 @@ import type strings from './nls/strings.json'
 
 const texts = jsapi.widgets.editor.saving
 /** How long to wait for a feature's current values, in milliseconds. */
-const patience = 5000
+const timeout = 5000
 
 /** Shows what an incident affects, and saves it in a layer of the map. */
 export default class Widget extends IncidentWidget {
   static override baseClass = 'kesto-widget-SAT'
-  static override twin = awareness
+  static override variant = awareness
   static override defaults = defaults
 
   declare nls: typeof strings
   /** The layer for saved incidents. While the widget is open, the layer's pop-ups are for editing. */
   lyrEdit: FeatureLayer | null = null
-  private ownTemplate: InfoTemplate | null = null
+  private originalTemplate: InfoTemplate | null = null
   private saveButton: HTMLButtonElement | null = null
   /** Geometries as they were sent, by object ID, because services return them slightly rounded. */
-  private saved = new Map<unknown, Geometry | null>()
+  private savedGeometries = new Map<unknown, Geometry | null>()
   /** Requests for the current values of saved incidents whose pop-ups are opening. */
-  private reading = new WeakMap<Graphic, Promise<boolean>>()
+  private pendingReads = new WeakMap<Graphic, Promise<boolean>>()
 
   override onOpen(): void {
     super.onOpen()
-    void this.takeEditLayer()
+    void this.setUpEditLayer()
   }
 
-  protected override takeLayers(model: LayerInfos): void {
-    super.takeLayers(model)
-    void this.takeEditLayer()
+  protected override updateTabLayers(model: LayerInfos): void {
+    super.updateTabLayers(model)
+    void this.setUpEditLayer()
   }
 
   override onClose(): void {
     super.onClose()
-    this.lyrEdit?.setInfoTemplate(this.ownTemplate)
+    this.lyrEdit?.setInfoTemplate(this.originalTemplate)
     this.lyrEdit = null
   }
 
@@ -85,26 +85,26 @@ export default class Widget extends IncidentWidget {
 
   // Saving
 
-  private async takeEditLayer(): Promise<void> {
+  private async setUpEditLayer(): Promise<void> {
     if (!this.config.saveEnabled || this.lyrEdit) return
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
     const { editLayer = '', editLayerNames } = this.config
-    const info = model?.findStored(namesBeside(editLayer, editLayerNames))
+    const info = model?.findStored(getStoredNames(editLayer, editLayerNames))
     const layer = (await info?.getLayerObject().catch(() => null)) as FeatureLayer | null | undefined
     if (!info || !layer || this.lyrEdit || this.state === 'closed') return
     this.lyrEdit = layer
-    this.ownTemplate = layer.infoTemplate
-    const titleOf = async (feature: Graphic) => {
-      await this.readAnew(feature, layer)
-      return (await this.ownTemplate?.getTitle(feature)) ?? escapeHTML(info.title ?? '')
+    this.originalTemplate = layer.infoTemplate
+    const getTitle = async (feature: Graphic) => {
+      await this.refreshFeature(feature, layer)
+      return (await this.originalTemplate?.getTitle(feature)) ?? escapeHTML(info.title ?? '')
     }
-    const contentOf = async (feature: Graphic) => {
-      const title = await titleOf(feature)
-      const isThere = await this.readAnew(feature, layer)
+    const getContent = async (feature: Graphic) => {
+      const title = await getTitle(feature)
+      const exists = await this.refreshFeature(feature, layer)
       const { gone: textContent } = kestoNls.grid
-      return isThere ? this.edit(feature, title, layer, info) : make('p', '', { textContent })
+      return exists ? this.createEditor(feature, title, layer, info) : make('p', '', { textContent })
     }
-    layer.setInfoTemplate(new InfoTemplate(titleOf, contentOf))
+    layer.setInfoTemplate(new InfoTemplate(getTitle, getContent))
   }
 
   async _saveIncident(): Promise<void> {
@@ -118,22 +118,22 @@ export default class Widget extends IncidentWidget {
     const { geometry } = lyrBuffer.graphics[0]!
     const feature = new Graphic(geometry, null, structuredClone(attributes))
     // If this incident may already have been saved, even from an earlier page, don't create a duplicate.
-    if (this.savedAs !== undefined) mayHaveArrived(feature, this.savedAs)
-    this.savedAs = traceOf(lyrEdit, feature)
+    if (this.savedAs !== undefined) markUnconfirmed(feature, this.savedAs)
+    this.savedAs = getSubmissionKey(lyrEdit, feature)
     // Until the edit is saved or discarded, saving again would create a duplicate.
     saveButton.disabled = true
-    const isMarked = () => lyrBuffer.graphics[0]?.geometry === geometry
+    const isCurrent = () => lyrBuffer.graphics[0]?.geometry === geometry
     const idOf = () => feature.attributes[lyrEdit.objectIdField] as number
-    const ended = (isSaved: boolean) => {
-      if (isSaved) this.saved.set(idOf(), geometry)
+    const onEnd = (isSaved: boolean) => {
+      if (isSaved) this.savedGeometries.set(idOf(), geometry)
       // Without global IDs, a saved incident is found by its location, among features with higher IDs than this.
-      if (isSaved && isMarked()) this.savedAs ??= idOf() - 1
+      if (isSaved && isCurrent()) this.savedAs ??= idOf() - 1
       saveButton.disabled = !this.incident
     }
-    const saved = await new EditSaver(this.map).save([{ layer: lyrEdit, adds: [feature], ended }])
+    const saved = await new EditSaver(this.map).save([{ layer: lyrEdit, adds: [feature], onEnd }])
     if (!saved.length) return
     // Don't open the pop-up if the user has already marked the next incident.
-    if (isMarked()) await this._updatePopup(idOf())
+    if (isCurrent()) await this._updatePopup(idOf())
     new Message({ text: nls.editComplete })
   }
 
@@ -147,38 +147,39 @@ export default class Widget extends IncidentWidget {
    * Updates a feature from the service. Returns false if someone else has deleted it. If the service doesn't respond,
    * the old values are used. That's safe, because they are compared with the stored ones before an edit is saved.
    */
-  private readAnew(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
-    const read = async () => {
+  private refreshFeature(feature: Graphic, layer: FeatureLayer): Promise<boolean> {
+    const requestFeature = async () => {
       const objectIds = [feature.attributes[layer.objectIdField] as number]
-      const asked = withTimeout(patience, layer.queryFeatures({ objectIds, outFields: ['*'] }))
-      const answer = await showNoticeWhile(this.map, texts.NLS_selecting, asked).catch(() => null)
-      const [now] = answer?.features ?? [feature]
-      if (now) feature.setAttributes({ ...feature.attributes, ...now.attributes }).setGeometry(now.geometry)
+      const request = withTimeout(timeout, layer.queryFeatures({ objectIds, outFields: ['*'] }))
+      const response = await showNoticeWhile(this.map, texts.NLS_selecting, request).catch(() => null)
+      const [current] = response?.features ?? [feature]
+      if (current)
+        feature.setAttributes({ ...feature.attributes, ...current.attributes }).setGeometry(current.geometry)
       else layer.refresh()
-      return !!now
+      return !!current
     }
     // The pop-up requests its title and its content at the same time, so share the request.
-    let reading = this.reading.get(feature)
-    if (!reading) {
-      reading = read()
-      this.reading.set(feature, reading)
-      void reading.then(() => setTimeout(() => this.reading.delete(feature)))
+    let pending = this.pendingReads.get(feature)
+    if (!pending) {
+      pending = requestFeature()
+      this.pendingReads.set(feature, pending)
+      void pending.then(() => setTimeout(() => this.pendingReads.delete(feature)))
     }
-    return reading
+    return pending
   }
 
   /** The layer is an argument because the pop-up may stay open after the widget has closed. */
-  private edit(
+  private createEditor(
     feature: Graphic,
     title: string | HTMLElement,
     layer: FeatureLayer,
     info: LayerInfo,
   ): HTMLElement {
-    const deleted = () => {
+    const onDelete = () => {
       const id = feature.attributes[layer.objectIdField]
-      const shape = this.saved.get(id) ?? feature.geometry
+      const shape = this.savedGeometries.get(id) ?? feature.geometry
       const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])
-      if (shapes.some((own) => equals(own, shape))) this._clear()
+      if (shapes.some((other) => equals(other, shape))) this._clear()
     }
     const { map, nls } = this
     return new FeatureEditor({
@@ -188,7 +189,7 @@ export default class Widget extends IncidentWidget {
       title: sanitizeHTML(typeof title === 'string' ? title : title.innerHTML),
       layer,
       nls,
-      deleted,
+      onDelete,
     }).domNode
   }
 }

@@ -1,11 +1,11 @@
 import type { WidgetElement } from 'kesto/AppConfig'
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import freshPage from 'kesto/testPage'
 import tokenUtils from 'kesto/tokenUtils'
 import WidgetManager from 'kesto/WidgetManager'
 import cookie from 'toolkit/cookie'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import untouched from './config.json'
+import defaults from './config.json'
 import type { Config } from './confirmation'
 import nls from './nls/strings.json'
 import settingNls from './setting/nls/strings.json'
@@ -28,7 +28,7 @@ afterEach(() => {
   queryObject = {}
 })
 
-function start(splash?: Config['splash'], texts = nls): Widget {
+function openSplash(splash?: Config['splash'], texts = nls): Widget {
   freshPage({ width: 600, height: 400 })
   const element = { id: 'splash', folderUrl: 'widgets/Splash/' } as WidgetElement
   const resources = { config: { splash }, i18n: texts, template }
@@ -39,55 +39,66 @@ function start(splash?: Config['splash'], texts = nls): Widget {
 }
 
 it.each([
-  ['the default welcome message in the user’s language', untouched.splash, 'Willkommen!'],
+  ['the default welcome message in the user’s language', defaults.splash, 'Willkommen!'],
   ['the text that the author wrote', { splashContent: '<h1>Hello</h1>' }, 'Hello'],
 ])('shows %s', (_, splash, text) => {
-  const { domNode } = start(splash, { ...nls, welcomeMessage: 'Willkommen!' })
+  const { domNode } = openSplash(splash, { ...nls, welcomeMessage: 'Willkommen!' })
   expect(domNode.querySelector('h1')!.textContent).toBe(text)
 })
 
-const press = (widget: Widget, selector: string) =>
+const click = (widget: Widget, selector: string) =>
   widget.domNode.querySelector<HTMLElement>(selector)!.click()
 
-const agree = { splashContent: 'Rules', requireConfirm: true, confirmText: 'I <b>agree</b>' }
-const everytime = { ...agree, confirmEverytime: true }
+const agreement = { splashContent: 'Rules', requireConfirm: true, confirmText: 'I <b>agree</b>' }
+const repeatedAgreement = { ...agreement, confirmEverytime: true }
 
 it.each([
-  { name: 'confirmed', splash: agree, ticked: true, kept: 'false' },
-  { name: 'confirmed each time', splash: everytime, ticked: true, before: 'false', kept: undefined },
-  { name: 'the user chooses not to see it again', splash: { showOption: true }, ticked: true, kept: 'false' },
+  { name: 'confirmed', splash: agreement, isChecked: true, storedValue: 'false' },
   {
-    name: 'the user leaves that option off',
-    splash: { showOption: true },
-    ticked: false,
-    before: 'true',
-    kept: 'true',
+    name: 'confirmed each time',
+    splash: repeatedAgreement,
+    isChecked: true,
+    before: 'false',
+    storedValue: undefined,
   },
-  { name: 'there is no option', splash: undefined, ticked: false, before: 'true', kept: undefined },
-  { name: 'confirmed in the builder', splash: agree, ticked: true, inBuilder: true, before: 'false' },
+  {
+    name: 'the user chooses not to see it again',
+    splash: { showOption: true },
+    isChecked: true,
+    storedValue: 'false',
+  },
+  {
+    name: 'the option not to see it again is off',
+    splash: { showOption: true },
+    isChecked: false,
+    before: 'true',
+    storedValue: 'true',
+  },
+  { name: 'there is no option', splash: undefined, isChecked: false, before: 'true', storedValue: undefined },
+  { name: 'confirmed in the builder', splash: agreement, isChecked: true, inBuilder: true, before: 'false' },
 ])(
   'closes when $name, and remembers the user’s choice',
-  async ({ splash, ticked, before, kept, inBuilder }) => {
+  async ({ splash, isChecked, before, storedValue, inBuilder }) => {
     vi.spyOn(tokenUtils, 'isInConfigOrPreviewWindow').mockReturnValue(!!inBuilder)
     if (before) cookie.set(key, before, { path: '/' })
-    const widget = start(splash)
+    const widget = openSplash(splash)
     expect(widget.state).toBe('opened')
-    if (ticked) press(widget, '.checkbox')
-    press(widget, '.kesto-btn')
+    if (isChecked) click(widget, '.checkbox')
+    click(widget, '.kesto-btn')
     await expect.poll(() => widget.state).toBe('closed')
-    expect(cookie.get(key)).toBe(kept)
+    expect(cookie.get(key)).toBe(storedValue)
 
     manager.destroyAllWidgets()
-    expect(start(splash).state).toBe(kept === 'false' ? 'closed' : 'opened')
+    expect(openSplash(splash).state).toBe(storedValue === 'false' ? 'closed' : 'opened')
   },
 )
 
 it('waits for the confirmation, and covers the whole layout until then', async () => {
-  const widget = start(agree)
+  const widget = openSplash(agreement)
   const ok = widget.domNode.querySelector<HTMLElement>('.kesto-btn')!
   expect(widget.confirmCheck!.domNode.title).toBe('I agree')
-  press(widget, '.checkbox')
-  press(widget, '.checkbox')
+  click(widget, '.checkbox')
+  click(widget, '.checkbox')
   expect(ok.className).toContain('disable-btn')
   ok.click()
   widget.domNode
@@ -97,7 +108,7 @@ it('waits for the confirmation, and covers the whole layout until then', async (
   expect(cookie.get(key)).toBeUndefined()
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = widget.domNode
   expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 0, 600, 400])
-  // The page has to be above the header, even while the header is active.
+  // The splash screen has to be above the header, even while the header is active.
   expect(Number(getComputedStyle(widget.domNode).zIndex)).toBeGreaterThan(101)
   expect(widget.domNode.contains(document.activeElement)).toBe(true)
 })
@@ -110,7 +121,7 @@ it('identifies the application by its ID, its item, or its path', () => {
     [{}, 'opened'],
   ] as const) {
     queryObject = query
-    expect(start(agree).state).toBe(state)
+    expect(openSplash(agreement).state).toBe(state)
     manager.destroyAllWidgets()
   }
   cookie.remove('isfirst_seen', { path: '/' })
@@ -134,8 +145,8 @@ it('lets the author edit the page, and shows it again after saving', () => {
   const page = new Setting({ config, nls: settingNls, templateString: settingTemplate })
   page.postCreate()
   page.placeAt(freshPage()).startup()
-  const [toOK, toAgree] = page.domNode.querySelectorAll<HTMLElement>('.kesto-radio')
-  toAgree!.click()
+  const [okRadio, agreeRadio] = page.domNode.querySelectorAll<HTMLElement>('.kesto-radio')
+  agreeRadio!.click()
   page.confirmText.value = 'I <i>do</i>'
   const splash = {
     splashContent: '<p>Hello</p>',
@@ -148,7 +159,7 @@ it('lets the author edit the page, and shows it again after saving', () => {
   expect(page.getConfig()).toBe(config)
   expect(config).toEqual({ theirs: 1, splash })
   expect(cookie.get(key)).toBe('true')
-  toOK!.click()
-  expect(saved(page).splash).toEqual({ ...splash, requireConfirm: false, confirmText: '' })
+  okRadio!.click()
+  expect(getSavedConfig(page).splash).toEqual({ ...splash, requireConfirm: false, confirmText: '' })
   page.destroy()
 })

@@ -6,17 +6,17 @@ export default class VersionManager extends BaseVersionManager<Config> {
     { version: '1.0' },
     { version: '1.1' },
     { version: '1.2' },
-    { version: '1.3', upgrader: add({ showOption: true }) },
-    { version: '1.4', upgrader: add({ backgroundColor: '#485566', confirmEverytime: false }) },
+    { version: '1.3', upgrader: addSettings({ showOption: true }) },
+    { version: '1.4', upgrader: addSettings({ backgroundColor: '#485566', confirmEverytime: false }) },
   ]
 
   override versionOf({ splash = {} }: Config): string | null {
-    const later = ['showOption', 'backgroundColor', 'confirmEverytime']
-    return later.some((name) => name in splash) ? '1.4' : null
+    const addedOptions = ['showOption', 'backgroundColor', 'confirmEverytime']
+    return addedOptions.some((name) => name in splash) ? '1.4' : null
   }
 }
 
-function add(settings: Config['splash']): (config: Config) => Config {
+function addSettings(settings: Config['splash']): (config: Config) => Config {
   return (config) => {
     if (config.splash) Object.assign(config.splash, settings)
     return config

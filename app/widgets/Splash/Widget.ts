@@ -1,8 +1,8 @@
 import BaseWidget from 'kesto/BaseWidget'
 import CheckBox from 'kesto/controls/CheckBox'
 import tokenUtils from 'kesto/tokenUtils'
-import fitPictures from 'kesto/utils/fitPictures'
-import quoteMap from 'kesto/utils/quoteMap'
+import fitImages from 'kesto/utils/fitImages'
+import replaceMapPlaceholders from 'kesto/utils/replaceMapPlaceholders'
 import textColorOn from 'kesto/utils/textColorOn'
 import { fadeOut } from 'toolkit/fade'
 import type Handle from 'toolkit/Handle'
@@ -33,7 +33,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private page = this.attached('splashContainerNode')
   private customContentNode = this.attached('customContentNode')
   private envelopeNode = this.attached<HTMLDialogElement>('envelopeNode')
-  #opened?: Handle
+  #modalHandle?: Handle
 
   override postCreate(): void {
     super.postCreate()
@@ -48,7 +48,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._confirmEverytime = !!splash.confirmEverytime
 
     showMarkup(this.customContentNode, this._hasContent, sanitizePage)
-    quoteMap(this.customContentNode, this.map?.itemInfo?.item)
+    replaceMapPlaceholders(this.customContentNode, this.map?.itemInfo?.item)
     this.addCheckBox(splash.confirmText)
     this.allowOk(!this._requireConfirm)
     const { page } = this
@@ -61,15 +61,15 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private addCheckBox(confirmText: string | undefined): void {
-    const place = this.attached('confirmCheck')
-    place.hidden = !this._requireConfirm && !this._showOption
-    if (place.hidden) return
-    const words = make('div', '', {
+    const container = this.attached('confirmCheck')
+    container.hidden = !this._requireConfirm && !this._showOption
+    if (container.hidden) return
+    const text = make('div', '', {
       textContent: stripHTML(this._requireConfirm ? confirmText : this.nls.notShowAgain),
     })
-    quoteMap(words, this.map?.itemInfo?.item)
-    const label = words.textContent
-    const check = this.own(new CheckBox({ text: label }, place))
+    replaceMapPlaceholders(text, this.map?.itemInfo?.item)
+    const label = text.textContent
+    const check = this.own(new CheckBox({ text: label }, container))
     check.domNode.title = label
     this.listen(check.domNode, 'click', () => this.onCheckBoxClick())
     check.startup()
@@ -82,8 +82,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    const isSettled = !(this._requireConfirm && this._confirmEverytime) && confirmation.isRemembered
-    if (isSettled && !this.isInBuilder) {
+    const isConfirmed = !(this._requireConfirm && this._confirmEverytime) && confirmation.isRemembered
+    if (isConfirmed && !this.isInBuilder) {
       this.close()
       return
     }
@@ -92,13 +92,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.resize()
     // In the builder, the page isn't modal, because the author may be working next to it.
     if (this.isInBuilder) return
-    const leave = () => !this._requireConfirm && this.onOkClick()
-    this.#opened = this.own(openModal(this.envelopeNode, leave, 'greeting'))
+    const requestClose = () => !this._requireConfirm && this.onOkClick()
+    this.#modalHandle = this.own(openModal(this.envelopeNode, requestClose, 'greeting'))
     this.page.focus({ preventScroll: true })
   }
 
   override onClose(): void {
-    this.#opened?.remove()
+    this.#modalHandle?.remove()
   }
 
   /** Covers the whole layout, no matter which position is configured. */
@@ -116,7 +116,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _resizeContentImg(): void {
     const text = this.customContentNode
-    fitPictures(text)
+    fitImages(text)
     // If the text scrolls, keyboard users have to be able to focus it.
     text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1
   }
@@ -132,18 +132,18 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   onOkClick(): void {
-    const isTicked = !!this.confirmCheck?.checked
-    if (this._requireConfirm && !isTicked) return
+    const isChecked = !!this.confirmCheck?.checked
+    if (this._requireConfirm && !isChecked) return
     const mayRemember = !this.isInBuilder
     if (this._requireConfirm) {
       if (mayRemember && !this._confirmEverytime) confirmation.remember()
       else confirmation.forget()
     } else if (!this._showOption) confirmation.forget()
-    else if (isTicked && mayRemember) confirmation.remember()
-    void this.leave()
+    else if (isChecked && mayRemember) confirmation.remember()
+    void this.fadeAndClose()
   }
 
-  private async leave(): Promise<void> {
+  private async fadeAndClose(): Promise<void> {
     this.domNode.inert = true
     await fadeOut(this.envelopeNode, fadeTime).finished
     if (!this.destroyed) this.close()

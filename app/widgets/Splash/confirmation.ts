@@ -26,19 +26,19 @@ const confirmation = {
   },
 
   remember(): void {
-    this.write('false')
+    this.store('false')
   },
 
   /** Makes the page appear again, even if it was confirmed before. */
-  renew(): void {
-    this.write('true')
+  reset(): void {
+    this.store('true')
   },
 
   forget(): void {
     cookie.remove(this.key, { path: '/' })
   },
 
-  write(value: 'true' | 'false'): void {
+  store(value: 'true' | 'false'): void {
     cookie.set(this.key, value, { expires: 1000, path: '/' })
   },
 }

@@ -29,18 +29,18 @@ export default class FilterItem extends Control {
   option: FilterOption
   askForValues: boolean
   private streamLayer: StreamLayer
-  private isAlone: boolean
+  private isSingle: boolean
   private filterSection = this.attached('filterSection')
   private attrFilterParams = this.own(new FilterParameters({}, this.attached('attrFilterParams')))
 
   constructor({ streamLayer, config, nls, group, checked }: Options) {
     super({ template, texts: nls, baseClass: 'kesto-widget-stream-filterItem' })
     this.streamLayer = streamLayer
-    this.isAlone = !group
+    this.isSingle = !group
     this.askForValues = new FilterUtils().isAskForValues(config.filterInfo!)
     this.attrFilterParams.build(streamLayer.url!, JSON.parse(streamLayer._json), config.filterInfo)
     this.option = this.own(new FilterOption({ label: config.name, group, checked })).placeAt(this, 'first')
-    this.option.on('change', (isChosen) => this._checkBoxChange(isChosen))
+    this.option.on('change', (isSelected) => this._checkBoxChange(isSelected))
     this.listen(this.filterSection, 'submit', (event) => {
       event.preventDefault()
       this._applyFilter()
@@ -51,13 +51,13 @@ export default class FilterItem extends Control {
     this.option.uncheck()
   }
 
-  _checkBoxChange(isChosen: boolean): void {
-    this.filterSection.hidden = !isChosen || !this.askForValues
-    if (isChosen && !this.askForValues) this._applyFilter()
+  _checkBoxChange(isSelected: boolean): void {
+    this.filterSection.hidden = !isSelected || !this.askForValues
+    if (isSelected && !this.askForValues) this._applyFilter()
     // The form may open below the visible part of the panel.
-    if (isChosen) this.domNode.scrollIntoView({ block: 'nearest' })
+    if (isSelected) this.domNode.scrollIntoView({ block: 'nearest' })
     // In a group, the newly selected filter replaces this one.
-    if (!isChosen && this.isAlone) this.streamLayer.setDefinitionExpression(null)
+    if (!isSelected && this.isSingle) this.streamLayer.setDefinitionExpression(null)
   }
 
   /** Applies the filter, unless a value is missing. The form then shows that itself. */

@@ -24,13 +24,13 @@ export default class FilterOption extends Control<{ change: boolean }> {
     if (group) {
       const text = showMarkup(make('span'), label)
       const button = new RadioBtn({ group, checked, label: stripHTML(label) })
-      button.onStateChange = () => this.#changed()
+      button.onStateChange = () => this.#handleChange()
       this.listen(text, 'click', () => button.checked || button.check())
       this.domNode.append(button.domNode, text)
       this.#button = this.own(button)
     } else {
       this.#button = this.own(
-        new CheckBox({ label: sanitizeHTML(label), checked, onChange: () => this.#changed() }),
+        new CheckBox({ label: sanitizeHTML(label), checked, onChange: () => this.#handleChange() }),
       )
       this.domNode.append(this.#button.domNode)
     }
@@ -45,7 +45,7 @@ export default class FilterOption extends Control<{ change: boolean }> {
   }
 
   /** Radio buttons also report when nothing has changed. */
-  #changed(): void {
+  #handleChange(): void {
     const { checked } = this.#button
     if (checked === this.#checked) return
     this.#checked = checked

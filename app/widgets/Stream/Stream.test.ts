@@ -17,15 +17,15 @@ const baseMap = {
     { id: 'base', title: 'base', url: `${server}/Light/MapServer`, layerType: 'OrluneMapServiceLayer' },
   ],
 }
-const stream = (id: string, service: string, more: object = {}) => ({
+const stream = (id: string, service: string, options: object = {}) => ({
   id,
   title: id,
   url: `${server}/${service}/StreamServer`,
   layerType: 'OrluneStreamLayer',
-  ...more,
+  ...options,
 })
 
-const filter = (name: string, field: string, value: string, more: object = {}): FilterEntry => ({
+const filter = (name: string, field: string, value: string, options: object = {}): FilterEntry => ({
   inherited: false,
   definitionExpression: '',
   name,
@@ -37,17 +37,17 @@ const filter = (name: string, field: string, value: string, more: object = {}): 
         operator: 'stringOperatorIs',
         valueObj: { isValid: true, type: 'value', value },
         caseSensitive: true,
-        ...more,
+        ...options,
       },
     ],
     expr: `${field} = '${value}'`,
   },
 })
-const red = filter('Red <i>line</i><script>alert(1)</script>', 'COLOR', 'red')
-const one = filter('One', 'BUS', '101', { interactiveObj: { prompt: 'Which bus', hint: '' } })
-const unfinished: FilterEntry = { ...red, name: 'Unfinished', filterInfo: null }
+const redFilter = filter('Red <i>line</i><script>alert(1)</script>', 'COLOR', 'red')
+const promptFilter = filter('One', 'BUS', '101', { interactiveObj: { prompt: 'Which bus', hint: '' } })
+const unfinished: FilterEntry = { ...redFilter, name: 'Unfinished', filterInfo: null }
 
-const all = (layerId: string, more: Partial<StreamLayerEntry> = {}): StreamLayerEntry => ({
+const fullEntry = (layerId: string, changes: Partial<StreamLayerEntry> = {}): StreamLayerEntry => ({
   layerId,
   layerName: layerId,
   startStop: true,
@@ -57,14 +57,14 @@ const all = (layerId: string, more: Partial<StreamLayerEntry> = {}): StreamLayer
   mapExtentFilter: true,
   drawExtentFilter: true,
   attrFilter: true,
-  filterList: [red, one],
-  ...more,
+  filterList: [redFilter, promptFilter],
+  ...changes,
 })
 
-async function open(streamLayers: StreamLayerEntry[], more: object = {}) {
+async function open(streamLayers: StreamLayerEntry[], layerOptions: object = {}) {
   const map = await openWebMap({
     baseMap,
-    operationalLayers: [stream('buses', 'Buses', more), stream('ploughs', 'SnowPloughs')],
+    operationalLayers: [stream('buses', 'Buses', layerOptions), stream('ploughs', 'SnowPloughs')],
   })
   const widget = await openWidget<Widget>('Stream', { map, config: { streamLayers }, height: 700 })
   const buses = map.getLayer('buses') as StreamLayer
@@ -72,10 +72,10 @@ async function open(streamLayers: StreamLayerEntry[], more: object = {}) {
 }
 
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
-const choose = (text: string) => userEvent.click(page.getByText(text, { exact: true }))
+const clickText = (text: string) => userEvent.click(page.getByText(text, { exact: true }))
 
 test('a stream can be stopped and started, and shows as many previous positions as the user wants', async () => {
-  const { buses, control } = await open([all('gone'), all('buses'), all('ploughs')])
+  const { buses, control } = await open([fullEntry('gone'), fullEntry('buses'), fullEntry('ploughs')])
   expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['buses', 'ploughs'])
   expect(document.body.textContent).not.toContain('gone')
   await expect.poll(() => buses.graphics.length).toBe(24)
@@ -98,12 +98,12 @@ test('a stream can be stopped and started, and shows as many previous positions 
 
 test('a layer that was added again with another ID keeps its controls', async () => {
   const { url, title } = stream('ploughs', 'SnowPloughs')
-  const { control } = await open([{ ...all('before'), title, url }])
+  const { control } = await open([{ ...fullEntry('before'), title, url }])
   expect(control.streamLayer.id).toBe('ploughs')
 })
 
 test('a layer keeps the user’s settings when another one is added', async () => {
-  const { map, buses } = await open([all('ploughs'), all('buses')])
+  const { map, buses } = await open([fullEntry('ploughs'), fullEntry('buses')])
   const ploughs = map.getLayer('ploughs')!
   await userEvent.selectOptions(page.getByRole('combobox'), 'buses')
   await press(nls.stopStreaming)
@@ -116,16 +116,16 @@ test('a layer keeps the user’s settings when another one is added', async () =
 })
 
 test("a stream is limited to the map's extent or a drawn area only while that option is selected", async () => {
-  const { map, buses, control } = await open([all('buses')])
-  await choose(nls.useSpatialFilter)
+  const { map, buses, control } = await open([fullEntry('buses')])
+  await clickText(nls.useSpatialFilter)
   expect(buses.getGeometryDefinition()).toBeNull()
-  await choose(nls.showMapAreaObservations)
+  await clickText(nls.showMapAreaObservations)
   expect(buses.getGeometryDefinition()).toEqual(map.extent)
   const town = new Extent(-96.75, 40.8, -96.65, 40.83, 4326)
   await map.setExtent(town)
   expect(buses.getGeometryDefinition()).toEqual(map.extent)
 
-  await choose(nls.showObservationsByDrawing)
+  await clickText(nls.showObservationsByDrawing)
   expect(buses.getGeometryDefinition()).toBeNull()
   const clear = vi.spyOn(buses, 'clear')
   const west = new Extent(-96.75, 40.7, -96.7026, 40.9, 4326)
@@ -138,14 +138,14 @@ test("a stream is limited to the map's extent or a drawn area only while that op
 
   await press('Clear')
   expect(buses.getGeometryDefinition()).toEqual(map.extent)
-  await choose(nls.useSpatialFilter)
+  await clickText(nls.useSpatialFilter)
   expect([buses.getGeometryDefinition(), drawTool!.domNode.hidden]).toEqual([null, true])
   await expect.poll(() => buses.graphics.length).toBe(24)
 })
 
 test('filters apply at once, or after the user has entered the values that they ask for', async () => {
-  const { buses } = await open([all('buses', { filterList: [red, unfinished, one] })])
-  await choose(nls.useAttributeFilter)
+  const { buses } = await open([fullEntry('buses', { filterList: [redFilter, unfinished, promptFilter] })])
+  await clickText(nls.useAttributeFilter)
   expect(document.querySelector('.filterOption script')).toBeNull()
   expect(document.querySelectorAll('.kesto-widget-stream-filterItem')).toHaveLength(2)
   await userEvent.click(page.getByRole('radio', { name: /Red/ }))
@@ -156,22 +156,22 @@ test('filters apply at once, or after the user has entered the values that they 
   await userEvent.fill(page.getByRole('textbox').last(), "20'3")
   await press(nls.applyAttrFilter)
   expect(buses.getDefinitionExpression()).toBe("BUS = '20''3'")
-  await choose(nls.useAttributeFilter)
+  await clickText(nls.useAttributeFilter)
   expect(buses.getDefinitionExpression()).toBeNull()
   await expect.poll(() => buses.graphics.length).toBe(24)
 })
 
 test('the web map’s filter is selected at first, and a message appears if the service rejects a filter', async () => {
   const definitionExpression = "COLOR = 'red'"
-  const own = { ...red, inherited: true, definitionExpression }
-  const { buses, control } = await open([all('buses', { filterList: [own] })], {
+  const inherited = { ...redFilter, inherited: true, definitionExpression }
+  const { buses, control } = await open([fullEntry('buses', { filterList: [inherited] })], {
     layerDefinition: { definitionExpression },
   })
   expect([control.attrFilterToggle.checked, control.filterItems[0]!.option.checked]).toEqual([true, true])
   await expect.poll(() => buses.graphics.length).toBe(6)
   buses.setDefinitionExpression('NOWHERE = 1')
   await expect.element(page.getByRole('status')).toHaveTextContent(nls.filterRefused)
-  await choose(nls.useAttributeFilter)
+  await clickText(nls.useAttributeFilter)
   await expect.poll(() => buses.graphics.length).toBe(24)
   await expect.element(page.getByText(nls.filterRefused)).not.toBeInTheDocument()
   control.destroy()
@@ -180,13 +180,15 @@ test('the web map’s filter is selected at first, and a message appears if the 
 
 test('says why nothing is shown if the service can’t use the web map’s filter', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { buses } = await open([all('buses')], { layerDefinition: { definitionExpression: 'NOWHERE = 1' } })
+  const { buses } = await open([fullEntry('buses')], {
+    layerDefinition: { definitionExpression: 'NOWHERE = 1' },
+  })
   await expect.element(page.getByRole('status')).toHaveTextContent(nls.filterUnusable)
   expect(buses.graphics).toEqual([])
 })
 
 test('a message appears while the map has none of the configured streams', async () => {
-  const { map, buses } = await open([all('buses')])
+  const { map, buses } = await open([fullEntry('buses')])
   map.removeLayer(buses)
   await expect.element(page.getByText(nls.noStreamLayer)).toBeVisible()
   await expect.element(page.getByText(nls.selectStreamLayer)).not.toBeVisible()

@@ -41,10 +41,10 @@ export default class StreamControl extends Control {
   private nls: typeof texts
   private startBtn = this.attached('startBtn')
   private previousSpinner = this.own(
-    new NumberBox({ min: 0, max: 100, step: 1, yields: true }, this.attached('previousSpinner')),
+    new NumberBox({ min: 0, max: 100, step: 1, autoCorrect: true }, this.attached('previousSpinner')),
   )
   /** Waits until the service has applied a drawn area. */
-  private awaited?: Handle
+  private filterListener?: Handle
 
   constructor({ id, map, streamLayer, config, nls }: Options) {
     super({ template, texts: nls, baseClass: 'kesto-widget-stream-control' })
@@ -53,8 +53,8 @@ export default class StreamControl extends Control {
     this.map = map
     this.streamLayer = streamLayer
     this.nls = nls
-    const makeToggle = (place: string, label: string, onChange: (isOn: boolean) => void) =>
-      this.own(new CheckBox({ text: label, onChange }, this.attached(place)))
+    const makeToggle = (attachPoint: string, label: string, onChange: (isOn: boolean) => void) =>
+      this.own(new CheckBox({ text: label, onChange }, this.attached(attachPoint)))
     this.spatialFilterToggle = makeToggle('spatialFilterControl', nls.useSpatialFilter, (isOn) =>
       this._toggleSpatialFilter(isOn),
     )
@@ -63,7 +63,7 @@ export default class StreamControl extends Control {
     )
     this._applyConfig()
     this._bindEvents()
-    this.leaveAsFound()
+    this.restoreOnDestroy()
   }
 
   startStreaming(): void {
@@ -79,45 +79,47 @@ export default class StreamControl extends Control {
     this.startBtn.hidden = startStop !== true
     this.attached('clearBtn').hidden = clear !== true
     this.attached('drawPreviousSection').hidden = drawPrevious !== true
-    this.offerAreas()
-    this.offerFilters()
+    this.createAreaOptions()
+    this.createFilterItems()
     this.attached('filterLabelSection').hidden = !spatialFilter && this.attrFilterToggle.domNode.hidden
   }
 
-  private offerAreas(): void {
+  private createAreaOptions(): void {
     const { mapExtentFilter, drawExtentFilter, spatialFilter } = this.config
-    const isOffered = spatialFilter === true && !!(mapExtentFilter || drawExtentFilter)
-    this.spatialFilterToggle.domNode.hidden = !isOffered
-    if (!isOffered) return
+    const hasAreaFilter = spatialFilter === true && !!(mapExtentFilter || drawExtentFilter)
+    this.spatialFilterToggle.domNode.hidden = !hasAreaFilter
+    if (!hasAreaFilter) return
     const group = mapExtentFilter && drawExtentFilter ? `${this.domNode.id}_sf` : undefined
-    const offer = (label: string, onChange: (isChosen: boolean) => void) => {
+    const addOption = (label: string, onChange: (isSelected: boolean) => void) => {
       const option = this.own(new FilterOption({ label, group }))
       option.on('change', onChange)
       return option.placeAt(this.attached('spatialFilterSection'))
     }
     const { showMapAreaObservations, showObservationsByDrawing } = this.nls
     if (mapExtentFilter)
-      this.mapAreaControl = offer(showMapAreaObservations, (isChosen) => this._mapAreaFilterChange(isChosen))
+      this.mapAreaControl = addOption(showMapAreaObservations, (isSelected) =>
+        this._mapAreaFilterChange(isSelected),
+      )
     if (!drawExtentFilter) return
-    this.drawAreaControl = offer(showObservationsByDrawing, (isChosen) =>
-      this._drawAreaFilterChange(isChosen),
+    this.drawAreaControl = addOption(showObservationsByDrawing, (isSelected) =>
+      this._drawAreaFilterChange(isSelected),
     )
     this._createDrawAreaFilterControl()
   }
 
-  private offerFilters(): void {
+  private createFilterItems(): void {
     const { attrFilter, filterList = [] } = this.config
     const utils = new FilterUtils()
     // Leave out filters that were saved unfinished, because they can't be applied.
     const entries = filterList.filter(({ filterInfo }) => utils._validatePartsObj(filterInfo))
-    const isOffered = !!attrFilter && entries.length > 0
-    this.attrFilterToggle.domNode.hidden = !isOffered
-    if (!isOffered) return
+    const hasFilters = !!attrFilter && entries.length > 0
+    this.attrFilterToggle.domNode.hidden = !hasFilters
+    if (!hasFilters) return
     const { streamLayer, nls } = this
     const group = entries.length > 1 ? `${this.domNode.id}_attFilterItem` : undefined
-    const holding = streamLayer.getDefinitionExpression()
+    const currentExpression = streamLayer.getDefinitionExpression()
     this.filterItems = entries.map((config) => {
-      const checked = config.inherited === true && config.definitionExpression === holding
+      const checked = config.inherited === true && config.definitionExpression === currentExpression
       return this.own(new FilterItem({ streamLayer, config, nls, group, checked })).placeAt(
         this.attached('attrFilterSection'),
       )
@@ -144,18 +146,18 @@ export default class StreamControl extends Control {
         streamLayer.setMaximumTrackPoints(previousSpinner.getValue()! + 1),
       )
     }
-    this.own(streamLayer.on('drawing-error-change', () => this.tellTrouble()))
-    this.own(streamLayer.on('filter-change', ({ error }) => this.tellTrouble(error)))
-    this.tellTrouble()
+    this.own(streamLayer.on('drawing-error-change', () => this.showErrors()))
+    this.own(streamLayer.on('filter-change', ({ error }) => this.showErrors(error)))
+    this.showErrors()
   }
 
-  private tellTrouble(refusal?: Error): void {
+  private showErrors(filterError?: Error): void {
     const { connected, drawingError } = this.streamLayer
     const { filterRefused, filterUnusable, connectionLost } = this.nls
     const node = this.attached('statusNode')
-    if (refusal) console.warn(refusal)
+    if (filterError) console.warn(filterError)
     if (drawingError && !connected) showFailure(node, connectionLost, () => this.startStreaming())
-    else showFailure(node, drawingError ? filterUnusable : refusal && filterRefused)
+    else showFailure(node, drawingError ? filterUnusable : filterError && filterRefused)
   }
 
   // Areas
@@ -168,13 +170,13 @@ export default class StreamControl extends Control {
     this.limitTo(null)
   }
 
-  _mapAreaFilterChange(isChosen: boolean): void {
-    this.limitTo(isChosen ? 'map' : null)
+  _mapAreaFilterChange(isSelected: boolean): void {
+    this.limitTo(isSelected ? 'map' : null)
   }
 
-  _drawAreaFilterChange(isChosen: boolean): void {
-    this.drawTool!.domNode.hidden = !isChosen
-    if (isChosen) return
+  _drawAreaFilterChange(isSelected: boolean): void {
+    this.drawTool!.domNode.hidden = !isSelected
+    if (isSelected) return
     this.drawTool!.reset()
     this.limitTo(null)
   }
@@ -196,8 +198,8 @@ export default class StreamControl extends Control {
       const outline = new Graphic(graphic.toJson())
       outline.setSymbol((outline.symbol as SimpleFillSymbol).setStyle(SimpleFillSymbol.STYLE_NULL))
       drawTool.addGraphic(outline)
-      this.awaited?.remove()
-      this.awaited = this.streamLayer.once('filter-change', ({ filter, error }) => {
+      this.filterListener?.remove()
+      this.filterListener = this.streamLayer.once('filter-change', ({ filter, error }) => {
         // Clear the map now, before the service sends the observations in the area.
         if (filter.geometry && !error) this._clearOutsideGraphics()
       })
@@ -231,16 +233,16 @@ export default class StreamControl extends Control {
   }
 
   /** Restores the layer when this control is removed, because users could no longer change what it has set. */
-  private leaveAsFound(): void {
+  private restoreOnDestroy(): void {
     const { streamLayer } = this
     const { where, geometry } = streamLayer.getFilter()
     this.own({
       remove: () => {
         this.mapExtentChangeHandler?.remove()
-        this.awaited?.remove()
-        const last = streamLayer.getFilter()
-        if (last.where !== where) streamLayer.setDefinitionExpression(where)
-        if (last.geometry !== geometry) streamLayer.setGeometryDefinition(geometry)
+        this.filterListener?.remove()
+        const current = streamLayer.getFilter()
+        if (current.where !== where) streamLayer.setDefinitionExpression(where)
+        if (current.geometry !== geometry) streamLayer.setGeometryDefinition(geometry)
         if (!this.isStreaming && streamLayer.getMap()) this.startStreaming()
       },
     })

@@ -22,9 +22,9 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.viewStack.switchView(Number(this.streamSelect.value))
     })
     // If a layer's service is slow, the layer is added after the widget has started.
-    const list = ({ layer }: { layer: Layer }) => isStreamLayer(layer) && this.listLayers()
-    this.own(this.map.on('layer-add', list))
-    this.own(this.map.on('layer-remove', list))
+    const update = ({ layer }: { layer: Layer }) => isStreamLayer(layer) && this.listLayers()
+    this.own(this.map.on('layer-add', update))
+    this.own(this.map.on('layer-remove', update))
     this.own({ remove: () => this.removeControls() })
     this.listLayers()
   }
@@ -66,11 +66,11 @@ export default class Widget extends BaseWidget<typeof texts> {
         return new Option(config.layerName || getStreamLayerName(streamLayer.url!), String(index))
       }),
     )
-    const shown = Math.max(0, controls.indexOf(currentView as StreamControl))
-    streamSelect.value = String(shown)
-    viewStack.switchView(shown)
-    const silent = streamLayers.filter((_, index) => layers[index] === null)
-    const names = silent.map(({ layerId, layerName }) => layerName || layerId).join(', ')
+    const selectedIndex = Math.max(0, controls.indexOf(currentView as StreamControl))
+    streamSelect.value = String(selectedIndex)
+    viewStack.switchView(selectedIndex)
+    const unavailable = streamLayers.filter((_, index) => layers[index] === null)
+    const names = unavailable.map(({ layerId, layerName }) => layerName || layerId).join(', ')
     const tip = this.attached('errorTipPanel')
     tip.textContent = controls.length ? `${kestoNls.layerChooserFromMap.failed} ${names}` : nls.noStreamLayer
     tip.hidden = !names && controls.length > 0

@@ -47,13 +47,13 @@ export default class ClusterLayer extends ClusterLayerBase {
     return members.reduce((sum, { attributes }) => sum + (Number(attributes[countField]) || 1), 0)
   }
 
-  protected override marksOf(cluster: Cluster): Graphic[] {
+  protected override createMarkers(cluster: Cluster): Graphic[] {
     const size = sizeFor(cluster.count)
     const label = new TextSymbol(String(cluster.count), new Font('12px', '', '', '', 'Arial'), '#ffffff')
-    const marks = [this.disc(size, 0.8), label.setOffset(0, -4)]
+    const symbols = [this.disc(size, 0.8), label.setOffset(0, -4)]
     // A single feature has no halo.
-    if (cluster.count > 1) marks.unshift(this.disc(1.6 * size, 0.4))
-    return marks.map((symbol) => this.mark(cluster, symbol))
+    if (cluster.count > 1) symbols.unshift(this.disc(1.6 * size, 0.4))
+    return symbols.map((symbol) => this.createMarker(cluster, symbol))
   }
 
   private disc(size: number, opacity: number): SimpleMarkerSymbol {
@@ -63,6 +63,10 @@ export default class ClusterLayer extends ClusterLayerBase {
 
   /** Slightly darker than the theme's color, so that the number stands out. */
   _getSymbolColor(): [number, number, number] {
-    return new Color(this.color).toRgb().map((part) => Math.round(part * 0.9)) as [number, number, number]
+    return new Color(this.color).toRgb().map((channel) => Math.round(channel * 0.9)) as [
+      number,
+      number,
+      number,
+    ]
   }
 }

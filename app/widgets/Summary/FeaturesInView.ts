@@ -1,6 +1,6 @@
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import { readShown } from 'corvane/layers/features/shownFeatures'
+import { readShownFeatures } from 'corvane/layers/features/shownFeatures'
 import type CorvaneMap from 'corvane/map'
 import Evented from 'toolkit/Evented'
 
@@ -16,18 +16,18 @@ interface Events {
   features: Graphic[]
   /** The service hasn't responded for a while, but still may. */
   late: object
-  end: { error?: unknown; isWhole?: boolean }
+  end: { error?: unknown; isComplete?: boolean }
 }
 
 /** How long to give the service a rest after each `maxRecordCount` features, in milliseconds. */
 const pause = 900
 /** How long to wait for a response before it counts as late, in milliseconds. */
-const patience = 12_000
+const timeout = 12_000
 
 /** Reads the features that a layer shows in the map's view, as many at a time as its service returns. */
 export default class FeaturesInView extends Evented<Events> {
-  #run = new AbortController()
-  #lateness = 0
+  #controller = new AbortController()
+  #lateTimer = 0
 
   constructor(
     private layer: FeatureLayer,
@@ -40,46 +40,46 @@ export default class FeaturesInView extends Evented<Events> {
   /** Call this after every change of the view or the layer. It cancels earlier requests. */
   async read(): Promise<void> {
     this.stop()
-    const { signal } = (this.#run = new AbortController())
+    const { signal } = (this.#controller = new AbortController())
     this.emit('begin', {})
-    this.#await()
+    this.#restartTimer()
     try {
-      this.emit('end', { isWhole: await this.#readAll(signal) })
+      this.emit('end', { isComplete: await this.#readAll(signal) })
     } catch (error) {
       if (!signal.aborted) this.emit('end', { error })
     } finally {
-      if (!signal.aborted) clearTimeout(this.#lateness)
+      if (!signal.aborted) clearTimeout(this.#lateTimer)
     }
   }
 
   stop(): void {
-    clearTimeout(this.#lateness)
-    this.#run.abort()
+    clearTimeout(this.#lateTimer)
+    this.#controller.abort()
   }
 
-  #await(): void {
-    clearTimeout(this.#lateness)
-    this.#lateness = window.setTimeout(() => this.emit('late', {}), patience)
+  #restartTimer(): void {
+    clearTimeout(this.#lateTimer)
+    this.#lateTimer = window.setTimeout(() => this.emit('late', {}), timeout)
   }
 
   /** Resolves to whether the service has returned all features. */
   async #readAll(signal: AbortSignal): Promise<boolean> {
     const { layer, map, options } = this
     const { extent: geometry, spatialReference: outSpatialReference } = map
-    let found: Graphic[] = []
-    let [total, rest] = [0, layer.maxRecordCount]
-    const reading = { signal, together: 1, expect: (count: number) => (total = count) }
-    const pages = readShown(layer, { ...options, geometry, outSpatialReference }, reading)
+    let allFeatures: Graphic[] = []
+    let [total, nextPause] = [0, layer.maxRecordCount]
+    const readOptions = { signal, concurrency: 1, setTotal: (count: number) => (total = count) }
+    const pages = readShownFeatures(layer, { ...options, geometry, outSpatialReference }, readOptions)
     for await (const features of pages) {
       signal.throwIfAborted()
-      this.#await()
-      found = [...found, ...features]
-      this.emit('features', found)
-      if (found.length < rest || found.length >= total) continue
-      rest += layer.maxRecordCount
+      this.#restartTimer()
+      allFeatures = [...allFeatures, ...features]
+      this.emit('features', allFeatures)
+      if (allFeatures.length < nextPause || allFeatures.length >= total) continue
+      nextPause += layer.maxRecordCount
       await new Promise((resolve) => setTimeout(resolve, pause))
     }
     signal.throwIfAborted()
-    return pages.isWhole
+    return pages.isComplete
   }
 }

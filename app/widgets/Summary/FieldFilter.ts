@@ -25,7 +25,7 @@ export default class FieldFilter {
     const { name, domain, type } = field
     if (domain?.type === 'codedValue')
       return (domain.codedValues ?? []).map(({ code, name: label }) => [String(code), label])
-    const values = layer.isServed ? await this.askValues(signal) : valuesIn(layer, name)
+    const values = layer.hasService ? await this.queryValues(signal) : getValues(layer, name)
     const isDate = kindOf(type) === 'date'
     const choices = values
       .filter((value) => value != null && value !== '')
@@ -38,41 +38,41 @@ export default class FieldFilter {
   }
 
   /** An empty value removes the filter. */
-  choose(value: string): void {
+  select(value: string): void {
     this.#filter?.remove()
-    this.#filter = value ? this.layer.narrow(this.clauseOf(value)) : null
+    this.#filter = value ? this.layer.addFilter(this.createClause(value)) : null
   }
 
-  private async askValues(signal: AbortSignal): Promise<unknown[]> {
+  private async queryValues(signal: AbortSignal): Promise<unknown[]> {
     const { name } = this.field
     const count = new StatisticDefinition({
       statisticType: 'count',
       onStatisticField: name,
       outStatisticFieldName: 'STAT_COUNT',
     })
-    const asked = this.layer.queryFeatures({
+    const request = this.layer.queryFeatures({
       where: '1=1',
       returnGeometry: false,
       outStatistics: [count],
       orderByFields: [name],
       groupByFieldsForStatistics: [name],
     })
-    return (await abortable(asked, signal)).features.map(({ attributes }) => attributes[name])
+    return (await abortable(request, signal)).features.map(({ attributes }) => attributes[name])
   }
 
-  private clauseOf(value: string): string {
+  private createClause(value: string): string {
     const { name, type } = this.field
     const { url } = this.layer
     const kind = kindOf(type)
     if (kind === 'number' || type.endsWith('OID')) return `${name} = ${Number(value)}`
     if (kind !== 'date') return `${name} = ${textLiteral(value, url)}`
-    const moment = (date: Date) => `${isHostedService(url ?? '') ? '' : 'timestamp '}'${formatDate(date)}'`
+    const timestamp = (date: Date) => `${isHostedService(url ?? '') ? '' : 'timestamp '}'${formatDate(date)}'`
     const day = new Date(Number(value))
-    return `${name} >= ${moment(day)} AND ${name} < ${moment(addDay(day))}`
+    return `${name} >= ${timestamp(day)} AND ${name} < ${timestamp(addDay(day))}`
   }
 }
 
-function valuesIn(layer: FeatureLayer, name: string): unknown[] {
+function getValues(layer: FeatureLayer, name: string): unknown[] {
   const values = new Set(layer.graphics.map(({ attributes }) => attributes[name]))
   return [...(values as Set<number>)].sort((a, b) => (a < b ? -1 : a > b ? 1 : 0))
 }

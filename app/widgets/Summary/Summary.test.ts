@@ -17,7 +17,7 @@ import summarize, { counterText } from './summarize'
 import type Widget from './Widget'
 
 const server = `${inject('services')}/server/rest/services`
-const million = 'POPULATION > 1000000'
+const layerFilter = 'POPULATION > 1000000'
 const config: SummaryConfig = {
   summaryLayer: {
     id: 'great-cities',
@@ -33,9 +33,9 @@ const config: SummaryConfig = {
   displayCluster: true,
 }
 
-async function open(map: string | object = 'great-cities', more: SummaryConfig = {}, width = 980) {
-  const given = { map: await openWebMap(map), config: { ...config, ...more }, width }
-  const widget = await openWidget<Widget>('Summary', given)
+async function open(map: string | object = 'great-cities', changes: SummaryConfig = {}, width = 980) {
+  const options = { map: await openWebMap(map), config: { ...config, ...changes }, width }
+  const widget = await openWidget<Widget>('Summary', options)
   // The map's layers are known a moment later.
   await expect.poll(() => widget.targetLayer || message(widget).textContent).toBeTruthy()
   return widget
@@ -44,7 +44,7 @@ async function open(map: string | object = 'great-cities', more: SummaryConfig =
 const message = ({ domNode }: Widget) => domNode.querySelector<HTMLElement>('.message')!
 
 /** The service's own statistics for the map's view. */
-async function askService({ extent }: CorvaneMap, where = million): Promise<number[]> {
+async function queryService({ extent }: CorvaneMap, where = layerFilter): Promise<number[]> {
   const outStatistics = (['count', 'sum', 'avg', 'max'] as const).map(
     (statisticType) =>
       new StatisticDefinition({
@@ -59,9 +59,9 @@ async function askService({ extent }: CorvaneMap, where = million): Promise<numb
   return [count!, sum ?? 0, avg!, max!]
 }
 
-const idle = (widget: Widget) => expect.poll(() => widget.containerNode.ariaBusy).toBeNull()
+const whenIdle = (widget: Widget) => expect.poll(() => widget.containerNode.ariaBusy).toBeNull()
 
-function choose({ filterNode }: Widget, value: string): void {
+function selectFilter({ filterNode }: Widget, value: string): void {
   filterNode.value = value
   filterNode.dispatchEvent(new Event('change'))
 }
@@ -72,8 +72,8 @@ it('shows the same values as the service, after any sequence of pans and filters
   const layer = widget.targetLayer!
   await expect.poll(() => filterNode.length).toBeGreaterThan(20)
   const check = async (where?: string) => {
-    await idle(widget)
-    const expected = await askService(map, where)
+    await whenIdle(widget)
+    const expected = await queryService(map, where)
     await expect.poll(() => widget.sumData[0]).toBe(expected[0])
     for (const [index, value] of expected.entries()) expect(widget.sumData[index]).toBeCloseTo(value, 3)
   }
@@ -85,17 +85,17 @@ it('shows the same values as the service, after any sequence of pans and filters
   await map.setExtent(new Extent(14_000_000, 0, 27_000_000, 8_000_000, 102100))
   await check()
   for (const country of ['JP', 'CN', '', 'IN']) {
-    choose(widget, country)
+    selectFilter(widget, country)
     void map.setExtent(map.extent.offset(2_000_000, 0))
     await new Promise((resolve) => setTimeout(resolve, 30))
   }
   await expect.poll(() => map.extent.getCenter().getLongitude()).toBeCloseTo(80, -1)
-  await check(`${million} AND COUNTRY = 'IN'`)
-  expect(layer.getDefinitionExpression()).toBe(`(${million}) AND (COUNTRY = 'IN')`)
+  await check(`${layerFilter} AND COUNTRY = 'IN'`)
+  expect(layer.getDefinitionExpression()).toBe(`(${layerFilter}) AND (COUNTRY = 'IN')`)
 
-  choose(widget, '')
+  selectFilter(widget, '')
   await expect.poll(() => map.extent.getWidth()).toBeGreaterThan(20_000_000)
-  expect(layer.getDefinitionExpression()).toBe(million)
+  expect(layer.getDefinitionExpression()).toBe(layerFilter)
   await check()
 })
 
@@ -103,16 +103,16 @@ it('shows clusters instead of the layer while it’s open, and sends no requests
   const widget = await open()
   const { map, clusterLayer } = widget
   const layer = widget.targetLayer!
-  await idle(widget)
+  await whenIdle(widget)
   expect([layer.visible, layer.suspended, clusterLayer.visible]).toEqual([true, true, true])
-  const discs = clusterLayer.graphics.filter(({ symbol }) => symbol!.type === 'textsymbol')
+  const clusterLabels = clusterLayer.graphics.filter(({ symbol }) => symbol!.type === 'textsymbol')
   const countOf = ({ attributes }: Graphic) => attributes['Count'] as number
-  expect(discs.reduce((sum, disc) => sum + countOf(disc), 0)).toBe(widget.sumData[0])
+  expect(clusterLabels.reduce((sum, label) => sum + countOf(label), 0)).toBe(widget.sumData[0])
   // A printed map may show more than the view, and has to note that features beyond it are missing.
   const { operationalLayers } = new PrintTask(server)._getPrintDefinition(map, new PrintTemplate())
   expect(operationalLayers.find(({ id }) => id === clusterLayer.id)).toHaveProperty('covered')
 
-  const graphic = discs.find((disc) => countOf(disc) > 1)!
+  const graphic = clusterLabels.find((label) => countOf(label) > 1)!
   const mapPoint = graphic.geometry as never
   const stopPropagation = vi.fn()
   clusterLayer.onClick({ graphic, mapPoint, screenPoint: map.toScreen(mapPoint), stopPropagation } as never)
@@ -131,16 +131,16 @@ it('shows clusters instead of the layer while it’s open, and sends no requests
   other.setState('closed')
   other.onClose()
   expect(layer.suspended).toBe(true)
-  const figures = widget.sumData
+  const values = widget.sumData
   widget.setState('closed')
   widget.onClose()
   expect([layer.suspended, clusterLayer.visible, map.infoWindow.isShowing]).toEqual([false, false, false])
   await map.setExtent(new Extent(0, 0, 9_000_000, 8_000_000, 102100))
-  expect([widget.containerNode.ariaBusy, widget.sumData]).toEqual([null, figures])
+  expect([widget.containerNode.ariaBusy, widget.sumData]).toEqual([null, values])
   widget.setState('opened')
   widget.onOpen()
-  await idle(widget)
-  expect(widget.sumData[0]).toBe((await askService(map))[0])
+  await whenIdle(widget)
+  expect(widget.sumData[0]).toBe((await queryService(map))[0])
 })
 
 it('ignores features of an earlier view, and counts again after a refresh', async () => {
@@ -152,38 +152,38 @@ it('ignores features of an earlier view, and counts again after a refresh', asyn
   const count = await layer.queryCount({ geometry: map.extent })
   expect(count).toBeLessThan(40)
   await expect.poll(() => widget.sumData[0]).toBe(count)
-  await idle(widget)
+  await whenIdle(widget)
 
   // On a wall display, no one moves the map.
-  const figures = widget.sumData
+  const values = widget.sumData
   layer.refresh()
-  await expect.poll(() => widget.sumData !== figures).toBe(true)
+  await expect.poll(() => widget.sumData !== values).toBe(true)
 })
 
 it('shows a message if it can’t count, and tries again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const widget = await open()
-  await idle(widget)
-  const asked = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
-  const message = () => widget.domNode.querySelector<HTMLElement>('.message')!
+  await whenIdle(widget)
+  const fetchSpy = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
+  const getMessage = () => widget.domNode.querySelector<HTMLElement>('.message')!
   widget._summarize()
-  await expect.poll(() => message().textContent).toContain(nls.failed)
+  await expect.poll(() => getMessage().textContent).toContain(nls.failed)
   expect(widget.domNode.querySelector('[role=img]')!.ariaLabel).toBe('-')
-  asked.mockRestore()
-  message().querySelector('button')!.click()
-  expect(message().hidden).toBe(true)
-  await idle(widget)
-  expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
+  fetchSpy.mockRestore()
+  getMessage().querySelector('button')!.click()
+  expect(getMessage().hidden).toBe(true)
+  await whenIdle(widget)
+  expect(widget.sumData[0]).toBe((await queryService(widget.map))[0])
 
   // This time, the widget tries again by itself when the connection is back.
-  const again = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
+  const offlineSpy = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
   widget._summarize()
-  await expect.poll(() => message().textContent).toContain(nls.failed)
-  again.mockRestore()
+  await expect.poll(() => getMessage().textContent).toContain(nls.failed)
+  offlineSpy.mockRestore()
   window.dispatchEvent(new Event('online'))
-  await expect.poll(() => message().hidden).toBe(true)
-  await idle(widget)
-  expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
+  await expect.poll(() => getMessage().hidden).toBe(true)
+  await whenIdle(widget)
+  expect(widget.sumData[0]).toBe((await queryService(widget.map))[0])
 })
 
 it('counts all features, even if a service returns fewer at a time than it promises', async () => {
@@ -206,7 +206,7 @@ const places: [string, number, number, number | null][] = [
   ['Elsewhere', 0, 0, 100],
   ['Hidden', 179, 0, 50],
 ]
-const notes = {
+const notesMap = {
   baseMap: { baseMapLayers: [{ id: 'ground', url: `${server}/Light/MapServer` }] },
   operationalLayers: [
     {
@@ -241,7 +241,7 @@ const notes = {
 }
 
 it('counts features that are stored in the web map, on both sides of the date line and only in the view', async () => {
-  const widget = await open(structuredClone(notes), {
+  const widget = await open(structuredClone(notesMap), {
     summaryLayer: { ...config.summaryLayer, id: 'places', filterField: 'SIDE' },
   })
   const { map, clusterLayer, filterNode } = widget
@@ -257,7 +257,7 @@ it('counts features that are stored in the web map, on both sides of the date li
     'Hidden',
     "King's",
   ])
-  choose(widget, "King's")
+  selectFilter(widget, "King's")
   await expect.poll(() => widget.sumData).toEqual([1, 2.5, 2.5, 2.5])
   await expect.poll(() => map.extent.getCenter().y).toBeCloseTo(111_325, -3)
 })
@@ -283,9 +283,9 @@ it('shows as many counters as there is room for, and a dot for each page', async
 it.each([
   ['great-cities', { summaryLayer: { id: 'gone' } }, nls.missingSummaryLayerInConfig],
   ['great-cities', { summaryLayer: undefined }, nls.missingSummaryLayerInConfig],
-  [{ baseMap: notes.baseMap }, {}, nls.missingLayerInWebMap],
-])('says what is missing', async (map, more, text) => {
-  const widget = await open(map, more)
+  [{ baseMap: notesMap.baseMap }, {}, nls.missingLayerInWebMap],
+])('says what is missing', async (map, changes, text) => {
+  const widget = await open(map, changes)
   await expect.poll(() => widget.domNode.querySelector('.message')!.textContent).toBe(text)
   expect(widget.containerNode.checkVisibility()).toBe(false)
 })
@@ -295,9 +295,9 @@ it('a missing field affects only its own value, or the filter', async () => {
   const fields = [people!, { type: 'SUM' as const, label: 'Money', field: 'BUDGET' }, ...others]
   const summaryLayer = { ...config.summaryLayer, filterField: 'CONTINENT', fields }
   const widget = await open('great-cities', { summaryLayer })
-  await idle(widget)
-  const [count, sum, average, most] = await askService(widget.map)
-  expect(widget.sumData).toEqual([count, sum, null, expect.closeTo(average!, 2), most])
+  await whenIdle(widget)
+  const [count, sum, average, max] = await queryService(widget.map)
+  expect(widget.sumData).toEqual([count, sum, null, expect.closeTo(average!, 2), max])
   expect(widget.aliases[2]).toBe('Money: not available')
   expect(widget.filterNode.checkVisibility()).toBe(false)
 })
@@ -307,17 +307,17 @@ it('clears everything about a layer that was removed from the map, until it’s 
   const { map, clusterLayer, filterNode } = widget
   const layer = widget.targetLayer!
   await expect.poll(() => filterNode.length).toBeGreaterThan(20)
-  choose(widget, 'JP')
-  await idle(widget)
+  selectFilter(widget, 'JP')
+  await whenIdle(widget)
   map.removeLayer(layer)
   expect(message(widget).textContent).toBe(nls.missingSummaryLayerInConfig)
   const parts = [widget.containerNode, filterNode, widget.domNode.querySelector('li')]
   expect(parts.some((part) => part?.checkVisibility())).toBe(false)
-  expect([clusterLayer.visible, layer.getDefinitionExpression()]).toEqual([false, million])
+  expect([clusterLayer.visible, layer.getDefinitionExpression()]).toEqual([false, layerFilter])
   map.addLayer(layer)
   await expect.poll(() => filterNode.length).toBeGreaterThan(20)
   // The map may still be moving.
-  await expect.poll(async () => widget.sumData[0]! - (await askService(map))[0]!).toBe(0)
+  await expect.poll(async () => widget.sumData[0]! - (await queryService(map))[0]!).toBe(0)
   expect([clusterLayer.visible, message(widget).textContent]).toEqual([true, ''])
 })
 
@@ -325,36 +325,36 @@ it('filters a layer by values of every type, in addition to the layer’s own fi
   const map = await openWebMap('demonstration')
   const layer = map.getLayer('requests') as FeatureLayer
   // Other tests may add requests in the meantime.
-  const own = { where: 'OBJECTID <= 300' }
-  const all = await layer.queryCount(own)
+  const baseQuery = { where: 'OBJECTID <= 300' }
+  const totalCount = await layer.queryCount(baseQuery)
   for (const name of ['KIND', 'STATUS', 'PRIORITY', 'REPORTED', 'REPORTED_BY', 'GLOBALID']) {
     const filter = new FieldFilter(layer, layer.fields.find((field) => field.name === name)!)
     const choices = await filter.readChoices(new AbortController().signal)
-    const counted = choices.length <= 12 ? own : {}
+    const query = choices.length <= 12 ? baseQuery : {}
     let sum = 0
     for (const [value, label] of choices.slice(0, 12)) {
       expect(label).toBeTruthy()
-      filter.choose(value)
-      sum += await layer.queryCount(counted)
+      filter.select(value)
+      sum += await layer.queryCount(query)
     }
     if (choices.length <= 12) {
-      filter.choose('')
+      filter.select('')
       layer.setDefinitionExpression(`${name} IS NULL`)
-      sum += await layer.queryCount(counted)
-      expect(sum, name).toBe(all)
+      sum += await layer.queryCount(query)
+      expect(sum, name).toBe(totalCount)
     } else expect(sum, name).toBeGreaterThanOrEqual(12)
-    filter.choose('')
+    filter.select('')
     layer.setDefinitionExpression(null)
   }
   // Two filters on one layer are combined, and can be removed in any order.
   const [first, second] = ['KIND', 'STATUS'].map((name) => new FieldFilter(layer, layer.getField(name)!))
-  first!.choose('2')
-  second!.choose('new')
+  first!.select('2')
+  second!.select('new')
   expect(layer.getDefinitionExpression()).toBe("(KIND = 2) AND (STATUS = 'new')")
-  first!.choose('')
+  first!.select('')
   expect(layer.getDefinitionExpression()).toBe("STATUS = 'new'")
-  second!.choose('')
-  expect([layer.getDefinitionExpression(), await layer.queryCount(own)]).toEqual([null, all])
+  second!.select('')
+  expect([layer.getDefinitionExpression(), await layer.queryCount(baseQuery)]).toEqual([null, totalCount])
   map.destroy()
 })
 

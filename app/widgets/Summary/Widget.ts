@@ -2,7 +2,7 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import { extentShown } from 'corvane/layers/features/shownFeatures'
+import { getShownExtent } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import Retry from 'corvane/layers/Retry'
 import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
@@ -12,9 +12,9 @@ import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import styleColor from 'kesto/styleColor'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import loadStyleColor from 'kesto/loadStyleColor'
 import showFailure from 'kesto/utils/showFailure'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import textColorOn from 'kesto/utils/textColorOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -59,8 +59,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private counters: OdometerCounter[] = []
   private filter: FieldFilter | null = null
   private features: FeaturesInView | null = null
-  private following: Handle | null = null
-  private showsCluster = false
+  private layerListeners: Handle | null = null
+  private hasClusterPopup = false
 
   override startup(): void {
     super.startup()
@@ -75,7 +75,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       visible: false,
     })
     map.addLayer(this.clusterLayer)
-    this.own({ remove: () => this.leaveLayer() })
+    this.own({ remove: () => this.clearLayer() })
     this.own({ remove: () => map.removeLayer(this.clusterLayer) })
     this.own(this.clusterLayer.on('click', (event) => this._clusterClick(event)))
     showMarkup(this.attached('labelNode'), label)
@@ -89,7 +89,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.own(
           model.on('layerInfosChanged', () => {
             if (this.targetLayer?.getMap()) return
-            this.leaveLayer()
+            this.clearLayer()
             this._processOperationalLayers(model)
           }),
         )
@@ -109,18 +109,18 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onClose(): void {
     this.features?.stop()
     this.stopLoading(this.attached('footerContentNode'))
-    if (this.showsCluster) this.map.infoWindow.hide()
+    if (this.hasClusterPopup) this.map.infoWindow.hide()
     this._updateLayerVisibility()
   }
 
   /** Restores the layer, and clears everything that the widget has shown of it. */
-  private leaveLayer(): void {
+  private clearLayer(): void {
     this.features?.stop()
     this.stopLoading(this.attached('footerContentNode'))
-    this.following?.remove()
-    this.filter?.choose('')
+    this.layerListeners?.remove()
+    this.filter?.select('')
     this.targetLayer?.resume(this)
-    this.features = this.following = this.filter = this.targetLayer = null
+    this.features = this.layerListeners = this.filter = this.targetLayer = null
     this.clusterLayer.hide()
     this.fields = []
     this._loadPages()
@@ -133,11 +133,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override resize(): void {
-    if (this._countPlaces() !== this.visCount) this._loadPages()
+    if (this._countVisibleCounters() !== this.visCount) this._loadPages()
   }
 
   async _getStyleColor(appConfig = this.appConfig): Promise<void> {
-    const color = await styleColor(appConfig)
+    const color = await loadStyleColor(appConfig)
     Object.assign(this.attached('footerNode').style, { background: color, color: textColorOn(color) })
     if (!this.destroyed) this.clusterLayer.setColor(color)
   }
@@ -163,21 +163,21 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { id, name: title, layerUrl: url } = config.summaryLayer ?? {}
     const info = model.findStored({ id, title, url })
     const layer = info?.layerObject as FeatureLayer | undefined
-    if (layer?.narrow) this._setLayer(layer)
+    if (layer?.addFilter) this._setLayer(layer)
     // If the layer was on the map before, it was removed. Its service isn't the problem.
     else if (info === null && !this.summaryLayer.id)
-      this.tell(`${kestoNls.layerChooserFromMap.failed} ${title || id}`)
-    else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
-    else this.tell(nls.missingSummaryLayerInConfig)
+      this.showMessage(`${kestoNls.layerChooserFromMap.failed} ${title || id}`)
+    else if (id && !map.itemInfo?.itemData.operationalLayers) this.showMessage(nls.missingLayerInWebMap)
+    else this.showMessage(nls.missingSummaryLayerInConfig)
   }
 
   private _setLayer(layer: FeatureLayer): void {
     this.targetLayer = layer
     this.summaryLayer = withLayerFieldNames(this.config.summaryLayer!, layer.fields)
-    this.tell()
+    this.showMessage()
     this._configureFields(layer)
     this._loadPages()
-    this.features = this.follow(layer)
+    this.features = this.watchLayer(layer)
     if (this.state !== 'closed') this.onOpen()
   }
 
@@ -188,14 +188,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field
     this.aliases = this.fields.map((entry) => {
       const alias = entry.label || aliasOf(entry.field)
-      return this.hasFigure(entry) ? alias : `${alias}: ${this.nls.missing}`
+      return this.hasField(entry) ? alias : `${alias}: ${this.nls.missing}`
     })
     this.sumData = this.fields.map(() => 0)
-    const places = Math.min(this.counters.length, this.shownEntries.length)
-    this.containerNode.style.setProperty('--places', String(places))
+    const visibleCount = Math.min(this.counters.length, this.shownEntries.length)
+    this.containerNode.style.setProperty('--places', String(visibleCount))
   }
 
-  private tell(message = '', tryAgain?: () => void): void {
+  private showMessage(message = '', tryAgain?: () => void): void {
     showFailure(this.attached('messageNode'), message, tryAgain)
     this.containerNode.hidden = !this.targetLayer
   }
@@ -229,7 +229,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const title = fillTemplate(count === 1 ? this.nls.feature : this.nls.features, { count })
     // Show this as a feature's pop-up, because phones show no other content.
     void openPopupFor(this.map, [new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content))])
-    this.showsCluster = true
+    this.hasClusterPopup = true
     event.stopPropagation()
   }
 
@@ -238,32 +238,34 @@ export default class Widget extends BaseWidget<typeof texts> {
   private _populateFilterValues(): void {
     const { targetLayer: layer, summaryLayer, filterNode } = this
     const name = summaryLayer.filterField
-    const field = name ? layer?.fields.find((one) => one.name === name) : undefined
-    const place = this.attached('footerContentNode')
-    place.hidden = !field
+    const field = name ? layer?.fields.find((candidate) => candidate.name === name) : undefined
+    const footer = this.attached('footerContentNode')
+    footer.hidden = !field
     if (!layer || !field || filterNode.length) return
     const filter = new FieldFilter(layer, field)
     this.filter = filter
     void this.load(
       (signal) => filter.readChoices(signal),
       (choices) => this.populateOptions(choices),
-      place,
+      footer,
     )
   }
 
   private populateOptions(choices: Choice[]): void {
-    const all: Choice = ['', this.nls.all]
-    this.filterNode.replaceChildren(...[all, ...choices].map(([value, label]) => new Option(label, value)))
+    const allOption: Choice = ['', this.nls.all]
+    this.filterNode.replaceChildren(
+      ...[allOption, ...choices].map(([value, label]) => new Option(label, value)),
+    )
   }
 
   /** Shows and counts only the features with the selected value, and zooms to them. */
   _setFilter(): void {
     const { filter, map, targetLayer } = this
     if (!filter) return
-    filter.choose(this.filterNode.value)
+    filter.select(this.filterNode.value)
     const expand = targetLayer!.url ? 1.5 : 2
     void this.load(
-      (signal) => extentShown(targetLayer!, map.spatialReference, signal),
+      (signal) => getShownExtent(targetLayer!, map.spatialReference, signal),
       (extent) => {
         // For a single point, the scale stays the same.
         if (extent) goTo(map, extent, { scale: Number.POSITIVE_INFINITY, expand }).catch(console.error)
@@ -272,71 +274,69 @@ export default class Widget extends BaseWidget<typeof texts> {
     )
   }
 
-  // The figures
+  // The values
 
   _summarize(): void {
     if (this.state !== 'closed') void this.features?.read()
   }
 
   /** Whether the layer still has the entry's field. If not, only this value is missing. */
-  private hasFigure({ type, field }: SummaryEntry): boolean {
+  private hasField({ type, field }: SummaryEntry): boolean {
     return type === 'COUNT' || this.targetLayer!.fields.some(({ name }) => name === field.trim())
   }
 
   private summarize(features: Graphic[]): (number | null)[] {
     const { fields } = this
-    return summarize(features, fields).map((figure, index) =>
-      this.hasFigure(fields[index]!) ? figure : null,
-    )
+    return summarize(features, fields).map((value, index) => (this.hasField(fields[index]!) ? value : null))
   }
 
-  private follow(layer: FeatureLayer): FeaturesInView {
+  private watchLayer(layer: FeatureLayer): FeaturesInView {
     const { containerNode, map, fields, showsClusters } = this
-    const asked = fields.slice(1).filter((entry) => this.hasFigure(entry))
+    const available = fields.slice(1).filter((entry) => this.hasField(entry))
     const features = new FeaturesInView(layer, map, {
-      outFields: asked.map(({ field }) => field.trim()),
+      outFields: available.map(({ field }) => field.trim()),
       returnGeometry: showsClusters,
     })
     features.on('begin', () => (containerNode.ariaBusy = 'true'))
     features.on('features', (found) => {
       if (showsClusters) this.clusterLayer.setFeatures(found)
-      this.showFigures(this.summarize(found))
+      this.showValues(this.summarize(found))
     })
     const tryAgain = () => {
-      this.tell()
+      this.showMessage()
       features.stop()
       this._summarize()
     }
     // Try again automatically, because there may be no one to click.
-    const renew = () => this._summarize()
-    const retry = new Retry(renew)
-    this.following = handles(
+    const update = () => this._summarize()
+    const retry = new Retry(update)
+    this.layerListeners = handles(
       { remove: () => retry.stop() },
       // If the user turns off the layer in a list, hide its clusters, too.
       layer.on('visibility-change', ({ visible }) => this.showClusters(visible)),
-      layer.on('definition-change', renew),
-      layer.on('edits-complete', renew),
-      layer.on('refresh', renew),
+      layer.on('definition-change', update),
+      layer.on('edits-complete', update),
+      layer.on('refresh', update),
     )
-    features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
-    features.on('end', ({ error, isWhole }) => {
+    features.on('late', () => this.showMessage(loadingTexts.slow, tryAgain))
+    features.on('end', ({ error, isComplete }) => {
       containerNode.ariaBusy = null
-      this.tell()
+      this.showMessage()
       if (!error) {
         retry.stop()
-        noteIncomplete(this.attached('messageNode'), isWhole)
+        showIncompleteNote(this.attached('messageNode'), isComplete)
         return
       }
       retry.schedule()
       console.error(error)
-      this.showFigures([])
-      this.tell(this.nls.failed, tryAgain)
+      this.showValues([])
+      this.showMessage(this.nls.failed, tryAgain)
     })
     return features
   }
 
-  private showFigures(figures: (number | null)[]): void {
-    this.sumData = figures
+  private showValues(values: (number | null)[]): void {
+    this.sumData = values
     this._updateCounters()
   }
 
@@ -347,15 +347,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     return [...this.fields.keys()].slice(this.config.showFeatureCount ? 0 : 1)
   }
 
-  private _countPlaces(): number {
-    const places = Math.floor(this.containerNode.clientWidth / counterWidth)
-    return Math.min(this.counters.length, Math.max(1, places))
+  private _countVisibleCounters(): number {
+    const visibleCount = Math.floor(this.containerNode.clientWidth / counterWidth)
+    return Math.min(this.counters.length, Math.max(1, visibleCount))
   }
 
   /** Divides the counters into pages, with as many on each as there is room for. */
   _loadPages(): void {
     const first = this.page * this.visCount
-    this.visCount = this._countPlaces()
+    this.visCount = this._countVisibleCounters()
     this.pageCount = Math.ceil(this.shownEntries.length / this.visCount)
     const list = this.attached('pagesListNode')
     const dots =
@@ -382,12 +382,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   private _updateCounters(): void {
     const start = this.page * this.visCount
     const entries = this.shownEntries.slice(start, start + this.visCount)
-    for (const [place, counter] of this.counters.entries()) {
-      const index = entries[place]
-      const box = counter.wrapper.parentElement!
-      box.hidden = index === undefined
+    for (const [slot, counter] of this.counters.entries()) {
+      const index = entries[slot]
+      const container = counter.wrapper.parentElement!
+      container.hidden = index === undefined
       if (index === undefined) continue
-      box.lastElementChild!.textContent = this.aliases[index]!
+      container.lastElementChild!.textContent = this.aliases[index]!
       const text = counterText(this.sumData[index] ?? null, digitsNumber)
       if (text !== counter.value) counter.setValue(text)
     }

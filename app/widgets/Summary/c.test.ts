@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import OdometerCounter, { type OdometerCounterOptions } from './c'
 
 const images = '/widgets/Summary/images/'
-const given = {
+const defaults = {
   characterSet: '0123456789.,- ',
   charsImageUrl: `${images}c.png`,
   markerImageUrl: `${images}m.png`,
@@ -16,7 +16,7 @@ async function open(options: OdometerCounterOptions) {
   const wrapper = make('div', '', { id: 'counter' })
   freshPage().append(wrapper)
   const onLoad = vi.fn()
-  const counter = new OdometerCounter(wrapper, { ...given, ...options, onLoad })
+  const counter = new OdometerCounter(wrapper, { ...defaults, ...options, onLoad })
   await vi.waitUntil(() => onLoad.mock.calls.length)
   const cells = [...wrapper.querySelectorAll<HTMLElement>('.counter_character')]
   /** The characters that the wheels stop at. */
@@ -77,14 +77,14 @@ it('starts rolling from its current position, and stays empty without its images
   const [roll] = cell.getAnimations() as [Animation]
   roll.pause()
   roll.currentTime = 500
-  const middle = offset()
+  const halfwayOffset = offset()
   counter.setValue('9')
   cell.getAnimations()[0]!.pause()
-  expect(offset()).toBeCloseTo(middle, 0)
+  expect(offset()).toBeCloseTo(halfwayOffset, 0)
 
   const wrapper = make('div')
   const onValueChanged = vi.fn()
-  const broken = new OdometerCounter(wrapper, { ...given, markerImageUrl: '/nowhere.png', onValueChanged })
+  const broken = new OdometerCounter(wrapper, { ...defaults, markerImageUrl: '/nowhere.png', onValueChanged })
   broken.setValue('5')
   expect([wrapper.ariaLabel, wrapper.childElementCount, onValueChanged.mock.calls.length]).toEqual([
     '5',

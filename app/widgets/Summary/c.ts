@@ -20,29 +20,29 @@ export interface OdometerCounterOptions {
 }
 
 /** An image, with its size in CSS pixels. */
-type Picture = Pick<HTMLImageElement, 'src' | 'width' | 'height'>
+type CounterImage = Pick<HTMLImageElement, 'src' | 'width' | 'height'>
 
-const signs = '-=[]\\;\',./~`!@#$%^&*()_+{}|:"<>?'
+const symbols = '-=[]\\;\',./~`!@#$%^&*()_+{}|:"<>?'
 const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'
 const digits = '0123456789'
-const backwards = (text: string) => [...text].reverse().join('')
+const reverse = (text: string) => [...text].reverse().join('')
 
 /** How long rolling takes by default, and the first time, in milliseconds. */
-const usual = { roll: 1000, first: 100 }
+const defaultDurations = { roll: 1000, first: 100 }
 
 /** Shows a text like a mechanical counter, whose wheels roll to each new value. */
 export default class OdometerCounter {
   static readonly ScrollDirection = { Downwards: -1, Mixed: 0, Upwards: 1 } as const
   static readonly DefaultCharacterSets = {
     numericUp: digits,
-    numericDown: backwards(digits),
+    numericDown: reverse(digits),
     alphabeticUp: ` ${letters}`,
-    alphabeticDown: `${backwards(letters)} `,
+    alphabeticDown: `${reverse(letters)} `,
     alphanumericUp: `${digits} ${letters}`,
-    alphanumericDown: `${backwards(digits)}${backwards(letters)} `,
+    alphanumericDown: `${reverse(digits)}${reverse(letters)} `,
     calculator: `${digits}.,+-*/= `,
-    qwertyKeybord: ` QWERTYUIOPASDFGHJKLZXCVBNM1234567890${signs}`,
-    allCharacters: ` ${letters}${digits}${signs}`,
+    qwertyKeybord: ` QWERTYUIOPASDFGHJKLZXCVBNM1234567890${symbols}`,
+    allCharacters: ` ${letters}${digits}${symbols}`,
   } as const
 
   readonly wrapperId: string
@@ -83,8 +83,8 @@ export default class OdometerCounter {
     wrapper.role = 'img'
     const { charsImageUrl, markerImageUrl } = this
     if (charsImageUrl && markerImageUrl)
-      Promise.all([this.read(charsImageUrl), this.read(markerImageUrl)]).then(
-        ([characters, marker]) => this.build(characters, marker),
+      Promise.all([this.loadImage(charsImageUrl), this.loadImage(markerImageUrl)]).then(
+        ([characters, marker]) => this.createCells(characters, marker),
         // Without its images, the counter stays empty, but screen readers can still read its value.
         () => undefined,
       )
@@ -99,29 +99,29 @@ export default class OdometerCounter {
     const old = this.value
     this.value = value
     this.wrapper.ariaLabel = String(value)
-    const time = Math.trunc(Number(duration)) > 0 ? duration! : usual.roll
-    const starts = this.#cells.map(offsetOf)
-    for (const [place, cell] of this.#cells.entries())
-      this.roll(cell, starts[place]!, [this.indexAt(old, place), this.indexAt(value, place)], time)
+    const time = Math.trunc(Number(duration)) > 0 ? duration! : defaultDurations.roll
+    const offsets = this.#cells.map(offsetOf)
+    for (const [position, cell] of this.#cells.entries())
+      this.roll(cell, offsets[position]!, [this.indexAt(old, position), this.indexAt(value, position)], time)
     this.onValueChanged?.()
   }
 
-  private async read(src: string): Promise<Picture> {
+  private async loadImage(src: string): Promise<CounterImage> {
     const image = new Image()
     image.src = src
     await image.decode()
     return { src: image.src, width: image.width / this.#density, height: image.height / this.#density }
   }
 
-  private build(characters: Picture, marker: Picture): void {
+  private createCells(characters: CounterImage, marker: CounterImage): void {
     const { wrapper, characterSet, digitsNumber } = this
     if (!characters.width || !marker.width) return
     this.digitWidth = characters.width
     this.digitHeight = Math.ceil(characters.height / characterSet.length)
     this.offsetHeight = (marker.height - this.digitHeight) / 2
-    const behind = this.makePart('counter_marker', 'marker', marker)
+    const markerNode = this.makePart('counter_marker', 'marker', marker)
     this.addClass(wrapper, 'wrapper')
-    wrapper.append(behind)
+    wrapper.append(markerNode)
     for (let index = 0; index < digitsNumber; index++) {
       const side = index === 0 ? 'left' : index === digitsNumber - 1 ? 'right' : 'inner'
       const cell = this.makePart(`counter_character counter_character_${side}`, side, characters)
@@ -132,14 +132,14 @@ export default class OdometerCounter {
       wrapper.append(cell)
       this.#cells.unshift(cell)
     }
-    const width = this.#cells.reduce((sum, cell) => sum + this.digitWidth + edgesOf(cell), 0)
-    for (const { style } of [behind, wrapper])
+    const width = this.#cells.reduce((sum, cell) => sum + this.digitWidth + edgeWidth(cell), 0)
+    for (const { style } of [markerNode, wrapper])
       Object.assign(style, { width: `${width}px`, height: `${marker.height}px` })
     this.onLoad?.()
-    this.setValue(this.value, usual.first)
+    this.setValue(this.value, defaultDurations.first)
   }
 
-  private makePart(className: string, part: Part, { src, width, height }: Picture) {
+  private makePart(className: string, part: Part, { src, width, height }: CounterImage) {
     const node = document.createElement('div')
     node.className = className
     this.addClass(node, part)
@@ -157,8 +157,8 @@ export default class OdometerCounter {
   private roll(cell: HTMLElement, from: number, [old, next]: [number, number], duration: number): void {
     const { digitHeight, characterSet, offsetHeight } = this
     const to = Math.round(offsetHeight - digitHeight * next)
-    const start = from + digitHeight * characterSet.length * this.turns(from, to, next - old)
-    for (const running of cell.getAnimations()) running.cancel()
+    const start = from + digitHeight * characterSet.length * this.getStripShift(from, to, next - old)
+    for (const animation of cell.getAnimations()) animation.cancel()
     cell.style.backgroundPosition = `0px ${to}px`
     if (start === to || matchMedia('(prefers-reduced-motion: reduce)').matches) return
     const easing = `steps(${Math.ceil(duration / this.animationDuration)})`
@@ -166,7 +166,7 @@ export default class OdometerCounter {
   }
 
   /** By how many lengths of the character strip to shift the start, so that the cell rolls in the right direction. */
-  private turns(from: number, to: number, step: number): number {
+  private getStripShift(from: number, to: number, step: number): number {
     const { Upwards, Downwards } = OdometerCounter.ScrollDirection
     if (this.direction === Upwards) return from < to ? 1 : 0
     if (this.direction === Downwards) return from > to ? -1 : 0
@@ -174,10 +174,10 @@ export default class OdometerCounter {
     return step < 0 ? 1 : -1
   }
 
-  /** The index of a value's character in the strip. `place` counts from the right. */
-  private indexAt(value: string | number, place: number): number {
+  /** The index of a value's character in the strip. `position` counts from the right. */
+  private indexAt(value: string | number, position: number): number {
     const { characterSet } = this
-    const character = [...String(value)].at(-1 - place)?.toUpperCase()
+    const character = [...String(value)].at(-1 - position)?.toUpperCase()
     const found = character ? characterSet.indexOf(character) : -1
     return [found, characterSet.indexOf(' '), characterSet.indexOf('0'), 0].find((index) => index >= 0)!
   }
@@ -189,7 +189,7 @@ function offsetOf(cell: HTMLElement): number {
 }
 
 /** The width of a cell's margins and borders, in whole pixels. */
-function edgesOf(cell: HTMLElement): number {
+function edgeWidth(cell: HTMLElement): number {
   const { marginLeft, marginRight, borderLeftWidth, borderRightWidth } = getComputedStyle(cell)
   return [marginLeft, marginRight, borderLeftWidth, borderRightWidth].reduce(
     (sum, width) => sum + (Number.parseInt(width, 10) || 0),

@@ -9,8 +9,8 @@ export interface SummaryEntry extends Omit<SummaryField, 'type'> {
 const statistics: Record<SummaryField['type'], (values: number[]) => number> = {
   SUM: sum,
   AVG: (values) => sum(values) / values.length,
-  MIN: (values) => values.reduce((least, value) => Math.min(least, value)),
-  MAX: (values) => values.reduce((most, value) => Math.max(most, value)),
+  MIN: (values) => values.reduce((min, value) => Math.min(min, value)),
+  MAX: (values) => values.reduce((max, value) => Math.max(max, value)),
 }
 
 /**
@@ -34,21 +34,21 @@ function sum(values: number[]): number {
 }
 
 /** Number formats, from the most detailed to the shortest. */
-const forms: Intl.NumberFormatOptions[] = [
+const formats: Intl.NumberFormatOptions[] = [
   { maximumFractionDigits: 2, maximumSignificantDigits: 3, roundingPriority: 'morePrecision' },
   { maximumFractionDigits: 0 },
   { maximumFractionDigits: 0, useGrouping: false },
 ]
 
 /** Formats a number for a counter with so many places. Counters only have Latin digits, ".", ",", and "-". */
-export function counterText(value: number | null, places: number): string {
+export function counterText(value: number | null, maxLength: number): string {
   if (value === null) return '-'
-  const texts = forms.map((form) =>
-    numberFormat({ ...form, numberingSystem: 'latn' })
+  const texts = formats.map((format) =>
+    numberFormat({ ...format, numberingSystem: 'latn' })
       .format(value)
       .replace(/\u2212/g, '-')
       .replace(/[\u200e\u200f\u061c]/g, ''),
   )
   // If no format fits, show a dash: without its first digits, a number would look like another one.
-  return texts.find(({ length }) => length <= places) ?? '-'
+  return texts.find(({ length }) => length <= maxLength) ?? '-'
 }

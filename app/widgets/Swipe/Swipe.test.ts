@@ -16,7 +16,7 @@ const service = (id: string, name: string) => ({
   url: `${server}/${name}/MapServer`,
   layerType: 'OrluneMapServiceLayer',
 })
-const sketch = (id: string) => ({
+const pointLayer = (id: string) => ({
   id,
   title: id,
   layerDefinition: { geometryType: 'corvaneGeometryPoint', drawingInfo: {} },
@@ -36,83 +36,87 @@ async function open(operationalLayers: object[], config: Config = {}) {
   return LayerInfos.getInstance(map, map.itemInfo)
 }
 
-const swiped = () => widget.swipeControl?.layers.map(({ id }) => id)
-const offered = () => [...widget.swipeLayers.options].map(({ text }) => text)
-const choose = (id: string) => {
+const swipedIds = () => widget.swipeControl?.layers.map(({ id }) => id)
+const optionTexts = () => [...widget.swipeLayers.options].map(({ text }) => text)
+const selectLayer = (id: string) => {
   widget.swipeLayers.value = id
   widget.swipeLayers.dispatchEvent(new Event('change'))
 }
 
 it('swipes the selected layer as long as it’s on the map, then the next one, and finally the basemap', async () => {
   const model = await open([service('below', 'World'), service('above', 'UnitedStates')])
-  await expect.poll(swiped).toEqual(['above'])
-  expect(offered()).toEqual(['above', 'below'])
+  await expect.poll(swipedIds).toEqual(['above'])
+  expect(optionTexts()).toEqual(['above', 'below'])
   const { map } = widget
   await vi.waitUntil(() => widget.swipeControl!.loaded)
   const slider = () => widget.map.container.querySelector<HTMLElement>('[role="slider"]')!
   slider().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight' }))
-  const place = slider().style.left
+  const position = slider().style.left
 
-  choose('below')
-  expect(swiped()).toEqual(['below'])
-  await expect.poll(() => slider().style.left).toBe(place)
+  selectLayer('below')
+  expect(swipedIds()).toEqual(['below'])
+  await expect.poll(() => slider().style.left).toBe(position)
   model.getLayerInfoById('below')!.setTopLayerVisible(false)
-  await expect.poll(offered).toEqual(['above', 'below(invisible)\u200e'])
-  expect([swiped(), widget.swipeLayers.value]).toEqual([['below'], 'below'])
+  await expect.poll(optionTexts).toEqual(['above', 'below(invisible)\u200e'])
+  expect([swipedIds(), widget.swipeLayers.value]).toEqual([['below'], 'below'])
 
   const [below, above] = ['below', 'above'].map((id) => map.getLayer(id)!) as [Layer, Layer]
   map.removeLayer(below)
-  expect([swiped(), offered()]).toEqual([['above'], ['above']])
+  expect([swipedIds(), optionTexts()]).toEqual([['above'], ['above']])
   widget.onClose()
   map.removeLayer(above)
-  expect([swiped(), offered(), widget.swipeControl!.enabled]).toEqual([['base'], [], false])
+  expect([swipedIds(), optionTexts(), widget.swipeControl!.enabled]).toEqual([['base'], [], false])
 
   // Another basemap replaces the first one.
   const base = map.getLayer('base')!
   map.removeLayer(base)
   below._basemapGalleryLayerType = 'basemap'
   map.addLayer(below, 0)
-  expect(swiped()).toEqual(['below'])
+  expect(swipedIds()).toEqual(['below'])
   widget.onOpen()
   expect(widget.swipeControl!.enabled).toBe(true)
   map.addLayer(above)
-  expect([swiped(), widget.swipeLayers.disabled]).toEqual([['above'], false])
+  expect([swipedIds(), widget.swipeLayers.disabled]).toEqual([['above'], false])
   widget.onOpen()
   expect([widget.open, widget.swipeLayers.disabled]).toEqual([false, true])
 })
 
 it('starts with the configured layer, which can be a feature collection', async () => {
-  const notes = { id: 'notes', title: 'Notes', featureCollection: { layers: [sketch('a'), sketch('b')] } }
+  const notes = {
+    id: 'notes',
+    title: 'Notes',
+    featureCollection: { layers: [pointLayer('a'), pointLayer('b')] },
+  }
   await open([notes, service('above', 'World')], { layer: 'notes', style: 'scope' })
-  await expect.poll(() => swiped()?.sort()).toEqual(['a', 'b'])
+  await expect.poll(() => swipedIds()?.sort()).toEqual(['a', 'b'])
   expect(widget.swipeControl!.type).toBe('scope')
   expect(widget.domNode.textContent).toContain('Select the layer to appear within the spyglass')
 })
 
 it('stays off if it was closed before the layers were known', async () => {
-  let tell: (layerInfos: LayerInfos) => void
-  const answer = new Promise<LayerInfos>((resolve) => (tell = resolve))
+  let resolveLayers: (layerInfos: LayerInfos) => void
+  const pending = new Promise<LayerInfos>((resolve) => (resolveLayers = resolve))
   const { getInstance } = LayerInfos
-  vi.spyOn(LayerInfos, 'getInstance').mockReturnValueOnce(answer).mockImplementation(getInstance)
+  vi.spyOn(LayerInfos, 'getInstance').mockReturnValueOnce(pending).mockImplementation(getInstance)
   const layerInfos = await open([service('above', 'World')])
   widget.setState('closed')
   widget.onClose()
-  tell!(layerInfos)
+  resolveLayers!(layerInfos)
   await vi.waitUntil(() => widget.loaded)
   expect(widget.swipeControl).toBeNull()
   widget.onOpen()
-  await expect.poll(swiped).toEqual(['above'])
+  await expect.poll(swipedIds).toEqual(['above'])
 })
 
 it('lists hidden layers in its settings, too, and keeps a layer that isn’t available', async () => {
   await open([service('below', 'World'), { ...service('above', 'UnitedStates'), visibility: false }])
-  const page = async (config: Config) => {
-    const made = new Setting({ templateString: settingTemplate, nls: settingNls, config, map: widget.map })
-    made.postCreate()
-    made.startup()
-    return made
+  const openPage = async (config: Config) => {
+    const setting = new Setting({ templateString: settingTemplate, nls: settingNls, config, map: widget.map })
+    setting.postCreate()
+    setting.startup()
+    return setting
   }
-  const first = await page({ style: 'scope', layer: 'below' })
+  const first = await openPage({ style: 'scope', layer: 'below' })
   expect(first.getConfig()).toMatchObject({ style: 'scope', layer: 'below' })
   await vi.waitUntil(() => first.swipeLayers.options.length === 2)
   expect(first.getConfig()).toMatchObject({ style: 'scope', layer: 'below' })
@@ -121,21 +125,21 @@ it('lists hidden layers in its settings, too, and keeps a layer that isn’t ava
   // The layer's service doesn't respond.
   widget.map.removeLayer(widget.map.getLayer('below')!)
   await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
-  const third = await page({ layer: 'below' })
-  await vi.waitUntil(() => third.swipeLayers.options.length === 2)
-  expect(third.getConfig()).toMatchObject({ style: 'vertical', layer: 'below' })
-  third.setConfig({ layer: 'gone' })
-  expect(third.swipeLayers.selectedOptions[0]!.text).toBe('Not on this map: gone')
-  expect(third.getConfig()).toMatchObject({ style: 'vertical', layer: 'gone' })
+  const missingLayerPage = await openPage({ layer: 'below' })
+  await vi.waitUntil(() => missingLayerPage.swipeLayers.options.length === 2)
+  expect(missingLayerPage.getConfig()).toMatchObject({ style: 'vertical', layer: 'below' })
+  missingLayerPage.setConfig({ layer: 'gone' })
+  expect(missingLayerPage.swipeLayers.selectedOptions[0]!.text).toBe('Not on this map: gone')
+  expect(missingLayerPage.getConfig()).toMatchObject({ style: 'vertical', layer: 'gone' })
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
-  const second = await page({ layer: 'lost' })
+  const failedPage = await openPage({ layer: 'lost' })
   await expect
-    .poll(() => second.domNode.querySelector('[role="alert"]')?.textContent)
+    .poll(() => failedPage.domNode.querySelector('[role="alert"]')?.textContent)
     .toContain('No layers today')
-  expect(second.getConfig()).toMatchObject({ style: 'vertical', layer: 'lost' })
-  for (const made of [first, second, third]) made.destroy()
+  expect(failedPage.getConfig()).toMatchObject({ style: 'vertical', layer: 'lost' })
+  for (const setting of [first, failedPage, missingLayerPage]) setting.destroy()
 })
 
 it('starts with the first visible layer if none is configured, like its settings page', async () => {
@@ -150,14 +154,14 @@ it('starts with the first visible layer if none is configured, like its settings
 
 it('switches to the configured layer when it’s added late', async () => {
   await open([service('early', 'World')], { layer: 'late' })
-  await expect.poll(swiped).toEqual(['early'])
+  await expect.poll(swipedIds).toEqual(['early'])
   const late = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'late' })
   widget.map.addLayer(late, 0)
-  await expect.poll(swiped).toEqual(['late'])
+  await expect.poll(swipedIds).toEqual(['late'])
 })
 
 it('finds the configured layer if its ID has changed', async () => {
   const layerNames = { id: 'before', title: 'again', url: `${server}/World/MapServer` }
   await open([service('again', 'World'), service('above', 'UnitedStates')], { layer: 'before', layerNames })
-  await expect.poll(swiped).toEqual(['again'])
+  await expect.poll(swipedIds).toEqual(['again'])
 })

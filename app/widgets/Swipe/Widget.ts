@@ -1,7 +1,7 @@
 import LayerSwipe from 'corvane/controls/LayerSwipe'
 import type Layer from 'corvane/layers/layer'
 import BaseWidget from 'kesto/BaseWidget'
-import findLayersOnMap, { namesBeside, namesOf } from 'kesto/findLayersOnMap'
+import findLayersOnMap, { getStoredNames, namesOf } from 'kesto/findLayersOnMap'
 import type { LayerNames } from 'kesto/findStoredLayers'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -31,7 +31,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   swipeIcon = this.attached('swipeIcon')
   swipeLayers = this.attached<HTMLSelectElement>('swipeLayers')
   /** The ID of the configured layer, until that has loaded, or the user has selected another one. */
-  #wished = ''
+  #pendingLayerId = ''
 
   override postCreate(): void {
     super.postCreate()
@@ -62,30 +62,30 @@ export default class Widget extends BaseWidget<typeof texts> {
       void this.load(
         () => LayerInfos.getInstance(this.map, this.map.itemInfo),
         (layerInfos) => {
-          this.bind(layerInfos)
+          this.watchLayers(layerInfos)
           // The widget may have been closed in the meantime.
           if (this.state !== 'closed') this._enableSwipe()
         },
       )
   }
 
-  private bind(layerInfos: LayerInfos): void {
+  private watchLayers(layerInfos: LayerInfos): void {
     this.layerInfosObj = layerInfos
     this.loaded = true
     this.swipeIcon.classList.add('swipe-icon-loaded')
-    const follow = () => this._isFirst || this.followLayers()
-    this.own(layerInfos.on('layerInfosChanged', follow))
-    this.own(layerInfos.on('layerInfosIsShowInMapChanged', follow))
+    const update = () => this._isFirst || this.updateLayers()
+    this.own(layerInfos.on('layerInfosChanged', update))
+    this.own(layerInfos.on('layerInfosIsShowInMapChanged', update))
     // The layer model fires no events for layers of the basemap.
-    this.own(this.map.on('layer-add', ({ layer }) => void (layer._basemapGalleryLayerType && follow())))
+    this.own(this.map.on('layer-add', ({ layer }) => void (layer._basemapGalleryLayerType && update())))
   }
 
   _enableSwipe(): void {
     this.open = true
     if (this._isFirst) {
       this._isFirst = false
-      this.#wished = this.config.layer ?? ''
-      this.followLayers()
+      this.#pendingLayerId = this.config.layer ?? ''
+      this.updateLayers()
     } else this.swipeControl?.enable()
     this.showState()
   }
@@ -105,29 +105,30 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   onSwipeLayersChange(): void {
     this._currentLayerId = this.swipeLayers.value
-    this.#wished = ''
-    this.followLayers()
+    this.#pendingLayerId = ''
+    this.updateLayers()
   }
 
   /**
-   * Keeps the selected layer as long as it's on the map, even if it's hidden. Then the first visible one replaces it.
+   * Keeps the selected layer while it's on the map, even if it's hidden. Once it's gone, selects the first visible one.
    */
-  private followLayers(): void {
-    const stored = namesBeside(this.#wished, this.config.layerNames)
-    const [wished] = findLayersOnMap([stored], this.layerInfosObj!.getLayerInfoArray(), namesOf, this.map)
-    if (wished) {
-      this._currentLayerId = wished.id
-      this.#wished = ''
+  private updateLayers(): void {
+    const stored = getStoredNames(this.#pendingLayerId, this.config.layerNames)
+    const [configured] = findLayersOnMap([stored], this.layerInfosObj!.getLayerInfoArray(), namesOf, this.map)
+    if (configured) {
+      this._currentLayerId = configured.id
+      this.#pendingLayerId = ''
     }
     const infos = this._getVisibleLayerInfos(this._currentLayerId)
     if (!infos.some(({ id }) => id === this._currentLayerId)) this._currentLayerId = infos[0]?.id ?? ''
     this._setOptionsOfSwipeLayers(infos)
     const layers = this._getLayerParams(this._currentLayerId)
-    const swiped = this.swipeControl?.layers ?? []
-    if (layers.length === swiped.length && layers.every((layer) => swiped.includes(layer))) return
-    const place = this.swipeControl?.place
+    const currentLayers = this.swipeControl?.layers ?? []
+    if (layers.length === currentLayers.length && layers.every((layer) => currentLayers.includes(layer)))
+      return
+    const position = this.swipeControl?.handlePosition
     this.destroySwipeControl()
-    if (layers.length) this.createSwipeControl(layers, place)
+    if (layers.length) this.createSwipeControl(layers, position)
   }
 
   /** All visible layers, and the current one even if it's hidden. */
@@ -141,10 +142,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     const invisible = this.nls.invisible
     this.swipeLayers.replaceChildren(
       ...infos.map((info) => {
-        const isChosen = info.id === this._currentLayerId
+        const isSelected = info.id === this._currentLayerId
         // The left-to-right mark keeps the parenthesis at the end on right-to-left pages.
         const label = info.isShowInMap() ? info.title : `${info.title}(${invisible})\u200e`
-        return new Option(label, info.id, isChosen, isChosen)
+        return new Option(label, info.id, isSelected, isSelected)
       }),
     )
   }
@@ -162,9 +163,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     return ids.flatMap((id) => map.getLayer(id) ?? [])
   }
 
-  createSwipeControl(layers: Layer[], place?: { left: number; top: number }): void {
+  createSwipeControl(layers: Layer[], position?: { left: number; top: number }): void {
     const { map, open: enabled } = this
-    const control = new LayerSwipe({ ...place, enabled, type: this.config.style || 'vertical', map, layers })
+    const control = new LayerSwipe({
+      ...position,
+      enabled,
+      type: this.config.style || 'vertical',
+      map,
+      layers,
+    })
     this.swipeControl = control
     control.startup()
     // Above the layers, and below pop-ups and the other widgets.

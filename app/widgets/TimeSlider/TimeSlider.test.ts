@@ -64,9 +64,9 @@ it('plays the map over the web map’s time range, while a layer with time data 
 
 it('leaves the map alone if it was closed before the slider was ready', async () => {
   const { widget, map } = await open(year)
-  const showing = widget.showTimeSlider()
+  const pending = widget.showTimeSlider()
   widget.onClose()
-  await showing
+  await pending
   expect([widget.timeSlider, map.timeSlider]).toEqual([null, null])
   const later = widget.showTimeSlider()
   widget.destroy()
@@ -95,21 +95,24 @@ it('shows a message if there is nothing to play', async () => {
 it('plays only the time for which live layers have data now', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const url = `${server}/Transportation/Traffic/FeatureServer/0`
-  const { timeExtent: now } = await (await fetch(`${url}?f=json&returnUpdates=true`)).json()
-  const live = (url: string, timeExtent: [number, number]) =>
+  const { timeExtent: currentExtent } = await (await fetch(`${url}?f=json&returnUpdates=true`)).json()
+  const liveLayer = (url: string, timeExtent: [number, number]) =>
     ({ url, timeInfo: new TimeInfo({ timeExtent, hasLiveData: true }) }) as Layer
-  const play = async (startTime: number, endTime: number, ...layers: Layer[]) => {
+  const getRange = async (startTime: number, endTime: number, ...layers: Layer[]) => {
     const itemData = { widgets: { timeSlider: { properties: { startTime, endTime } } } }
-    const read = await readProperties({ itemInfo: { itemData }, layers } as never as CorvaneMap)
+    const range = await readProperties({ itemInfo: { itemData }, layers } as never as CorvaneMap)
     expect(itemData.widgets.timeSlider.properties).toEqual({ startTime, endTime })
-    return [read!.startTime, read!.endTime]
+    return [range!.startTime, range!.endTime]
   }
-  const old = live(url, [0, 1])
-  expect(await play(5, now[0] + 5, old)).toEqual([now[0], now[0] + 5])
-  expect(await play(5, 6, old)).toEqual(now)
-  expect(await play(now[1] + 1, now[1] + 2, old)).toEqual(now)
-  expect(await play(0, 90, live(`${server}/Nowhere/FeatureServer/0`, [20, 30]))).toEqual([20, 30])
-  expect(await play(0, 90, { url, timeInfo: new TimeInfo({ timeExtent: [20, 30] }) } as Layer)).toEqual([
+  const outdatedLayer = liveLayer(url, [0, 1])
+  expect(await getRange(5, currentExtent[0] + 5, outdatedLayer)).toEqual([
+    currentExtent[0],
+    currentExtent[0] + 5,
+  ])
+  expect(await getRange(5, 6, outdatedLayer)).toEqual(currentExtent)
+  expect(await getRange(currentExtent[1] + 1, currentExtent[1] + 2, outdatedLayer)).toEqual(currentExtent)
+  expect(await getRange(0, 90, liveLayer(`${server}/Nowhere/FeatureServer/0`, [20, 30]))).toEqual([20, 30])
+  expect(await getRange(0, 90, { url, timeInfo: new TimeInfo({ timeExtent: [20, 30] }) } as Layer)).toEqual([
     0, 90,
   ])
 })
@@ -126,9 +129,9 @@ it.each([
   ['2014-01-05T10:00', '2025-01-05T10:00', '2014', '2025'],
 ])('describes the time from %s to %s', (start, end, from, to) => {
   // Newer browsers put a narrow space before AM and PM.
-  const plain = (text?: string) => text?.replace(/\u202f/g, ' ')
+  const normalizeSpaces = (text?: string) => text?.replace(/\u202f/g, ' ')
   const described = describeTime(new Date(start), end ? new Date(end) : null)
-  expect([plain(described.from), plain(described.to)]).toEqual([from, to])
+  expect([normalizeSpaces(described.from), normalizeSpaces(described.to)]).toEqual([from, to])
 })
 
 it('lets the author choose whether to show layer names', () => {

@@ -5,7 +5,7 @@ import type Layer from 'corvane/layers/layer'
 import TimeExtent from 'corvane/TimeExtent'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
 import isolateText from 'toolkit/isolateText'
@@ -21,7 +21,7 @@ const fadeTime = 500
 /** Pixels to leave at the map's edge if the slider has to move in. */
 const gap = 8
 /** If there are more stops, their tick marks would overlap. */
-const mostTicks = 25
+const maxTicks = 25
 const speeds = [0.5, 1, 2, 4]
 
 /** Plays the map over the time range that its web map specifies. */
@@ -37,14 +37,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   #layerInfos?: Promise<LayerInfos>
   #properties?: Promise<TimeSliderProperties | null>
   /** Milliseconds per step, as specified by the web map. */
-  #rate = 1000
+  #stepDuration = 1000
   /** Whether the slider is visible, or will be as soon as its time range is known. */
-  #isWanted = false
+  #shouldShow = false
 
   override postCreate(): void {
     super.postCreate()
     const close = this.attached('closeNode')
-    nameButton(close, 'close')
+    labelPanelButton(close, 'close')
     this.speedNode.append(
       ...speeds.map((speed) => new Option(`${numberFormat({}).format(speed)}×`, String(speed))),
     )
@@ -54,7 +54,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.button, 'click', () => this.hasVisibleLayers && void this.showTimeSlider())
     this.listen(close, 'click', () => this.closeTimeSlider())
     this.listen(this.speedNode, 'change', () => this.setSpeed())
-    this.followLayers()
+    this.updateLayers()
   }
 
   override startup(): void {
@@ -77,7 +77,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override destroy(): void {
-    this.#isWanted = false
+    this.#shouldShow = false
     this.removeTimeSlider()
     super.destroy()
   }
@@ -90,16 +90,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#layerInfos ??= LayerInfos.getInstance(this.map, this.map.itemInfo).then((layerInfos) => {
       if (this.destroyed) return layerInfos
       this.layerInfosObj = layerInfos
-      this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.followLayers()))
-      this.own(layerInfos.on('layerInfosChanged', () => this.followLayers()))
-      this.followLayers()
+      this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.updateLayers()))
+      this.own(layerInfos.on('layerInfosChanged', () => this.updateLayers()))
+      this.updateLayers()
       return layerInfos
     })
     return this.#layerInfos
   }
 
   /** Updates the button and labels. Without visible layers, there is nothing to play. */
-  private followLayers(): void {
+  private updateLayers(): void {
     const { button, hasVisibleLayers } = this
     button.title = this.nls[hasVisibleLayers ? 'enableTips' : 'disableTips']
     button.ariaDisabled = String(!hasVisibleLayers)
@@ -130,10 +130,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   async showTimeSlider(): Promise<void> {
-    this.#isWanted = true
+    this.#shouldShow = true
     this.button.classList.add('waiting')
     const properties = await this.getTimeSliderProps()
-    if (!this.#isWanted) return
+    if (!this.#shouldShow) return
     const hadFocus = this.button === document.activeElement
     this.button.classList.remove('waiting')
     this.button.hidden = true
@@ -158,9 +158,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (numberOfStops || !timeStopInterval)
       slider.createTimeStopsByCount(fullExtent, (numberOfStops || 10) + 1)
     else slider.createTimeStopsByTimeInterval(fullExtent, timeStopInterval.interval, timeStopInterval.units)
-    this.#rate = thumbMovingRate
+    this.#stepDuration = thumbMovingRate
     this.setSpeed()
-    if (slider.timeStops.length > mostTicks) slider.setTickCount(0)
+    if (slider.timeStops.length > maxTicks) slider.setTickCount(0)
     if (slider.thumbCount === 2) slider.setThumbIndexes([0, 1])
     slider.setLoop(true)
     slider.isWaiting = () => this.map.updating
@@ -169,11 +169,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private setSpeed(): void {
-    this.timeSlider?.setThumbMovingRate(this.#rate / Number(this.speedNode.value))
+    this.timeSlider?.setThumbMovingRate(this.#stepDuration / Number(this.speedNode.value))
   }
 
   private closeTimeSlider(): void {
-    this.#isWanted = false
+    this.#shouldShow = false
     const hadFocus = this.timeContentNode.contains(document.activeElement)
     this.removeTimeSlider()
     this.timeContentNode.hidden = true

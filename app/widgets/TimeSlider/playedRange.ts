@@ -14,40 +14,40 @@ export interface TimeSliderProperties {
 }
 
 /** How long to wait for a service's current time extent before using the known one, in milliseconds. */
-const patience = 10_000
+const requestTimeout = 10_000
 
 /** Returns a copy of the web map's settings. With live layers, it's limited to the time for which there is data now. */
 export async function readProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
-  const given = map.itemInfo?.itemData.widgets?.timeSlider?.properties
-  if (!given) return null
-  const properties = structuredClone(given) as TimeSliderProperties
+  const stored = map.itemInfo?.itemData.widgets?.timeSlider?.properties
+  if (!stored) return null
+  const properties = structuredClone(stored) as TimeSliderProperties
   if (!map.layers.some(hasLiveData)) return properties
-  const extents = await Promise.all(map.layers.map(timeOf))
-  return { ...properties, ...limit(properties, extents) }
+  const extents = await Promise.all(map.layers.map(loadTimeExtent))
+  return { ...properties, ...limitRange(properties, extents) }
 }
 
 function hasLiveData(layer: Layer): boolean {
   return !!layer.url && !!layer.timeInfo?.hasLiveData
 }
 
-async function timeOf(layer: Layer): Promise<TimeExtent | null> {
-  const known = layer.timeInfo?.timeExtent ?? null
-  if (!hasLiveData(layer)) return known
+async function loadTimeExtent(layer: Layer): Promise<TimeExtent | null> {
+  const knownExtent = layer.timeInfo?.timeExtent ?? null
+  if (!hasLiveData(layer)) return knownExtent
   try {
     const { timeExtent } = await request<{ timeExtent?: [number, number] }>({
       url: layer.url!,
       content: { f: 'json', returnUpdates: true },
-      timeout: patience,
+      timeout: requestTimeout,
     })
-    return Array.isArray(timeExtent) && timeExtent.length === 2 ? new TimeExtent(timeExtent) : known
+    return Array.isArray(timeExtent) && timeExtent.length === 2 ? new TimeExtent(timeExtent) : knownExtent
   } catch (error) {
     console.warn(`The current time extent of ${layer.url} could not be loaded.`, error)
-    return known
+    return knownExtent
   }
 }
 
 /** Limits a range to the time with data. If there is none in the range, returns the whole time with data. */
-function limit({ startTime, endTime }: TimeSliderProperties, extents: (TimeExtent | null)[]) {
+function limitRange({ startTime, endTime }: TimeSliderProperties, extents: (TimeExtent | null)[]) {
   const times = extents.flatMap((extent) => extent?.toJson() ?? []).filter((time) => time !== null)
   if (!times.length) return {}
   const [start, end] = [Math.min(...times), Math.max(...times)]

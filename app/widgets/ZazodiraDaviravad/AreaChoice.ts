@@ -35,11 +35,11 @@ export default class AreaChoice extends Control<{ change: [] }> {
   mode: Mode = 'clearSpatialFilter'
   /** Draws areas, receives clicks, and shows the selected areas on the map. */
   #tool: DrawBox
-  #extentWatch: Handle | null = null
+  #extentListener: Handle | null = null
   /** Changes the text next to the pointer while the user selects areas. */
-  #tip: Handle | null = null
+  #tooltip: Handle | null = null
   /** Clicked locations whose areas haven't been found yet. */
-  #clicks: Point[] = []
+  #pendingClicks: Point[] = []
   /** The selected areas by object ID. */
   #areas = new Map<unknown, Graphic>()
 
@@ -51,49 +51,49 @@ export default class AreaChoice extends Control<{ change: [] }> {
   ) {
     super({ template, texts: nls }, node)
     this.#tool = this.own(new DrawBox({ map, geoTypes: ['POLYGON'] }))
-    this.#tool.on('draw-end', (graphic, geotype) => this.#drawn(graphic, geotype === 'POINT'))
+    this.#tool.on('draw-end', (graphic, geotype) => this.#handleDrawEnd(graphic, geotype === 'POINT'))
     const toolbar = this.#tool.drawToolBar!
-    toolbar.on('work', ({ isAtWork }) => {
-      const isClicked = isAtWork && this.mode === 'censusBlock'
-      this.#tip?.remove()
-      this.#tip = isClicked ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip }) : null
-      this.attached('areasHint').hidden = !isClicked
+    toolbar.on('active-change', ({ isReceivingClicks }) => {
+      const isSelecting = isReceivingClicks && this.mode === 'censusBlock'
+      this.#tooltip?.remove()
+      this.#tooltip = isSelecting ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip }) : null
+      this.attached('areasHint').hidden = !isSelecting
       // After the user has finished drawing, the area still applies.
-      const waits = !isAtWork && !!toolbar._geometryType
-      this.attached(this.mode).ariaPressed = String(!waits)
-      this.domNode.classList.toggle('at-rest', waits)
+      const isSuspended = !isReceivingClicks && !!toolbar._geometryType
+      this.attached(this.mode).ariaPressed = String(!isSuspended)
+      this.domNode.classList.toggle('at-rest', isSuspended)
     })
     this.attached('areasRow').hidden = config.includeGeographicFilter === 'false' || !config.selectUrl
-    for (const mode of modes) this.listen(this.attached(mode), 'click', () => this.#choose(mode))
-    this.own({ remove: () => this.#begin('clearSpatialFilter') })
+    for (const mode of modes) this.listen(this.attached(mode), 'click', () => this.#selectMode(mode))
+    this.own({ remove: () => this.#startMode('clearSpatialFilter') })
     this.reset()
   }
 
   /** Counts everywhere again, and removes all areas from the map. */
   reset(): void {
-    this.#begin('clearSpatialFilter')
+    this.#startMode('clearSpatialFilter')
   }
 
   /** Returns the current area, or null for everywhere. */
-  async find(signal: AbortSignal): Promise<Polygon | null> {
-    if (this.mode === 'currentMapExtent') return inOneWorld(this.map.extent)
-    for (let [click] = this.#clicks; click; [click] = this.#clicks) {
-      const areas = await this.#areasAt(click)
+  async getArea(signal: AbortSignal): Promise<Polygon | null> {
+    if (this.mode === 'currentMapExtent') return normalizeArea(this.map.extent)
+    for (let [click] = this.#pendingClicks; click; [click] = this.#pendingClicks) {
+      const areas = await this.#findAreas(click)
       signal.throwIfAborted()
-      this.#clicks.shift()
+      this.#pendingClicks.shift()
       for (const [id, area] of areas) this.#toggle(id, area)
     }
     const shapes = this.#tool.drawLayer.graphics.map(({ geometry }) => geometry!)
-    if (shapes.length < 2) return shapes[0] ? inOneWorld(shapes[0]) : null
+    if (shapes.length < 2) return shapes[0] ? normalizeArea(shapes[0]) : null
     const { geometryServiceURL: url } = this.config
     const service = url ? new GeometryService(url) : defaults.geometryService
     return (await service!.union(shapes)) as Polygon
   }
 
   /** Selecting the current mode again restarts it, or resumes it if another tool has interrupted it. */
-  #choose(mode: Mode): void {
+  #selectMode(mode: Mode): void {
     if (mode === this.mode && this.#tool.drawToolBar?.resume()) return
-    this.#begin(mode)
+    this.#startMode(mode)
     // Users draw a single area, but can click several.
     this.#tool.deactivateAfterDrawing = mode === 'spatialFilter'
     if (mode === 'spatialFilter') this.#tool.activate('POLYGON')
@@ -103,29 +103,29 @@ export default class AreaChoice extends Control<{ change: [] }> {
     } else this.emit('change')
   }
 
-  #begin(mode: Mode): void {
+  #startMode(mode: Mode): void {
     this.mode = mode
-    this.#clicks = []
+    this.#pendingClicks = []
     this.#areas.clear()
     this.#tool.reset()
-    this.#extentWatch?.remove()
-    this.#extentWatch =
+    this.#extentListener?.remove()
+    this.#extentListener =
       mode === 'currentMapExtent' ? this.map.on('extent-change', () => this.emit('change')) : null
-    for (const each of modes) {
-      this.attached(each).classList.toggle('current', each === mode)
-      this.attached(each).ariaPressed = String(each === mode)
+    for (const name of modes) {
+      this.attached(name).classList.toggle('current', name === mode)
+      this.attached(name).ariaPressed = String(name === mode)
     }
   }
 
-  #drawn(graphic: Graphic, isClick: boolean): void {
+  #handleDrawEnd(graphic: Graphic, isClick: boolean): void {
     if (isClick) {
       this.#tool.removeGraphic(graphic)
-      this.#clicks.push(graphic.geometry as Point)
+      this.#pendingClicks.push(graphic.geometry as Point)
     }
     this.emit('change')
   }
 
-  async #areasAt({ x, y, spatialReference }: Point): Promise<[id: unknown, area: Graphic][]> {
+  async #findAreas({ x, y, spatialReference }: Point): Promise<[id: unknown, area: Graphic][]> {
     const query = new Query({
       geometry: new Extent(x, y, x, y, spatialReference),
       returnGeometry: true,
@@ -140,10 +140,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
 
   /** Selects an area, or removes it if it was already selected. */
   #toggle(id: unknown, area: Graphic): void {
-    const known = this.#areas.get(id)
-    if (known) {
+    const selected = this.#areas.get(id)
+    if (selected) {
       this.#areas.delete(id)
-      this.#tool.removeGraphic(known)
+      this.#tool.removeGraphic(selected)
       return
     }
     this.#areas.set(id, area)
@@ -152,7 +152,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
 }
 
 /** Divides an area at the date line. Otherwise, services would only search on one side. */
-function inOneWorld(area: Geometry): Polygon {
-  const known = normalize(area)
-  return known instanceof Extent ? Polygon.fromExtent(known) : (known as Polygon)
+function normalizeArea(area: Geometry): Polygon {
+  const normalized = normalize(area)
+  return normalized instanceof Extent ? Polygon.fromExtent(normalized) : (normalized as Polygon)
 }

@@ -3,7 +3,7 @@ import ReviewerLifecycle from 'corvane/tasks/vettra/ReviewerLifecycle'
 import Chart, { type ChartData } from 'kesto/controls/Chart'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import chartPage, { type ChartEntry } from './chartPage'
+import getChartPage, { type ChartEntry } from './getChartPage'
 import type texts from './nls/strings.json'
 import type { ColorMap } from './ReviewerMapHelper'
 
@@ -40,8 +40,7 @@ export default class DashboardCharts extends Control {
   #chart: Chart | null = null
   #kind: Kind = 'pieChart'
   #counts: Counts | null = null
-  /** The current page, starting at 0. */
-  #level = 0
+  #pageIndex = 0
   #entries: ChartEntry[] = []
 
   constructor(
@@ -52,13 +51,13 @@ export default class DashboardCharts extends Control {
     super({ template, texts: nls, baseClass: 'charts' }, node)
     for (const kind of kinds) {
       const button = make('button', '', { type: 'button', textContent: nls[kind] })
-      this.listen(button, 'click', () => this.#choose(kind))
+      this.listen(button, 'click', () => this.#selectKind(kind))
       const item = make('li')
       item.append(button)
       this.attached('pagingUl').append(item)
     }
-    this.listen(this.attached('backButton'), 'click', () => this.#turnTo(this.#level - 1))
-    this.#markKind()
+    this.listen(this.attached('backButton'), 'click', () => this.#showPage(this.#pageIndex - 1))
+    this.#updateKindButtons()
     this.clear()
   }
 
@@ -66,7 +65,7 @@ export default class DashboardCharts extends Control {
     this.#counts = counts
     this.attached('chartTitle').textContent = this.nls.resultsBy + counts.alias
     this.#showCharts(true)
-    this.#turnTo(0)
+    this.#showPage(0)
   }
 
   clear(title = ''): void {
@@ -80,25 +79,25 @@ export default class DashboardCharts extends Control {
     this.#chart?.resize()
   }
 
-  #showCharts(shown: boolean): void {
-    for (const part of ['pagingUl', 'chartsNode']) this.attached(part).hidden = !shown
+  #showCharts(isShown: boolean): void {
+    for (const part of ['pagingUl', 'chartsNode']) this.attached(part).hidden = !isShown
   }
 
-  #turnTo(level: number): void {
-    this.#level = level
-    this.#entries = chartPage(this.#counts!.result, this.size, level)
-    this.attached('backButton').hidden = !level
-    this.attached('legend').replaceChildren(...this.#entries.map((entry) => this.#legendLine(entry)))
+  #showPage(pageIndex: number): void {
+    this.#pageIndex = pageIndex
+    this.#entries = getChartPage(this.#counts!.result, this.size, pageIndex)
+    this.attached('backButton').hidden = !pageIndex
+    this.attached('legend').replaceChildren(...this.#entries.map((entry) => this.#createLegendItem(entry)))
     this.#draw()
   }
 
-  #choose(kind: Kind): void {
+  #selectKind(kind: Kind): void {
     this.#kind = kind
-    this.#markKind()
+    this.#updateKindButtons()
     this.#draw()
   }
 
-  #markKind(): void {
+  #updateKindButtons(): void {
     for (const [index, item] of [...this.attached('pagingUl').children].entries()) {
       const isShown = kinds[index] === this.#kind
       item.classList.toggle('selected', isShown)
@@ -107,30 +106,30 @@ export default class DashboardCharts extends Control {
   }
 
   #draw(): void {
-    const data = this.#data()
+    const data = this.#createData()
     if (this.#chart) {
       this.#chart.setData(data)
       return
     }
     this.#chart = this.own(new Chart(data)).placeAt(this.attached('chartContainer'))
     this.#chart.on('point-press', ({ category }) => {
-      if (this.#drawn[category]?.isOther) this.#turnTo(this.#level + 1)
+      if (this.#orderedEntries[category]?.isOther) this.#showPage(this.#pageIndex + 1)
     })
   }
 
   /** The entries in the order of the chart, where the first bar is at the bottom. */
-  get #drawn(): ChartEntry[] {
+  get #orderedEntries(): ChartEntry[] {
     return this.#kind === 'pieChart' ? this.#entries : this.#entries.toReversed()
   }
 
-  #data(): ChartData {
+  #createData(): ChartData {
     const { alias } = this.#counts!
-    const entries = this.#drawn
+    const entries = this.#orderedEntries
     const shared = {
       label: this.nls.resultsBy + alias,
       series: [{ name: alias, values: entries.map(({ count }) => count) }],
       categoryColors: entries.map((entry) => this.#colorOf(entry)),
-      describe: ({ category }: { category: number }) => {
+      formatTooltip: ({ category }: { category: number }) => {
         const entry = entries[category]!
         return [`${this.#labelOf(entry)}: ${entry.count}`]
       },
@@ -150,17 +149,17 @@ export default class DashboardCharts extends Control {
     }
   }
 
-  #legendLine(entry: ChartEntry): HTMLElement {
-    const line = make('li')
+  #createLegendItem(entry: ChartEntry): HTMLElement {
+    const item = make('li')
     const label = this.#labelOf(entry)
     const text = entry.isOther
       ? make('button', '', { type: 'button', textContent: label })
       : make('span', '', { textContent: label, dir: 'auto' })
-    if (entry.isOther) text.onclick = () => this.#turnTo(this.#level + 1)
-    line.style.setProperty('--color', this.#colorOf(entry))
+    if (entry.isOther) text.onclick = () => this.#showPage(this.#pageIndex + 1)
+    item.style.setProperty('--color', this.#colorOf(entry))
     // The count helps to tell values apart that share a color.
-    line.append(text, make('span', 'count', { textContent: String(entry.count) }))
-    return line
+    item.append(text, make('span', 'count', { textContent: String(entry.count) }))
+    return item
   }
 
   #colorOf({ value, isOther }: ChartEntry): string {

@@ -13,7 +13,7 @@ export default class ResultLayers {
     private map: CorvaneMap,
     private serviceUrl: string,
     /** Called with whether reports are missing on the map. The layers try again by themselves. */
-    private tell: (isIncomplete: boolean) => void,
+    private onIncompleteChange: (isIncomplete: boolean) => void,
   ) {}
 
   /** Reloads the reports, to include new ones. */
@@ -24,9 +24,9 @@ export default class ResultLayers {
       const mode = FeatureLayer.MODE_ONDEMAND
       const layer = new FeatureLayer(url, { id, mode, outFields: ['*'], definitionExpression })
       layer.setRenderer(renderers[index]!)
-      const tell = () =>
-        this.tell(this.#layers.some(({ drawingError, loadError }) => drawingError || loadError))
-      for (const type of ['drawing-error-change', 'error'] as const) layer.on(type, tell)
+      const update = () =>
+        this.onIncompleteChange(this.#layers.some(({ drawingError, loadError }) => drawingError || loadError))
+      for (const type of ['drawing-error-change', 'error'] as const) layer.on(type, update)
       return layer
     })
     for (const layer of this.#layers.toReversed()) this.map.addLayer(layer)
@@ -35,6 +35,6 @@ export default class ResultLayers {
   remove(): void {
     for (const layer of this.#layers) this.map.removeLayer(layer)
     this.#layers = []
-    this.tell(false)
+    this.onIncompleteChange(false)
   }
 }

@@ -41,12 +41,12 @@ export default class ReviewerMapHelper {
   constructor(private serviceUrl: string) {}
 
   async getLayerDrawingOptions(result: DashboardResult): Promise<DrawingOptions> {
-    const field = await this.#fieldOf(result.fieldName)
-    const colorMap = this.#colorsOf(result)
-    const renderers = symbols.map((symbolOf) => {
-      const renderer = new UniqueValueRenderer(symbolOf(defaultColor), field)
+    const field = await this.#findField(result.fieldName)
+    const colorMap = this.#assignColors(result)
+    const renderers = symbols.map((createSymbol) => {
+      const renderer = new UniqueValueRenderer(createSymbol(defaultColor), field)
       for (const value of result.fieldValues) {
-        const symbol = symbolOf(colorMap.get(String(value))!)
+        const symbol = createSymbol(colorMap.get(String(value))!)
         renderer.addValue(String(value), symbol)
         if (value === '<Null>') renderer.defaultSymbol = symbol
       }
@@ -56,12 +56,12 @@ export default class ReviewerMapHelper {
   }
 
   /** The name of a field in the layers, which may start with that of its table. */
-  async #fieldOf(name: string): Promise<string> {
+  async #findField(name: string): Promise<string> {
     // Store the result, not the promise: another attempt must not wait for a response that never arrived.
     const names = (this.#fieldNames ??= await this.#readFieldNames())
-    const qualifier = names.find((known) => /severity/i.test(known))!.replace(/severity.*/i, '')
-    const wanted = (qualifier + name.replace(/featureobjectclass/i, 'origintable')).toLowerCase()
-    return names.find((known) => known.toLowerCase() === wanted) ?? wanted
+    const qualifier = names.find((fieldName) => /severity/i.test(fieldName))!.replace(/severity.*/i, '')
+    const fullName = (qualifier + name.replace(/featureobjectclass/i, 'origintable')).toLowerCase()
+    return names.find((fieldName) => fieldName.toLowerCase() === fullName) ?? fullName
   }
 
   async #readFieldNames(): Promise<string[]> {
@@ -72,21 +72,22 @@ export default class ReviewerMapHelper {
   }
 
   /** Values keep their colors, and new ones get the next free color. */
-  #colorsOf({ fieldName, fieldValues }: DashboardResult): ColorMap {
-    const own = /severity/i.test(fieldName)
+  #assignColors({ fieldName, fieldValues }: DashboardResult): ColorMap {
+    const fixedColors = /severity/i.test(fieldName)
       ? severityColors
       : /lifecyclephase/i.test(fieldName)
         ? phaseColors
         : null
-    const colors = this.#colorMaps.get(fieldName) ?? new Map(Object.entries(own ?? {}))
+    const colors = this.#colorMaps.get(fieldName) ?? new Map(Object.entries(fixedColors ?? {}))
     this.#colorMaps.set(fieldName, colors)
     for (const value of fieldValues.map(String))
-      if (!colors.has(value)) colors.set(value, own ? defaultColor : (palette[colors.size] ?? anyColor()))
+      if (!colors.has(value))
+        colors.set(value, fixedColors ? defaultColor : (palette[colors.size] ?? randomColor()))
     return colors
   }
 }
 
-function anyColor(): string {
+function randomColor(): string {
   return `#${Math.floor(Math.random() * 0xffffff)
     .toString(16)
     .padStart(6, '0')}`

@@ -1,7 +1,7 @@
 import Point from 'corvane/geometry/Point'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import openWebMap from 'kesto/openWebMap.fixture'
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import example from '../../configs/review.json'
@@ -14,8 +14,8 @@ import type Widget from './Widget'
 const services = inject('services')
 // Without this setting, users can select areas.
 const { includeGeographicFilter: _, ...config } = exampleConfig<DashboardConfig>(example, 'dashboard')
-/** The same service, but it delays its responses by these times. */
-const slow = (times: string) => config.vqsSOEURL!.replace(services, `${services}/switch/late:${times}`)
+/** The URL of the configured service, with its responses delayed by these times, in milliseconds. */
+const delayedUrl = (times: string) => config.vqsSOEURL!.replace(services, `${services}/switch/late:${times}`)
 
 const open = async (changes: DashboardConfig = {}) => {
   const map = await openWebMap('data-review')
@@ -23,15 +23,15 @@ const open = async (changes: DashboardConfig = {}) => {
   return { map, widget }
 }
 const title = () => page.getByRole('heading', { name: nls.resultsBy.trim() })
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
 
 test('responses that arrive after closing change nothing, and opening starts from the beginning', async () => {
-  const allAnswered = followRequests()
-  const { map, widget } = await open({ vqsSOEURL: slow('400') })
+  const waitForResponses = trackRequests()
+  const { map, widget } = await open({ vqsSOEURL: delayedUrl('400') })
   const layers = () => map.graphicsLayerIds.filter((id) => id.startsWith('reviewer'))
   widget.onClose()
-  await allAnswered()
+  await waitForResponses()
   expect([layers(), title().query()]).toEqual([[], null])
   widget.onOpen()
   await expect.element(title()).toBeVisible()
@@ -41,7 +41,7 @@ test('responses that arrive after closing change nothing, and opening starts fro
   await expect.element(title()).toBeVisible()
   widget.onClose()
   await map.setLevel(map.getLevel() - 1)
-  await allAnswered()
+  await waitForResponses()
   expect([layers(), title().query()]).toEqual([[], null])
 })
 
@@ -63,21 +63,21 @@ test('one click selects an area, and another removes it', async () => {
   const { features } = await (
     await fetch(`${config.selectUrl}/query?where=1=1&outSR=102100&returnCentroid=true&f=json`)
   ).json()
-  const middles = (features as { geometry: { rings: number[][][] } }[]).map(({ geometry: { rings } }) => {
+  const centers = (features as { geometry: { rings: number[][][] } }[]).map(({ geometry: { rings } }) => {
     const [ring] = rings
-    const middle = (axis: number) => {
+    const centerOf = (axis: number) => {
       const values = ring!.map((point) => point[axis]!)
       return (Math.min(...values) + Math.max(...values)) / 2
     }
-    return [middle(0), middle(1)]
+    return [centerOf(0), centerOf(1)]
   })
   const click = async ([x, y]: number[]) => {
     const mapPoint = new Point(x!, y!, map.spatialReference)
     map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'mouse' } as never)
-    await pause(50)
+    await wait(50)
     return count()
   }
-  const [first, second] = middles
+  const [first, second] = centers
   const one = await click(first!)
   expect(one).toBeLessThan(all)
   const both = await click(second!)
@@ -96,11 +96,11 @@ test('a session without reports shows none on the map, either', async () => {
   const { map, widget } = await open()
   await expect.element(title()).toBeVisible()
   await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
-  const name = [...widget.sessionNameSelect.options].find(({ text }) => text.includes(sessionName))!
-  await userEvent.selectOptions(widget.sessionNameSelect, name)
+  const sessionOption = [...widget.sessionNameSelect.options].find(({ text }) => text.includes(sessionName))!
+  await userEvent.selectOptions(widget.sessionNameSelect, sessionOption)
   await expect.element(page.getByText(nls.noResults)).toBeVisible()
   const layer = map.getLayer('reviewerPointLayer') as FeatureLayer
-  expect(layer.getDefinitionExpression()).toContain(name.value)
+  expect(layer.getDefinitionExpression()).toContain(sessionOption.value)
 })
 
 test('if the view crosses the date line, reports on both sides are counted', async () => {
@@ -110,7 +110,7 @@ test('if the view crosses the date line, reports on both sides are counted', asy
   await press(nls.currentSelection)
   await map.centerAt(new Point(180, -17, { wkid: 4326 }))
   const { signal } = new AbortController()
-  const sides = (await widget.areaChoice.find(signal))!.rings.map((ring) => Math.sign(ring[0]![0]!))
+  const sides = (await widget.areaChoice.getArea(signal))!.rings.map((ring) => Math.sign(ring[0]![0]!))
   expect(sides.sort()).toEqual([-1, 1])
 })
 

@@ -11,25 +11,25 @@ import showFailure from 'kesto/utils/showFailure'
 import make from 'toolkit/make'
 import AreaChoice from './AreaChoice'
 import defaults from './config.json'
-import countedFields from './countedFields'
 import countPhases from './countPhases'
 import DashboardCharts from './DashboardCharts'
 import type DashboardConfig from './DashboardConfig'
 import type { DashboardFieldInfo } from './DashboardConfig'
+import loadCountedFields from './loadCountedFields'
 import type texts from './nls/strings.json'
 import ResultLayers from './ResultLayers'
 import ReviewerMapHelper, { type DrawingOptions } from './ReviewerMapHelper'
 
 /** What the map shows for a field and a session, regardless of the selected area. */
-interface Whole {
+interface MapResult {
   options: DrawingOptions
   where: string
 }
 
-interface Answer {
+interface CountResult {
   /** The counts in the selected area. */
   result: DashboardResult
-  whole: Whole
+  mapResult: MapResult
 }
 
 /** Shows charts of the reports about errors in the data, and the reports themselves on the map in the same colors. */
@@ -51,7 +51,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The selected field, and its name for users. */
   #field = { name: '', alias: '' }
   /** Null after the user has selected another field or session. */
-  #whole: Whole | null = null
+  #mapResult: MapResult | null = null
 
   override postCreate(): void {
     super.postCreate()
@@ -68,18 +68,21 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#layers = new ResultLayers(map, service, (isIncomplete) =>
       showFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
     )
-    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || defaults.numberChartSections)
-    this.charts = this.own(new DashboardCharts(size, nls, this.attached('chartsNode')))
+    const pageSize = Math.max(
+      1,
+      Math.trunc(Number(config.numberChartSections)) || defaults.numberChartSections,
+    )
+    this.charts = this.own(new DashboardCharts(pageSize, nls, this.attached('chartsNode')))
     this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))
     this.areaChoice.on('change', () => this.#count())
-    this.listen(this.sessionNameSelect, 'change', () => this.#countAnew())
+    this.listen(this.sessionNameSelect, 'change', () => this.#resetAndCount())
     this.#listFields(config.dashboardFieldNames)
     const tabs = [
       { title: nls.dashboardTab, content: this.attached('resultsTabNode') },
       { title: nls.filtersTab, content: this.attached('selectTabNode') },
     ]
     this.tabContainer = this.own(new TabContainer({ tabs }, this.attached('content')))
-    this.own({ remove: () => this.#leaveMap() })
+    this.own({ remove: () => this.#removeLayers() })
     Chart.prepare()
     this.#listSessions()
   }
@@ -94,7 +97,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.areaChoice.reset()
     this.sessionNameSelect.value = 'All'
     this.#showAreas()
-    this.#countAnew()
+    this.#resetAndCount()
   }
 
   override onClose(): void {
@@ -102,14 +105,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.stopLoading(this.attached('resultsSection'))
     this.areaChoice.reset()
     this.charts.clear()
-    this.#leaveMap()
+    this.#removeLayers()
   }
 
   override resize(): void {
     this.charts?.resize()
   }
 
-  #leaveMap(): void {
+  #removeLayers(): void {
     this.#layers.remove()
     if (this.#areasLayer) this.map.removeLayer(this.#areasLayer)
     this.#areasLayer = null
@@ -118,12 +121,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Options
 
   #listSessions(): void {
-    const ask = async () => (await this.dashboardTask.getReviewerSessions()).reviewerSessions
+    const loadSessions = async () => (await this.dashboardTask.getReviewerSessions()).reviewerSessions
     const show = (sessions: ReviewerSession[]) =>
       this.sessionNameSelect.append(
         ...sessions.map((session) => new Option(session.toString(), String(session.sessionId))),
       )
-    void this.load(ask, show, this.attached('sessionsNode'))
+    void this.load(loadSessions, show, this.attached('sessionsNode'))
   }
 
   #listFields(infos: DashboardFieldInfo[] = []): void {
@@ -140,12 +143,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       input.checked = field === first
       const label = make('label', '', { id: name })
       label.append(input, alias || name)
-      const line = make('li')
-      line.append(label)
-      this.attached('filterList').append(line)
+      const item = make('li')
+      item.append(label)
+      this.attached('filterList').append(item)
       this.listen(input, 'change', () => {
         this.#field = { name, alias: alias || name }
-        this.#countAnew()
+        this.#resetAndCount()
       })
     }
     if (first)
@@ -157,11 +160,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { selectMapUrl, selectUrl = '', includeGeographicFilter } = this.config
     if (!selectMapUrl || includeGeographicFilter === 'false' || this.#areasLayer) return
     const layer = new OrluneDynamicMapServiceLayer(selectMapUrl)
-    const shown = Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)
-    layer.setVisibleLayers([shown])
+    const sublayerId = Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)
+    layer.setVisibleLayers([sublayerId])
     // Without a title, layer lists would show the layer's ID.
     layer.on('load', () => {
-      layer.title = layer.layerInfos.find(({ id }) => id === shown)?.name ?? ''
+      layer.title = layer.layerInfos.find(({ id }) => id === sublayerId)?.name ?? ''
     })
     this.#areasLayer = layer
     this.map.addLayer(layer)
@@ -170,59 +173,59 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Counting
 
   /** Call this after the field or session has changed, because that also changes the map. */
-  #countAnew(): void {
-    this.#whole = null
+  #resetAndCount(): void {
+    this.#mapResult = null
     this.#count()
   }
 
   #count(): void {
-    const place = this.attached('resultsSection')
+    const resultsNode = this.attached('resultsSection')
     this.tabContainer!.selectTab(this.nls.dashboardTab)
     if (this.#field.name)
       void this.load(
-        (signal) => this.#ask(signal),
-        (answer) => this.#show(answer),
-        place,
+        (signal) => this.#loadCounts(signal),
+        (counted) => this.#showResults(counted),
+        resultsNode,
       )
     // If no fields are configured, use those that the settings page would list.
     else
       void this.load(
-        () => countedFields(this.config.vqsSOEURL!),
+        () => loadCountedFields(this.config.vqsSOEURL!),
         (fields) => {
           this.#listFields(fields)
           this.#count()
         },
-        place,
+        resultsNode,
       )
   }
 
-  async #ask(signal: AbortSignal): Promise<Answer> {
-    const area = await this.areaChoice.find(signal)
+  async #loadCounts(signal: AbortSignal): Promise<CountResult> {
+    const area = await this.areaChoice.getArea(signal)
     signal.throwIfAborted()
     const filters = this.#sessionFilter()
     filters.addSpatialFilter(area)
     const result = area ? await this.#countBy(filters) : null
-    const { colorMap } = this.#whole?.options ?? {}
+    const { colorMap } = this.#mapResult?.options ?? {}
     // New values don't have a color yet.
-    const isKnown = result?.fieldValues.every((value) => colorMap?.has(String(value)))
-    if (result && this.#whole && isKnown) return { result, whole: this.#whole }
+    const hasAllColors = result?.fieldValues.every((value) => colorMap?.has(String(value)))
+    if (result && this.#mapResult && hasAllColors) return { result, mapResult: this.#mapResult }
     signal.throwIfAborted()
     const session = this.#sessionFilter()
-    const all = await this.#countBy(session)
+    const sessionResult = await this.#countBy(session)
     signal.throwIfAborted()
     const [options, { whereClause }] = await Promise.all([
-      this.reviewerHelper.getLayerDrawingOptions(all),
+      this.reviewerHelper.getLayerDrawingOptions(sessionResult),
       session.getCount() ? this.reviewerResultsTask.getLayerDefinition(session) : { whereClause: '' },
     ])
-    return { result: result ?? all, whole: { options, where: whereClause } }
+    return { result: result ?? sessionResult, mapResult: { options, where: whereClause } }
   }
 
-  #show({ result, whole }: Answer): void {
+  #showResults({ result, mapResult }: CountResult): void {
     const { charts, nls } = this
-    if (whole !== this.#whole) this.#layers.show(whole.options.renderers, whole.where)
-    this.#whole = whole
+    if (mapResult !== this.#mapResult) this.#layers.show(mapResult.options.renderers, mapResult.where)
+    this.#mapResult = mapResult
     if (!result.fieldValues.length) charts.clear(nls.noResults)
-    else charts.show({ result, alias: this.#field.alias, colorMap: whole.options.colorMap })
+    else charts.show({ result, alias: this.#field.alias, colorMap: mapResult.options.colorMap })
   }
 
   async #countBy(filters: ReviewerFilters): Promise<DashboardResult> {

@@ -1,7 +1,7 @@
 import jsapi from 'corvane/nls/jsapi'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import showDisabled from 'kesto/utils/showDisabled'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import type texts from './nls/strings.json'
 
 /** Two buttons that zoom the map in and out by one level. */
@@ -41,19 +41,19 @@ export default class Widget extends BaseWidget<typeof texts> {
     const level = map.getLevel()
     const isClosest = level > -1 && level === map.getMaxZoom()
     const isFarthest = level > -1 && level === map.getMinZoom()
-    showDisabled(this.btnZoomIn, isClosest)
-    showDisabled(this.btnZoomOut, isFarthest && !isClosest)
+    setAriaDisabled(this.btnZoomIn, isClosest)
+    setAriaDisabled(this.btnZoomOut, isFarthest && !isClosest)
   }
 
   _setOrientation(isVertical: boolean): void {
     this.domNode.classList.toggle('vertical', isVertical)
     this.domNode.classList.toggle('horizontal', !isVertical)
-    for (const [button, above, beside] of [
+    for (const [button, verticalClass, horizontalClass] of [
       [this.btnZoomIn, 'kesto-corner-top', 'kesto-corner-leading'],
       [this.btnZoomOut, 'kesto-corner-bottom', 'kesto-corner-trailing'],
     ] as const) {
-      button.classList.toggle(above, isVertical)
-      button.classList.toggle(beside, !isVertical)
+      button.classList.toggle(verticalClass, isVertical)
+      button.classList.toggle(horizontalClass, !isVertical)
       button.classList.toggle('kesto-float-leading', !isVertical)
     }
   }

@@ -26,7 +26,7 @@ const line = (color, width, style = 'Solid') => ({
 })
 
 /** Users choose the colors of a shape. These are only for the list. */
-const form = ([name, { style = 'Path', path }]) => ({
+const createShape = ([name, { style = 'Path', path }]) => ({
   type: 'corvaneSMS',
   name,
   style: `corvaneSMS${style}`,
@@ -37,7 +37,7 @@ const form = ([name, { style = 'Path', path }]) => ({
 })
 
 /** An image of 32 by 32 pixels. Its size as a symbol is in points. */
-function picture(name, markup, place = {}) {
+function createImage(name, markup, offsets = {}) {
   const open = '<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32" viewBox="0 0 32 32">'
   const imageData = Buffer.from(`${open}${markup}</svg>`).toString('base64')
   return {
@@ -47,16 +47,16 @@ function picture(name, markup, place = {}) {
     imageData,
     width: 24,
     height: 24,
-    ...place,
+    ...offsets,
   }
 }
 
 const rounded = 'stroke-linecap="round" stroke-linejoin="round"'
 
-function draw(part, ground) {
+function drawPart(part, background) {
   const kind = part[0]
   const rest = part.slice(2)
-  const color = 'klq'.includes(kind) ? ground : '#fff'
+  const color = 'klq'.includes(kind) ? background : '#fff'
   const stroke = (width) => `fill="none" stroke="${color}" stroke-width="${width}" ${rounded}`
   const [cx, cy, r] = rest.split(' ')
   const circle = `<circle cx="${cx}" cy="${cy}" r="${r}"`
@@ -68,19 +68,19 @@ function draw(part, ground) {
   return `<path d="${rest}" ${paint}/>`
 }
 
-const grounds = {
+const backgrounds = {
   circle: (color) => `<circle cx="16" cy="16" r="15" fill="${color}" stroke="#fff" stroke-width="1.5"/>`,
   square: (color) =>
     `<rect x="1.5" y="1.5" width="29" height="29" rx="6" fill="${color}" stroke="#fff" stroke-width="1.5"/>`,
 }
 
-function pictograms({ ground, color, pictograms }) {
-  const scale = ground === 'circle' ? 0.87 : 0.95
+function createPictograms({ background, color, pictograms }) {
+  const scale = background === 'circle' ? 0.87 : 0.95
   const start = 16 - 12 * scale
   return Object.entries(pictograms).map(([name, parts]) => {
-    const drawing = parts.map((part) => draw(part, color)).join('')
-    const place = `transform="translate(${start.toFixed(2)} ${start.toFixed(2)}) scale(${scale})"`
-    return picture(name, `${grounds[ground](color)}<g ${place}>${drawing}</g>`)
+    const drawing = parts.map((part) => drawPart(part, color)).join('')
+    const transform = `transform="translate(${start.toFixed(2)} ${start.toFixed(2)}) scale(${scale})"`
+    return createImage(name, `${backgrounds[background](color)}<g ${transform}>${drawing}</g>`)
   })
 }
 
@@ -99,9 +99,9 @@ const pins = [
     (color) =>
       `<path d="M16 31V2" stroke="#fff" stroke-width="4" ${rounded}/><path d="M17 3h13.5l-3.5 5 3.5 5H17z" fill="${color}" ${rim}/><path d="M16 31V2" stroke="#333" stroke-width="2" ${rounded}/>`,
   ],
-].flatMap(([what, markup]) =>
+].flatMap(([shape, markup]) =>
   Object.entries(colors).map(([name, color]) =>
-    picture(`${name} ${what}`, markup(css(color)), { yoffset: 12 }),
+    createImage(`${name} ${shape}`, markup(css(color)), { yoffset: 12 }),
   ),
 )
 
@@ -110,14 +110,14 @@ function label(text) {
   const gap = 2.6
   const width = text.length * 8 + (text.length - 1) * gap
   const paths = [...text].map((character, i) => {
-    const place = i ? ` transform="translate(${i * (8 + gap)})"` : ''
-    return `<path d="${characters[character]}"${place}/>`
+    const transform = i ? ` transform="translate(${i * (8 + gap)})"` : ''
+    return `<path d="${characters[character]}"${transform}/>`
   })
   const [x, y] = [16 - (width * scale) / 2, 16 - 6 * scale].map((value) => value.toFixed(2))
   const paint = `fill="none" stroke="#fff" stroke-width="${(2.3 / scale).toFixed(2)}" ${rounded}`
-  return picture(
+  return createImage(
     text,
-    `${grounds.circle('#223f73')}<g transform="translate(${x} ${y}) scale(${scale})" ${paint}>${paths.join('')}</g>`,
+    `${backgrounds.circle('#223f73')}<g transform="translate(${x} ${y}) scale(${scale})" ${paint}>${paths.join('')}</g>`,
   )
 }
 const labels = [...Array.from({ length: 24 }, (_, i) => String(i + 1)), ...'ABCDEFGH'].map(label)
@@ -144,16 +144,16 @@ const fills = [
 ]
 
 const files = {
-  0: Object.entries(shapes).map(form),
-  1: Object.entries(arrows).map(form),
+  0: Object.entries(shapes).map(createShape),
+  1: Object.entries(arrows).map(createShape),
   2: pins,
-  3: pictograms(sets.transport),
-  4: pictograms(sets.safety),
-  5: pictograms(sets.places),
-  6: pictograms(sets.services),
-  7: pictograms(sets.outdoors),
-  8: pictograms(sets.utilities),
-  9: pictograms(sets.weather),
+  3: createPictograms(sets.transport),
+  4: createPictograms(sets.safety),
+  5: createPictograms(sets.places),
+  6: createPictograms(sets.services),
+  7: createPictograms(sets.outdoors),
+  8: createPictograms(sets.utilities),
+  9: createPictograms(sets.weather),
   10: labels,
   line: lines,
   fill: fills,

@@ -3,7 +3,7 @@
 // are "x y radius". k, l, and q cut out a filled path, a line, and a circle.
 export const sets = {
   transport: {
-    ground: 'square',
+    background: 'square',
     color: '#1f66ad',
     pictograms: {
       Car: [
@@ -87,7 +87,7 @@ export const sets = {
     },
   },
   safety: {
-    ground: 'circle',
+    background: 'circle',
     color: '#c02a2a',
     pictograms: {
       Hospital: ['S M7 5v14M17 5v14M7 12h10'],
@@ -144,7 +144,7 @@ export const sets = {
     },
   },
   places: {
-    ground: 'circle',
+    background: 'circle',
     color: '#6b4a94',
     pictograms: {
       Home: ['f M12 3.3l9.2 8-1.4 1.6-1.3-1.1V20h-4.7v-5.5h-3.6V20H5.5v-8.2l-1.3 1.1-1.4-1.6z'],
@@ -208,7 +208,7 @@ export const sets = {
     },
   },
   services: {
-    ground: 'circle',
+    background: 'circle',
     color: '#b3561a',
     pictograms: {
       Restaurant: [
@@ -274,7 +274,7 @@ export const sets = {
     },
   },
   outdoors: {
-    ground: 'circle',
+    background: 'circle',
     color: '#2f7437',
     pictograms: {
       Park: ['o 12 8.7 6.2', 's M12 14v7', 'l M12 15V8.5M12 12l2.7-2.5'],
@@ -316,7 +316,7 @@ export const sets = {
     },
   },
   utilities: {
-    ground: 'square',
+    background: 'square',
     color: '#4a5561',
     pictograms: {
       'Power line': ['s M12 2.5v11M5 6.5h14M6.5 10.5h11M5 6.5v2M19 6.5v2M7 21.5l5-8 5 8M9 18.3h6'],
@@ -373,7 +373,7 @@ export const sets = {
     },
   },
   weather: {
-    ground: 'circle',
+    background: 'circle',
     color: '#17718a',
     pictograms: {
       Sun: [

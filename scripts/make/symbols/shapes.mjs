@@ -13,7 +13,7 @@ function corners(count, inner) {
   })
 }
 
-function turn(points, degrees) {
+function rotate(points, degrees) {
   const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
   return points.map(([x, y]) => [x * cos - y * sin, x * sin + y * cos])
 }
@@ -33,7 +33,7 @@ export const shapes = {
   'Inverted triangle': { path: 'M -10,-9 L 10,-9 L 0,9 Z' },
   Pentagon: { path: polygon(corners(5)) },
   Hexagon: { path: polygon(corners(6)) },
-  Octagon: { path: polygon(turn(corners(8), 22.5)) },
+  Octagon: { path: polygon(rotate(corners(8), 22.5)) },
   'Rounded square': {
     path: 'M -5,-9 H 5 A 4,4 0 0 1 9,-5 V 5 A 4,4 0 0 1 5,9 H -5 A 4,4 0 0 1 -9,5 V -5 A 4,4 0 0 1 -5,-9 Z',
   },
@@ -87,8 +87,8 @@ const doubleArrow = [
   [-2.5, -3],
   [-7, -3],
 ]
-const fourWays = [0, 90, 180, 270].flatMap((degrees) =>
-  turn(
+const fourArrows = [0, 90, 180, 270].flatMap((degrees) =>
+  rotate(
     [
       [-2, -2],
       [-2, -6],
@@ -102,20 +102,20 @@ const fourWays = [0, 90, 180, 270].flatMap((degrees) =>
 )
 
 const directions = ['north', 'northeast', 'east', 'southeast', 'south', 'southwest', 'west', 'northwest']
-const everyWay = (name, points) =>
-  directions.map((direction, i) => [`${name} ${direction}`, { path: polygon(turn(points, i * 45)) }])
+const inAllDirections = (name, points) =>
+  directions.map((direction, i) => [`${name} ${direction}`, { path: polygon(rotate(points, i * 45)) }])
 
 export const arrows = {
   ...Object.fromEntries([
-    ...everyWay('Arrow', arrow),
-    ...everyWay('Pointer', pointer),
-    ...everyWay('Chevron', chevron),
+    ...inAllDirections('Arrow', arrow),
+    ...inAllDirections('Pointer', pointer),
+    ...inAllDirections('Chevron', chevron),
   ]),
   'North and south': { path: polygon(doubleArrow) },
-  'East and west': { path: polygon(turn(doubleArrow, 90)) },
-  'Northeast and southwest': { path: polygon(turn(doubleArrow, 45)) },
-  'Northwest and southeast': { path: polygon(turn(doubleArrow, -45)) },
-  'All directions': { path: polygon(fourWays) },
+  'East and west': { path: polygon(rotate(doubleArrow, 90)) },
+  'Northeast and southwest': { path: polygon(rotate(doubleArrow, 45)) },
+  'Northwest and southeast': { path: polygon(rotate(doubleArrow, -45)) },
+  'All directions': { path: polygon(fourArrows) },
   'Turn left': { path: 'M 7,10 V -1 A 5,5 0 0 0 2,-6 H -3 V -10 L -10,-3.5 L -3,3 V -1 H 2 V 10 Z' },
   'Turn right': { path: 'M -7,10 V -1 A 5,5 0 0 1 -2,-6 H 3 V -10 L 10,-3.5 L 3,3 V -1 H -2 V 10 Z' },
   'U-turn': {

@@ -1,5 +1,5 @@
 import { summaryFields } from '../fields'
-import { needAreas, needPoints } from '../places'
+import { requireAreas, requirePoints } from '../places'
 import summarize from '../summarize'
 import tool, { layer } from '../tool'
 
@@ -13,14 +13,14 @@ export default tool({
     summaryFields,
   },
   outputs: { aggregatedLayer: 'Areas with point counts' },
-  async run({ pointLayer, polygonLayer, keepBoundariesWithNoPoints: keepsEmpty, summaryFields }, work) {
+  async run({ pointLayer, polygonLayer, keepBoundariesWithNoPoints: keepsEmpty, summaryFields }, workspace) {
     const [points, areas] = [
-      await work.read(pointLayer, 'pointLayer'),
-      await work.read(polygonLayer, 'polygonLayer'),
+      await workspace.read(pointLayer, 'pointLayer'),
+      await workspace.read(polygonLayer, 'polygonLayer'),
     ]
-    needPoints(points)
-    needAreas(areas)
+    requirePoints(points)
+    requireAreas(areas)
     const name = `${points.name} in ${areas.name}`
-    return { aggregatedLayer: await summarize(work, areas, points, { name, summaryFields, keepsEmpty }) }
+    return { aggregatedLayer: await summarize(workspace, areas, points, { name, summaryFields, keepsEmpty }) }
   },
 })

@@ -1,22 +1,22 @@
 import { quote } from '../../database/columns'
 import ServiceFault from '../../ServiceFault'
-import { numberField } from '../fields'
-import { usualRadius, type Weighted } from '../kernelDensity'
+import { findNumericField } from '../fields'
+import { defaultRadius, type WeightedPoint } from '../kernelDensity'
 import {
   areaUnits,
   dimensionOf,
   lengthUnits,
-  metresIn,
+  metersIn,
   readDistances,
-  squareMetresIn,
+  squareMetersIn,
   toGeography,
 } from '../places'
-import { wordsOf } from '../summarize'
-import { areasOf, besides, classInputs, type Extent, extentOf, gridOver } from '../surface'
+import { formatUnit } from '../summarize'
+import { classInputs, createClassAreas, type Extent, extentOf, gridOver, nearestCopyOf } from '../surface'
 import tool, { layer } from '../tool'
 
 /** Lines are divided into pieces no longer than the extent's diagonal divided by this. */
-const pieces = 2000
+const piecesPerDiagonal = 2000
 
 export default tool({
   label: 'Calculate Density',
@@ -38,52 +38,57 @@ export default tool({
     ...classInputs,
   },
   outputs: { resultLayer: 'Density' },
-  async run(values, work) {
-    const input = await work.read(values.inputLayer, 'inputLayer')
+  async run(values, workspace) {
+    const input = await workspace.read(values.inputLayer, 'inputLayer')
     const dimension = dimensionOf(input)
     if (dimension === 3) throw new ServiceFault(400, `"${input.name}" has neither points nor lines.`)
     const bounds = values.boundingPolygonLayer
-      ? await work.read(values.boundingPolygonLayer, 'boundingPolygonLayer')
+      ? await workspace.read(values.boundingPolygonLayer, 'boundingPolygonLayer')
       : undefined
     const weight = values.field
-      ? `coalesce(${quote(numberField(input, values.field, 'field').name)}::float8, 0)`
+      ? `coalesce(${quote(findNumericField(input, values.field, 'field').name)}::float8, 0)`
       : '1'
-    const extent = await extentOf(work, input)
-    const step = Math.max(1, Math.hypot(extent.xmax - extent.xmin, extent.ymax - extent.ymin) / pieces)
-    const places =
+    const extent = await extentOf(workspace, input)
+    const maxLength = Math.max(
+      1,
+      Math.hypot(extent.xmax - extent.xmin, extent.ymax - extent.ymin) / piecesPerDiagonal,
+    )
+    const pointQuery =
       dimension === 1
         ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM part`
         : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${toGeography('piece')}) / 1000 AS weight
-          FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
-    const found = await work.select<Weighted & Record<string, unknown>>(
+          FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${maxLength}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
+    const samples = await workspace.select<WeightedPoint & Record<string, unknown>>(
       input,
-      `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${places}) AS places WHERE place IS NOT NULL`,
+      `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${pointQuery}) AS places WHERE place IS NOT NULL`,
     )
     const pointsAround = ({ xmin, xmax }: Extent) =>
-      found.map((point) => ({ ...point, x: besides((xmin + xmax) / 2, point.x) }))
+      samples.map((point) => ({ ...point, x: nearestCopyOf((xmin + xmax) / 2, point.x) }))
     const points = pointsAround(extent)
     if (!points.length) throw new ServiceFault(400, `"${input.name}" has nothing to count.`)
     const [x, y] = (['x', 'y'] as const).map(
-      (axis) => points.reduce((sum, one) => sum + one[axis], 0) / points.length,
+      (axis) => points.reduce((sum, point) => sum + point[axis], 0) / points.length,
     )
-    const usual = () => usualRadius(points.map((one) => Math.hypot(one.x - x, one.y - y) / one.stretch))
+    const calculateDefault = () =>
+      defaultRadius(points.map((point) => Math.hypot(point.x - x, point.y - y) / point.stretch))
     const radius = values.radius
       ? readDistances([values.radius], values.radiusUnits)[0]
-      : Math.max(1, usual())
-    work.run.say(`The search distance is ${(radius / 1000).toLocaleString('en')} km.`)
+      : Math.max(1, calculateDefault())
+    workspace.run.info(`The search distance is ${(radius / 1000).toLocaleString('en')} km.`)
     const stretch = Math.max(...[extent.ymin, extent.ymax].map((edge) => Math.cosh(edge / 6378137)))
-    const cell = values.cellSize && values.cellSize * metresIn(values.radiusUnits) * Math.cosh(y / 6378137)
-    const limits = bounds ? await extentOf(work, bounds) : extent
-    const grid = gridOver(limits, bounds ? 0 : radius * stretch, cell || undefined)
-    const density = await work.compare('densityOf', grid, pointsAround(limits), radius)
-    const unit = squareMetresIn(values.areaUnits)
+    const cellSize =
+      values.cellSize && values.cellSize * metersIn(values.radiusUnits) * Math.cosh(y / 6378137)
+    const gridExtent = bounds ? await extentOf(workspace, bounds) : extent
+    const grid = gridOver(gridExtent, bounds ? 0 : radius * stretch, cellSize || undefined)
+    const density = await workspace.runInThread('densityOf', grid, pointsAround(gridExtent), radius)
+    const unit = squareMetersIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
-    const what = dimension === 2 ? 'Kilometers' : values.field || 'Points'
-    const label = `${what} per ${wordsOf(values.areaUnits).replace(/s$/, '')}`
+    const quantity = dimension === 2 ? 'Kilometers' : values.field || 'Points'
+    const label = `${quantity} per ${formatUnit(values.areaUnits).replace(/s$/, '')}`
     const name = `Density of ${input.name}`
     const { classificationType, numClasses } = values
     return {
-      resultLayer: await areasOf(work, grid, scaled, {
+      resultLayer: await createClassAreas(workspace, grid, scaled, {
         name,
         label,
         classificationType,

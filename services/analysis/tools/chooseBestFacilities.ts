@@ -1,20 +1,29 @@
 import { quote } from '../../database/columns'
 import { decimal, integer, text } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
-import { columnsIn, dataFields, numberField } from '../fields'
-import { renamed } from '../readLayer'
-import { network } from '../rights'
+import { columnsIn, dataFields, findNumericField } from '../fields'
+import { networkPrivilege } from '../privileges'
+import { withColumnNames } from '../readLayer'
 import tool, { layer } from '../tool'
-import { costIn, costUnits, readTravel, routerFor, rowsFrom, type Stop, stopsIn, travelMode } from '../travel'
+import {
+  costPerUnit,
+  costUnits,
+  getTravelOptions,
+  routerFor,
+  rowsFrom,
+  type Stop,
+  stopsIn,
+  travelMode,
+} from '../travel'
 
-const mostFacilities = 200
-const mostPlaces = 20_000
+const maxFacilities = 200
+const maxLocations = 20_000
 
 export default tool({
   label: 'Choose Best Facilities',
   description:
     'Finds the facility locations that best serve the demand along the streets of the sample town, and shows which facility serves whom.',
-  privileges: [network],
+  privileges: [networkPrivilege],
   inputs: {
     goal: {
       label: 'Goal',
@@ -38,68 +47,72 @@ export default tool({
     allocatedDemandLocationsLayer: 'Demand locations with their facility',
     allocationLinesLayer: 'Lines from facilities to demand locations',
   },
-  async run(values, work) {
-    const input = await work.read(values.demandLocationLayer, 'demandLocationLayer')
-    const places = await stopsIn(work, input, mostPlaces)
-    const demand = values.demandField ? await demandOf(values.demandField) : places.map(() => 1)
-    const wantsMore = values.goal !== 'Allocate'
+  async run(values, workspace) {
+    const input = await workspace.read(values.demandLocationLayer, 'demandLocationLayer')
+    const demandStops = await stopsIn(workspace, input, maxLocations)
+    const demand = values.demandField ? await demandOf(values.demandField) : demandStops.map(() => 1)
+    const addsFacilities = values.goal !== 'Allocate'
     const [required, candidates] = [
       await read(values.requiredFacilitiesLayer, 'requiredFacilitiesLayer'),
-      wantsMore ? await read(values.candidateFacilitiesLayer, 'candidateFacilitiesLayer') : [],
+      addsFacilities ? await read(values.candidateFacilitiesLayer, 'candidateFacilitiesLayer') : [],
     ]
     const facilities = [...required, ...candidates]
-    if (!(wantsMore ? candidates : required).length)
+    if (!(addsFacilities ? candidates : required).length)
       throw new ServiceFault(
         400,
-        wantsMore ? 'There are no possible new facilities to select from.' : 'There are no facilities.',
+        addsFacilities ? 'There are no possible new facilities to select from.' : 'There are no facilities.',
       )
-    if (wantsMore && values.candidateCount < 1) throw new ServiceFault(400, 'Add at least one facility.')
-    const travelOptions = readTravel(work, values.travelMode)
-    const most =
-      (values.maxTravelRange ?? Number.POSITIVE_INFINITY) * costIn(values.maxTravelRangeUnits, travelOptions)
-    if (values.goal === 'MaximizeCoverage' && !Number.isFinite(most))
+    if (addsFacilities && values.candidateCount < 1) throw new ServiceFault(400, 'Add at least one facility.')
+    const travelOptions = getTravelOptions(workspace, values.travelMode)
+    const maxCost =
+      (values.maxTravelRange ?? Number.POSITIVE_INFINITY) *
+      costPerUnit(values.maxTravelRangeUnits, travelOptions)
+    if (values.goal === 'MaximizeCoverage' && !Number.isFinite(maxCost))
       throw new ServiceFault(400, 'Enter a maximum distance or time.')
-    const measured = await routerFor(work).measureWays({
+    const measured = await routerFor(workspace).measureCosts({
       travelOptions,
       from: facilities.map(({ at }) => at),
-      to: places.map(({ at }) => at),
+      to: demandStops.map(({ at }) => at),
     })
-    const costs = measured.map((row) => row.map((cost) => (cost <= most ? cost : Number.POSITIVE_INFINITY)))
-    const farthest = costs.reduce(
-      (far, row) => row.reduce((far, cost) => (cost < Infinity ? Math.max(far, cost) : far), far),
+    const costs = measured.map((row) =>
+      row.map((cost) => (cost <= maxCost ? cost : Number.POSITIVE_INFINITY)),
+    )
+    const highestCost = costs.reduce(
+      (highest, row) =>
+        row.reduce((highest, cost) => (cost < Infinity ? Math.max(highest, cost) : highest), highest),
       0,
     )
-    const chosen = await routerFor(work).chooseFacilities({
+    const selected = await routerFor(workspace).selectFacilities({
       costs,
       demand,
-      required: required.length,
+      requiredCount: required.length,
       onlyCovers: values.goal === 'MaximizeCoverage',
-      count: wantsMore ? values.candidateCount : 0,
-      penalty: 10 * farthest + 1,
+      count: addsFacilities ? values.candidateCount : 0,
+      penalty: 10 * highestCost + 1,
     })
-    const unit = costIn(values.maxTravelRangeUnits, travelOptions)
-    const served = places.flatMap(({ id, at }, place) => {
-      const best = chosen.reduce(
-        (best, one) => (costs[one][place] < costs[best][place] ? one : best),
-        chosen[0],
+    const unit = costPerUnit(values.maxTravelRangeUnits, travelOptions)
+    const served = demandStops.flatMap(({ id, at }, index) => {
+      const best = selected.reduce(
+        (best, candidate) => (costs[candidate][index] < costs[best][index] ? candidate : best),
+        selected[0],
       )
-      const cost = costs[best][place]
+      const cost = costs[best][index]
       if (cost === Number.POSITIVE_INFINITY) return []
       const line = { type: 'LineString', coordinates: [facilities[best].at, at] }
-      return [{ id, best, demand: demand[place], cost: cost / unit, line }]
+      return [{ id, best, demand: demand[index], cost: cost / unit, line }]
     })
-    if (served.length < places.length)
-      work.run.warn(
-        `Locations not served by any facility: ${places.length - served.length} of ${places.length}.`,
+    if (served.length < demandStops.length)
+      workspace.run.warn(
+        `Locations not served by any facility: ${demandStops.length - served.length} of ${demandStops.length}.`,
       )
-    const rows = chosen.map((one) => {
-      const own = served.filter(({ best }) => best === one)
-      const sum = own.reduce((sum, { demand }) => sum + demand, 0)
+    const rows = selected.map((facilityIndex) => {
+      const locations = served.filter(({ best }) => best === facilityIndex)
+      const sum = locations.reduce((sum, { demand }) => sum + demand, 0)
       return [
-        facilities[one].at,
-        facilities[one].name,
-        one < required.length ? 'Required' : 'Chosen',
-        own.length,
+        facilities[facilityIndex].at,
+        facilities[facilityIndex].name,
+        facilityIndex < required.length ? 'Required' : 'Chosen',
+        locations.length,
         sum,
       ]
     })
@@ -114,7 +127,7 @@ export default tool({
     const cost = decimal('TRAVEL_COST', `Travel (${values.maxTravelRangeUnits.toLowerCase()})`)
     const facility = text('FACILITY', 'Facility', 250)
     return {
-      assignedFacilitiesLayer: await work.make({
+      assignedFacilitiesLayer: await workspace.createTable({
         name: `Facilities for ${input.name}`,
         geometryType: 'corvaneGeometryPoint',
         fields: [
@@ -128,14 +141,14 @@ export default tool({
         ) => `SELECT ST_SetSRID(ST_MakePoint((one->0->>0)::float8, (one->0->>1)::float8), 3857), one->>1, one->>2, (one->>3)::int, (one->>4)::float8
           FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`,
       }),
-      allocatedDemandLocationsLayer: await work.make({
+      allocatedDemandLocationsLayer: await workspace.createTable({
         name: `${input.name} with their facilities`,
         geometryType: input.geometryType,
-        fields: renamed([...copied, facility, cost]),
+        fields: withColumnNames([...copied, facility, cost]),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::float8
           FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>4)::int ORDER BY place`,
       }),
-      allocationLinesLayer: await work.make({
+      allocationLinesLayer: await workspace.createTable({
         name: `Lines to ${input.name}`,
         geometryType: 'corvaneGeometryPolyline',
         fields: [facility, cost, decimal('DEMAND', 'Demand')],
@@ -147,12 +160,12 @@ export default tool({
     }
 
     async function read(text: string | undefined, parameter: string): Promise<Stop[]> {
-      return text ? stopsIn(work, await work.read(text, parameter), mostFacilities) : []
+      return text ? stopsIn(workspace, await workspace.read(text, parameter), maxFacilities) : []
     }
 
     async function demandOf(name: string): Promise<number[]> {
-      const field = quote(numberField(input, name, 'demandField').name)
-      const rows = await work.select<{ value: number }>(
+      const field = quote(findNumericField(input, name, 'demandField').name)
+      const rows = await workspace.select<{ value: number }>(
         input,
         `SELECT greatest(0, coalesce(${field}, 0))::float8 AS value FROM part WHERE shape IS NOT NULL ORDER BY "OBJECTID"`,
       )

@@ -2,22 +2,22 @@ import { quote } from '../../database/columns'
 import { integer } from '../../database/fields'
 import { findField } from '../../layers/parameters'
 import ServiceFault from '../../ServiceFault'
+import type AnalysisTable from '../AnalysisTable'
 import { dataFields } from '../fields'
-import { network } from '../rights'
+import { networkPrivilege } from '../privileges'
 import { routeFields, routeOf } from '../routeLines'
-import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
-import { connect, readTravel, rowsFrom, type Stop, stopsIn, travelMode } from '../travel'
+import { connect, getTravelOptions, rowsFrom, type Stop, stopsIn, travelMode } from '../travel'
 import type Workspace from '../Workspace'
 
-const most = 10_000
-const ends = [integer('FROM_ID', 'From'), integer('TO_ID', 'To')]
+const maxLocations = 10_000
+const idFields = [integer('FROM_ID', 'From'), integer('TO_ID', 'To')]
 
 export default tool({
   label: 'Connect Origins to Destinations',
   description:
     'Finds the route from each origin to its destination along the streets of the sample town. Destinations are matched by ID or by their order in the list, unless there is only one.',
-  privileges: [network],
+  privileges: [networkPrivilege],
   inputs: {
     originsLayer: layer('Origins'),
     destinationsLayer: layer('Destinations'),
@@ -34,37 +34,42 @@ export default tool({
     travelMode,
   },
   outputs: { routesLayer: 'Routes' },
-  async run(values, work) {
+  async run(values, workspace) {
     const [origins, destinations] = [
-      await work.read(values.originsLayer, 'originsLayer'),
-      await work.read(values.destinationsLayer, 'destinationsLayer'),
+      await workspace.read(values.originsLayer, 'originsLayer'),
+      await workspace.read(values.destinationsLayer, 'destinationsLayer'),
     ]
-    const from = await stopsIn(work, origins, most)
-    const to = await stopsIn(work, destinations, most)
-    const { originsLayerRouteIDField: own, destinationsLayerRouteIDField: its } = values
+    const from = await stopsIn(workspace, origins, maxLocations)
+    const to = await stopsIn(workspace, destinations, maxLocations)
+    const { originsLayerRouteIDField: originField, destinationsLayerRouteIDField: destinationField } = values
     const pairs =
-      own && its
-        ? byKey(from, await keysIn(work, origins, own), to, await keysIn(work, destinations, its))
-        : inOrder(from, to)
-    const travelOptions = readTravel(work, values.travelMode)
-    const answers = await connect(
-      work,
+      originField && destinationField
+        ? pairByKey(
+            from,
+            await keysIn(workspace, origins, originField),
+            to,
+            await keysIn(workspace, destinations, destinationField),
+          )
+        : pairByOrder(from, to)
+    const travelOptions = getTravelOptions(workspace, values.travelMode)
+    const solutions = await connect(
+      workspace,
       pairs.map(([a, b]) => [a.at, b.at]),
       travelOptions,
     )
-    const routes = answers.flatMap((answer, index) => {
+    const routes = solutions.flatMap((solution, index) => {
       const [a, b] = pairs[index]
-      const { line, minutes, kilometres } = routeOf(answer, travelOptions)
-      return answer.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometres, a.id, b.id]] : []
+      const { line, minutes, kilometers } = routeOf(solution, travelOptions)
+      return solution.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometers, a.id, b.id]] : []
     })
     // One origin may have many destinations.
-    const wanted = Math.max(from.length, pairs.length)
-    if (routes.length < wanted)
-      work.run.warn(`No route was found for ${wanted - routes.length} of ${wanted} locations.`)
-    const routesLayer = await work.make({
+    const expected = Math.max(from.length, pairs.length)
+    if (routes.length < expected)
+      workspace.run.warn(`No route was found for ${expected - routes.length} of ${expected} locations.`)
+    const routesLayer = await workspace.createTable({
       name: `Routes to ${destinations.name}`,
       geometryType: 'corvaneGeometryPolyline',
-      fields: [...routeFields, ...ends],
+      fields: [...routeFields, ...idFields],
       select: (
         values,
       ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int, (one->>5)::int
@@ -74,26 +79,35 @@ export default tool({
   },
 })
 
-function inOrder(from: Stop[], to: Stop[]): [Stop, Stop][] {
+function pairByOrder(from: Stop[], to: Stop[]): [Stop, Stop][] {
   if (to.length === 1) return from.map((stop) => [stop, to[0]])
   if (from.length === 1) return to.map((stop) => [from[0], stop])
   if (from.length === to.length) return from.map((stop, index) => [stop, to[index]])
   throw new ServiceFault(400, 'Select the fields that match origins to destinations.')
 }
 
-function byKey(from: Stop[], own: Map<number, string>, to: Stop[], its: Map<number, string>): [Stop, Stop][] {
-  const goals = new Map(to.map((stop) => [its.get(stop.id), stop]))
+function pairByKey(
+  from: Stop[],
+  fromKeys: Map<number, string>,
+  to: Stop[],
+  toKeys: Map<number, string>,
+): [Stop, Stop][] {
+  const destinations = new Map(to.map((stop) => [toKeys.get(stop.id), stop]))
   return from.flatMap((stop): [Stop, Stop][] => {
-    const goal = own.has(stop.id) && goals.get(own.get(stop.id))
-    return goal ? [[stop, goal]] : []
+    const destination = fromKeys.has(stop.id) && destinations.get(fromKeys.get(stop.id))
+    return destination ? [[stop, destination]] : []
   })
 }
 
 /** The values of a field, by the records' IDs. */
-async function keysIn(work: Workspace, sheet: Sheet, name: string): Promise<Map<number, string>> {
-  const field = findField(dataFields(sheet), name, 'RouteIDField')
-  const rows = await work.select<{ id: number; key: string }>(
-    sheet,
+async function keysIn(
+  workspace: Workspace,
+  input: AnalysisTable,
+  name: string,
+): Promise<Map<number, string>> {
+  const field = findField(dataFields(input), name, 'RouteIDField')
+  const rows = await workspace.select<{ id: number; key: string }>(
+    input,
     `SELECT "OBJECTID" AS id, ${quote(field.name)}::text AS key FROM part WHERE ${quote(field.name)} IS NOT NULL`,
   )
   return new Map(rows.map(({ id, key }) => [id, key]))

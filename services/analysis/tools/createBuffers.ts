@@ -1,7 +1,7 @@
 import { quote } from '../../database/columns'
-import { buffersOf, commonBuffers } from '../buffers'
-import { numberField } from '../fields'
-import { lengthUnits, metresIn, readDistances } from '../places'
+import { createMergedBuffers, createSeparateBuffers } from '../buffers'
+import { findNumericField } from '../fields'
+import { lengthUnits, metersIn, readDistances } from '../places'
 import tool, { layer } from '../tool'
 
 export default tool({
@@ -35,24 +35,24 @@ export default tool({
     },
   },
   outputs: { bufferLayer: 'Buffers' },
-  async run({ inputLayer, distances = [], field, units, dissolveType, ringType }, work) {
-    const input = await work.read(inputLayer, 'inputLayer')
-    const unit = metresIn(units)
+  async run({ inputLayer, distances = [], field, units, dissolveType, ringType }, workspace) {
+    const input = await workspace.read(inputLayer, 'inputLayer')
+    const unit = metersIn(units)
     const options = { unit, areRings: ringType === 'Rings' }
     if (field) {
       if (dissolveType === 'Dissolve' || options.areRings)
-        work.run.warn('When distances come from a field, buffers can’t be dissolved or made into rings.')
-      const own = `least(5e6, coalesce(part.${quote(numberField(input, field, 'field').name)}::float8, 0) * ${unit})`
-      const bufferLayer = await buffersOf(work, input, own, { unit })
+        workspace.run.warn('When distances come from a field, buffers can’t be dissolved or made into rings.')
+      const distance = `least(5e6, coalesce(part.${quote(findNumericField(input, field, 'field').name)}::float8, 0) * ${unit})`
+      const bufferLayer = await createSeparateBuffers(workspace, input, distance, { unit })
       const missing = input.count - bufferLayer.count
       if (missing)
-        work.run.warn(
+        workspace.run.warn(
           `Records without a location or a distance greater than 0: ${missing} of ${input.count}.`,
         )
       return { bufferLayer }
     }
-    const metres = readDistances(distances, units)
-    const make = dissolveType === 'Dissolve' ? commonBuffers : buffersOf
-    return { bufferLayer: await make(work, input, metres, options) }
+    const meters = readDistances(distances, units)
+    const create = dissolveType === 'Dissolve' ? createMergedBuffers : createSeparateBuffers
+    return { bufferLayer: await create(workspace, input, meters, options) }
   },
 })

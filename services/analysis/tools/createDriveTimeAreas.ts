@@ -1,5 +1,5 @@
-import reachAreas from '../reachAreas'
-import { network } from '../rights'
+import createReachableAreas from '../createReachableAreas'
+import { networkPrivilege } from '../privileges'
 import tool, { layer } from '../tool'
 import { costUnits, travelMode } from '../travel'
 
@@ -7,7 +7,7 @@ export default tool({
   label: 'Create Drive-Time Areas',
   description:
     'Creates the areas that can be reached within a travel time or distance along the streets of the sample town.',
-  privileges: [network],
+  privileges: [networkPrivilege],
   inputs: {
     inputLayer: layer('Starting locations'),
     breakValues: { label: 'Distances or times', dataType: 'GPMultiValue:GPDouble', value: [5] },
@@ -27,14 +27,18 @@ export default tool({
     },
   },
   outputs: { driveTimeAreasLayer: 'Areas' },
-  async run({ inputLayer, breakValues, breakUnits, travelMode, overlapPolicy, ringType }, work) {
-    const driveTimeAreasLayer = await reachAreas(work, await work.read(inputLayer, 'inputLayer'), {
-      travelMode,
-      breaks: breakValues,
-      unit: breakUnits,
-      isCommon: overlapPolicy === 'Dissolve',
-      areRings: ringType === 'Rings',
-    })
+  async run({ inputLayer, breakValues, breakUnits, travelMode, overlapPolicy, ringType }, workspace) {
+    const driveTimeAreasLayer = await createReachableAreas(
+      workspace,
+      await workspace.read(inputLayer, 'inputLayer'),
+      {
+        travelMode,
+        breaks: breakValues,
+        unit: breakUnits,
+        mergesAreas: overlapPolicy === 'Dissolve',
+        areRings: ringType === 'Rings',
+      },
+    )
     return { driveTimeAreasLayer }
   },
 })

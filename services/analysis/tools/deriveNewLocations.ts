@@ -1,9 +1,9 @@
 import ServiceFault from '../../ServiceFault'
-import { commonBuffers } from '../buffers'
+import type AnalysisTable from '../AnalysisTable'
+import { createMergedBuffers } from '../buffers'
 import { conditionFor, type Expression, expressionsInput, readExpressions } from '../expressions'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, lateral, leftBy, piecesOf } from '../places'
-import type Sheet from '../Sheet'
+import { coveredPartOf, dimensionOf, lateral, piecesOf, uncoveredPartOf } from '../places'
 import tool, { layer, layers } from '../tool'
 import type Workspace from '../Workspace'
 
@@ -17,39 +17,46 @@ export default tool({
     expressions: expressionsInput,
   },
   outputs: { resultLayer: 'New locations' },
-  async run({ analysisLayer, inputLayers, expressions }, work) {
-    const input = await work.read(analysisLayer, 'analysisLayer')
+  async run({ analysisLayer, inputLayers, expressions }, workspace) {
+    const input = await workspace.read(analysisLayer, 'analysisLayer')
     dimensionOf(input)
     const others = []
-    for (const text of inputLayers) others.push(await work.read(text, 'inputLayers'))
+    for (const text of inputLayers) others.push(await workspace.read(text, 'inputLayers'))
     const conditions = readExpressions(expressions, others)
     if (conditions.slice(1).some(({ operator }) => operator === 'or'))
       throw new ServiceFault(400, 'New locations must meet all conditions. Use "and" instead of "or".')
     let resultLayer = input
-    for (const condition of conditions) resultLayer = await cut(work, resultLayer, condition)
+    for (const condition of conditions) resultLayer = await applyCondition(workspace, resultLayer, condition)
     return { resultLayer: { ...resultLayer, name: `New locations in ${input.name}` } }
   },
 })
 
 /** What is left after applying a condition: some of the records, or a part of each. */
-async function cut(work: Workspace, input: Sheet, condition: Expression): Promise<Sheet> {
-  const { other, relation, isNegated, metres } = condition
+async function applyCondition(
+  workspace: Workspace,
+  input: AnalysisTable,
+  condition: Expression,
+): Promise<AnalysisTable> {
+  const { other, relation, isNegated, meters } = condition
   const { geometryType, name } = input
   const fields = dataFields(input)
-  const common = { name, geometryType, fields, from: input }
-  const isPlace = other && ['intersects', 'within', 'withinDistance'].includes(relation)
-  if (!isPlace) {
-    return work.make({
-      ...common,
+  const properties = { name, geometryType, fields, from: input }
+  const clipsShapes = other && ['intersects', 'within', 'withinDistance'].includes(relation)
+  if (!clipsShapes) {
+    return workspace.createTable({
+      ...properties,
       select: (values) =>
         `SELECT shape${columnsIn('part', fields)} FROM part WHERE ${conditionFor(input, condition, values)} ORDER BY "OBJECTID"`,
     })
   }
-  const pieces = await piecesOf(work, metres ? await commonBuffers(work, other, [metres]) : other)
-  const place = (isNegated ? leftBy : coverOf)(pieces, dimensionOf(input))
-  return work.make({
-    ...common,
-    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${lateral(place, 'place')}
+  const pieces = await piecesOf(
+    workspace,
+    meters ? await createMergedBuffers(workspace, other, [meters]) : other,
+  )
+  const clipped = (isNegated ? uncoveredPartOf : coveredPartOf)(pieces, dimensionOf(input))
+  return workspace.createTable({
+    ...properties,
+    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${lateral(clipped, 'place')}
       WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
   })
 }

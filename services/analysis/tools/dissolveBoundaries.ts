@@ -3,12 +3,12 @@ import { integer } from '../../database/fields'
 import { withoutHairlines } from '../../geometry/united'
 import { findField } from '../../layers/parameters'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
-import { needAreas, validArea } from '../places'
-import { renamed } from '../readLayer'
+import { requireAreas, validArea } from '../places'
+import { withColumnNames } from '../readLayer'
 import tool, { layer } from '../tool'
 
 /** Meters between neighbors that touch: rounding moves the vertices of one this far from the other's side. */
-const seam = 0.03
+const tolerance = 0.03
 
 export default tool({
   label: 'Dissolve Boundaries',
@@ -29,28 +29,30 @@ export default tool({
     summaryFields,
   },
   outputs: { dissolvedLayer: 'Dissolved areas' },
-  async run({ inputLayer, dissolveFields = [], multiPartFeatures, summaryFields }, work) {
-    const input = await work.read(inputLayer, 'inputLayer')
-    needAreas(input)
-    const same = [
+  async run({ inputLayer, dissolveFields = [], multiPartFeatures, summaryFields }, workspace) {
+    const input = await workspace.read(inputLayer, 'inputLayer')
+    requireAreas(input)
+    const groupFields = [
       ...new Set(dissolveFields.map((name) => findField(dataFields(input), name, 'dissolveFields'))),
     ]
     const summaries = readSummaries(input, summaryFields)
-    const keys = same.map(({ name }) => quote(name)).join(', ')
-    const apart = multiPartFeatures && same.length
-    const group = apart ? '0' : `ST_ClusterDBSCAN(shape, ${seam}, 1) OVER (${keys && `PARTITION BY ${keys}`})`
-    const dissolvedLayer = await work.make({
+    const keys = groupFields.map(({ name }) => quote(name)).join(', ')
+    const ignoresGaps = multiPartFeatures && groupFields.length
+    const group = ignoresGaps
+      ? '0'
+      : `ST_ClusterDBSCAN(shape, ${tolerance}, 1) OVER (${keys && `PARTITION BY ${keys}`})`
+    const dissolvedLayer = await workspace.createTable({
       name: `Dissolved ${input.name}`,
       geometryType: 'corvaneGeometryPolygon',
-      fields: renamed([
-        ...same,
+      fields: withColumnNames([
+        ...groupFields,
         integer('COUNT', `Number of ${input.name}`),
         ...summaries.map(({ field }) => field),
       ]),
       select:
-        () => `SELECT ${withoutHairlines(validArea(`ST_Union(areas.shape, ${seam})`), 2 * seam)}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
+        () => `SELECT ${withoutHairlines(validArea(`ST_Union(areas.shape, ${tolerance})`), 2 * tolerance)}${columnsIn('areas', groupFields)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
         FROM (SELECT *, ${group} AS "group" FROM ${input.table} WHERE shape IS NOT NULL) AS areas
-        GROUP BY "group"${columnsIn('areas', same)} ORDER BY ${[...same.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
+        GROUP BY "group"${columnsIn('areas', groupFields)} ORDER BY ${[...groupFields.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
     })
     return { dissolvedLayer }
   },

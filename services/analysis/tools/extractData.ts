@@ -4,12 +4,12 @@ import Papa from 'papaparse'
 import { formula } from '../../../rules/texts/formula'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
+import type AnalysisTable from '../AnalysisTable'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, lateral, needAreas, piecesOf } from '../places'
+import { coveredPartOf, dimensionOf, lateral, piecesOf, requireAreas } from '../places'
+import { basicPrivileges } from '../privileges'
 import { itemFor, readFeatures } from '../results'
-import { basicPrivileges } from '../rights'
-import type Sheet from '../Sheet'
-import { common, inWorkspace, layer, layers } from '../tool'
+import { commonInputs, inWorkspace, layer, layers } from '../tool'
 import type Workspace from '../Workspace'
 
 const compress = promisify<AsyncZippable, Uint8Array>(zip)
@@ -20,27 +20,27 @@ interface Feature {
 }
 
 interface Format {
-  ending: string
+  extension: string
   type: string
-  item: string
-  write(features: Feature[], sheet: Sheet, isFirst: boolean): string
+  itemType: string
+  write(features: Feature[], table: AnalysisTable, isFirst: boolean): string
   /** Joins the texts that `write` has returned into one file. */
   join(texts: string[]): string
 }
 
 const formats: Record<string, Format> = {
   CSV: {
-    ending: 'csv',
+    extension: 'csv',
     type: 'text/csv',
-    item: 'CSV',
+    itemType: 'CSV',
     write: writeCsv,
     // Without a byte order mark, spreadsheets don't recognize UTF-8.
     join: (texts) => `\uFEFF${texts.join('\r\n')}`,
   },
   GeoJSON: {
-    ending: 'geojson',
+    extension: 'geojson',
     type: 'application/geo+json',
-    item: 'GeoJson',
+    itemType: 'GeoJson',
     write: writeGeoJson,
     join: (texts) => `{"type":"FeatureCollection","features":[${texts}]}`,
   },
@@ -56,69 +56,76 @@ export default task({
     extent: { ...layer('Limit to these areas'), optional: true },
     clip: { label: 'Clip features to these areas', dataType: 'GPBoolean', value: false },
     dataFormat: { label: 'File format', dataType: 'GPString', value: 'CSV', choices: Object.keys(formats) },
-    ...common,
+    ...commonInputs,
   },
   outputs: { contentID: { label: 'File', dataType: 'GPString' } },
   run: ({ inputLayers, extent, clip, dataFormat, context, outputName }, run) =>
-    inWorkspace(run, context, async (work) => {
-      if (outputName) await itemFor(work, outputName)
-      const bounds = extent ? await work.read(extent, 'extent') : undefined
-      if (bounds) needAreas(bounds)
-      const pieces = bounds && (await piecesOf(work, bounds))
-      const { ending, type, item: kind, write, join } = formats[dataFormat]
+    inWorkspace(run, context, async (workspace) => {
+      if (outputName) await itemFor(workspace, outputName)
+      const bounds = extent ? await workspace.read(extent, 'extent') : undefined
+      if (bounds) requireAreas(bounds)
+      const pieces = bounds && (await piecesOf(workspace, bounds))
+      const { extension, type, itemType, write, join } = formats[dataFormat]
       const files: Record<string, Uint8Array> = {}
       for (const text of inputLayers) {
-        const given = await work.read(text, 'inputLayers')
-        const sheet = await work.finish(pieces ? await within(work, given, pieces, clip) : given)
+        const source = await workspace.read(text, 'inputLayers')
+        const table = await workspace.restoreFieldNames(
+          pieces ? await selectWithin(workspace, source, pieces, clip) : source,
+        )
         // Files contain degrees.
         const texts: string[] = []
-        await readFeatures<Feature>(work, sheet, '4326', (some, isFirst) =>
-          texts.push(write(some, sheet, isFirst)),
+        await readFeatures<Feature>(workspace, table, '4326', (features, isFirst) =>
+          texts.push(write(features, table, isFirst)),
         )
-        const plain = sheet.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
-        let name = `${plain}.${ending}`
-        for (let number = 2; name in files; number++) name = `${plain} ${number}.${ending}`
+        const baseName = table.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
+        let name = `${baseName}.${extension}`
+        for (let number = 2; name in files; number++) name = `${baseName} ${number}.${extension}`
         files[name] = Buffer.from(join(texts))
       }
-      const [[only, data], ...more] = Object.entries(files)
-      const file = more.length
+      const [[firstName, data], ...others] = Object.entries(files)
+      const file = others.length
         ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(await compress(files)) }
-        : { name: only, type, data: Buffer.from(data) }
+        : { name: firstName, type, data: Buffer.from(data) }
       run.signal.throwIfAborted()
-      const url = await run.keep(file)
+      const url = await run.storeFile(file)
       if (!outputName) return { contentID: { url } }
-      const item = await itemFor(work, outputName)
-      const typeKeywords = ['Data', kind, ...(more.length ? ['Collection'] : [])]
-      const described = { type: more.length ? `${kind} Collection` : kind, typeKeywords }
-      await run.context.items.put({ ...item, ...described, name: file.name, dataType: file.type }, file.data)
+      const item = await itemFor(workspace, outputName)
+      const typeKeywords = ['Data', itemType, ...(others.length ? ['Collection'] : [])]
+      const properties = { type: others.length ? `${itemType} Collection` : itemType, typeKeywords }
+      await run.context.items.put({ ...item, ...properties, name: file.name, dataType: file.type }, file.data)
       return { contentID: { itemId: item.id, url } }
     }),
 })
 
 /** The records within some areas, whole or clipped. */
-function within(work: Workspace, sheet: Sheet, pieces: Sheet, clip: boolean): Promise<Sheet> {
-  const { name, geometryType } = sheet
-  const fields = dataFields(sheet)
-  return work.make({
+function selectWithin(
+  workspace: Workspace,
+  input: AnalysisTable,
+  pieces: AnalysisTable,
+  clip: boolean,
+): Promise<AnalysisTable> {
+  const { name, geometryType } = input
+  const fields = dataFields(input)
+  return workspace.createTable({
     name,
     geometryType,
     fields,
-    from: sheet,
+    from: input,
     select: () =>
-      `SELECT ${clip ? 'common' : 'part.shape'}${columnsIn('part', fields)} FROM part, ${lateral(coverOf(pieces, dimensionOf(sheet)), 'common')}
+      `SELECT ${clip ? 'common' : 'part.shape'}${columnsIn('part', fields)} FROM part, ${lateral(coveredPartOf(pieces, dimensionOf(input)), 'common')}
       WHERE NOT ST_IsEmpty(common) ORDER BY "OBJECTID"`,
   })
 }
 
 /** Points have two columns for their coordinates, and dates are written in a readable form. */
-function writeCsv(features: Feature[], { fields, geometryType }: Sheet, isFirst: boolean): string {
+function writeCsv(features: Feature[], { fields, geometryType }: AnalysisTable, isFirst: boolean): string {
   const arePoints = geometryType === 'corvaneGeometryPoint'
-  const moments = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
+  const dateFields = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
   return Papa.unparse(
     features.map(({ attributes, geometry }) => {
       const { x = null, y = null } = (geometry ?? {}) as { x?: number; y?: number }
       const record = { ...attributes }
-      for (const name of moments)
+      for (const name of dateFields)
         if (record[name] != null) record[name] = new Date(record[name]).toISOString()
       // The first record defines the columns for all, even if it has no location.
       return arePoints ? { ...record, LONGITUDE: x, LATITUDE: y } : record

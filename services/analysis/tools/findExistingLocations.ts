@@ -11,15 +11,15 @@ export default tool({
     expressions: expressionsInput,
   },
   outputs: { resultLayer: 'Locations found' },
-  async run({ analysisLayer, inputLayers, expressions }, work) {
-    const input = await work.read(analysisLayer, 'analysisLayer')
+  async run({ analysisLayer, inputLayers, expressions }, workspace) {
+    const input = await workspace.read(analysisLayer, 'analysisLayer')
     const others = []
-    for (const text of inputLayers) others.push(await work.read(text, 'inputLayers'))
+    for (const text of inputLayers) others.push(await workspace.read(text, 'inputLayers'))
     const conditions = readExpressions(expressions, others)
     const { geometryType, renderer } = input
     const fields = dataFields(input)
     const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)
-    const resultLayer = await work.make({
+    const resultLayer = await workspace.createTable({
       name: `Matching ${input.name}`,
       geometryType,
       renderer,
@@ -27,9 +27,9 @@ export default tool({
       from: input,
       select: (values) => {
         // Conditions are combined in order, each with all those before it.
-        const condition = conditions.reduce((before, expression) => {
-          const own = conditionFor(input, expression, values)
-          return before ? `(${before} ${expression.operator.toUpperCase()} ${own})` : own
+        const condition = conditions.reduce((previous, expression) => {
+          const clause = conditionFor(input, expression, values)
+          return previous ? `(${previous} ${expression.operator.toUpperCase()} ${clause})` : clause
         }, '')
         return `SELECT ${columns.replace(/^, /, '')} FROM part WHERE ${condition} ORDER BY "OBJECTID"`
       },

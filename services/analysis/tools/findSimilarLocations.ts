@@ -2,11 +2,11 @@ import { quote } from '../../database/columns'
 import { decimal, integer } from '../../database/fields'
 import compileWhere from '../../layers/where/compileWhere'
 import ServiceFault from '../../ServiceFault'
-import { columnsIn, dataFields, numberField } from '../fields'
-import { renamed } from '../readLayer'
+import { columnsIn, dataFields, findNumericField } from '../fields'
+import { withColumnNames } from '../readLayer'
 import tool, { layer } from '../tool'
 
-const results = [integer('SIMRANK', 'Rank'), decimal('SIMINDEX', 'Sum of squared differences')]
+const resultFields = [integer('SIMRANK', 'Rank'), decimal('SIMINDEX', 'Sum of squared differences')]
 
 export default tool({
   label: 'Find Similar Locations',
@@ -35,33 +35,36 @@ export default tool({
     },
   },
   outputs: { similarResultLayer: 'Similar locations' },
-  async run({ inputLayer, inputQuery = '', searchLayer, analysisFields, numberOfResults, returnMost }, work) {
-    const input = await work.read(inputLayer, 'inputLayer')
-    const search = await work.read(searchLayer, 'searchLayer')
-    const compared = analysisFields.map((name) => [
-      quote(numberField(input, name, 'analysisFields').name),
-      quote(numberField(search, name, 'analysisFields').name),
+  async run(
+    { inputLayer, inputQuery = '', searchLayer, analysisFields, numberOfResults, returnMost },
+    workspace,
+  ) {
+    const input = await workspace.read(inputLayer, 'inputLayer')
+    const search = await workspace.read(searchLayer, 'searchLayer')
+    const fieldPairs = analysisFields.map((name) => [
+      quote(findNumericField(input, name, 'analysisFields').name),
+      quote(findNumericField(search, name, 'analysisFields').name),
     ])
-    if (!compared.length) throw new ServiceFault(400, 'Select at least one field to compare.')
-    const columns = (write: (own: string, its: string, index: number) => string) =>
-      compared.map(([own, its], index) => write(own, its, index)).join(', ')
+    if (!fieldPairs.length) throw new ServiceFault(400, 'Select at least one field to compare.')
+    const columns = (write: (reference: string, candidate: string, index: number) => string) =>
+      fieldPairs.map(([reference, candidate], index) => write(reference, candidate, index)).join(', ')
     const copied = dataFields(search)
-    const similarResultLayer = await work.make({
+    const similarResultLayer = await workspace.createTable({
       name: `Similar ${search.name}`,
       geometryType: search.geometryType,
-      fields: renamed([...copied, ...results]),
+      fields: withColumnNames([...copied, ...resultFields]),
       select: (values) => {
-        const chosen = compileWhere(inputQuery, dataFields(input), values)
-        const terms = compared.map(
+        const condition = compileWhere(inputQuery, dataFields(input), values)
+        const terms = fieldPairs.map(
           (_, index) => `((own.v${index} - chosen.v${index}) / nullif(spread.v${index}, 0)) ^ 2`,
         )
-        const index = terms.map((term) => `coalesce(${term}, 0)`).join(' + ')
-        return `WITH chosen AS (SELECT ${columns((own, _, index) => `avg(${own}::float8) AS v${index}`)}, count(*) AS count FROM ${input.table} WHERE ${chosen}),
-          own AS (SELECT "OBJECTID" AS id, ${columns((_, its, index) => `${its}::float8 AS v${index}`)} FROM ${search.table}),
-          spread AS (SELECT ${columns((_own, _its, index) => `stddev_pop(v${index}) AS v${index}`)}
-            FROM (SELECT ${columns((_own, _its, index) => `v${index}`)} FROM own UNION ALL SELECT ${columns((_own, _its, index) => `v${index}`)} FROM chosen) AS all_values),
-          ranked AS (SELECT own.id, ${index} AS difference FROM own, chosen, spread
-            WHERE chosen.count > 0 AND ${columns((_own, _its, index) => `own.v${index}`).replaceAll(', ', ' + ')} IS NOT NULL)
+        const difference = terms.map((term) => `coalesce(${term}, 0)`).join(' + ')
+        return `WITH chosen AS (SELECT ${columns((reference, _, index) => `avg(${reference}::float8) AS v${index}`)}, count(*) AS count FROM ${input.table} WHERE ${condition}),
+          own AS (SELECT "OBJECTID" AS id, ${columns((_, candidate, index) => `${candidate}::float8 AS v${index}`)} FROM ${search.table}),
+          spread AS (SELECT ${columns((_reference, _candidate, index) => `stddev_pop(v${index}) AS v${index}`)}
+            FROM (SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM own UNION ALL SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM chosen) AS all_values),
+          ranked AS (SELECT own.id, ${difference} AS difference FROM own, chosen, spread
+            WHERE chosen.count > 0 AND ${columns((_reference, _candidate, index) => `own.v${index}`).replaceAll(', ', ' + ')} IS NOT NULL)
         SELECT ${(search.geometryType ? 'search.shape' : '') + columnsIn('search', copied)}, (row_number() OVER (ORDER BY difference, id))::int, difference
         FROM ranked JOIN ${search.table} AS search ON search."OBJECTID" = ranked.id
         ORDER BY difference ${returnMost ? '' : 'DESC'}, id LIMIT ${numberOfResults > 0 ? Math.trunc(numberOfResults) : 'ALL'}`

@@ -1,15 +1,15 @@
 import { quote } from '../../database/columns'
 import { decimal } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
-import { columnsIn, dataFields, numberField } from '../fields'
-import { needPoints } from '../places'
-import { renamed } from '../readLayer'
-import type Sheet from '../Sheet'
-import { areasOf, classInputs, extentOf, gridOver } from '../surface'
+import type AnalysisTable from '../AnalysisTable'
+import { columnsIn, dataFields, findNumericField } from '../fields'
+import { requirePoints } from '../places'
+import { withColumnNames } from '../readLayer'
+import { classInputs, createClassAreas, extentOf, gridOver } from '../surface'
 import tool, { layer } from '../tool'
 import type Workspace from '../Workspace'
 
-const fewest = 3
+const minPoints = 3
 
 export default tool({
   label: 'Interpolate Points',
@@ -23,55 +23,55 @@ export default tool({
     ...classInputs,
   },
   outputs: { resultLayer: 'Estimated values', predictedPointLayer: 'Estimated values at points' },
-  async run({ inputLayer, field, boundingPolygonLayer, predictAtPointLayer, ...classes }, work) {
-    const input = await work.read(inputLayer, 'inputLayer')
-    needPoints(input)
-    const { name, alias } = numberField(input, field, 'field')
-    const measured = await positionsOf(work, input, `${quote(name)}::float8`)
-    const known = measured.filter(({ value }) => value !== null)
-    if (known.length < fewest)
-      throw new ServiceFault(400, `At least ${fewest} points with a value are needed.`)
-    const given = {
-      places: known.map(({ x, y }) => [x, y] as const),
-      values: known.map(({ value }) => value!),
+  async run({ inputLayer, field, boundingPolygonLayer, predictAtPointLayer, ...classes }, workspace) {
+    const input = await workspace.read(inputLayer, 'inputLayer')
+    requirePoints(input)
+    const { name, alias } = findNumericField(input, field, 'field')
+    const measured = await positionsOf(workspace, input, `${quote(name)}::float8`)
+    const valid = measured.filter(({ value }) => value !== null)
+    if (valid.length < minPoints)
+      throw new ServiceFault(400, `At least ${minPoints} points with a value are needed.`)
+    const samples = {
+      positions: valid.map(({ x, y }) => [x, y] as const),
+      values: valid.map(({ value }) => value!),
     }
     const bounds = boundingPolygonLayer
-      ? await work.read(boundingPolygonLayer, 'boundingPolygonLayer')
+      ? await workspace.read(boundingPolygonLayer, 'boundingPolygonLayer')
       : undefined
-    const grid = gridOver(await extentOf(work, bounds ?? input), 0)
-    const surface = await work.compare('surfaceOf', given, grid)
-    const resultLayer = await areasOf(work, grid, surface, {
+    const grid = gridOver(await extentOf(workspace, bounds ?? input), 0)
+    const surface = await workspace.runInThread('surfaceOf', samples, grid)
+    const resultLayer = await createClassAreas(workspace, grid, surface, {
       name: `${alias} between ${input.name}`,
       label: alias,
       bounds,
       ...classes,
     })
     if (!predictAtPointLayer) return { resultLayer }
-    const wanted = await work.read(predictAtPointLayer, 'predictAtPointLayer')
-    needPoints(wanted)
-    const places = await positionsOf(work, wanted, '0')
-    const found = await work.compare(
+    const targets = await workspace.read(predictAtPointLayer, 'predictAtPointLayer')
+    requirePoints(targets)
+    const targetPoints = await positionsOf(workspace, targets, '0')
+    const estimates = await workspace.runInThread(
       'valuesAt',
-      given,
-      places.map(({ x, y }) => [x, y] as const),
+      samples,
+      targetPoints.map(({ x, y }) => [x, y] as const),
     )
-    const predicted = places.map(({ id }, index) => [id, found[index]])
-    const copied = dataFields(wanted)
-    const predictedPointLayer = await work.make({
-      name: `${alias} at ${wanted.name}`,
-      geometryType: wanted.geometryType,
-      fields: renamed([...copied, decimal('PREDICTED', alias)]),
+    const rows = targetPoints.map(({ id }, index) => [id, estimates[index]])
+    const copied = dataFields(targets)
+    const predictedPointLayer = await workspace.createTable({
+      name: `${alias} at ${targets.name}`,
+      geometryType: targets.geometryType,
+      fields: withColumnNames([...copied, decimal('PREDICTED', alias)]),
       select: (values) => `SELECT place.shape${columnsIn('place', copied)}, (one->>1)::float8
-        FROM jsonb_array_elements(${values.add(JSON.stringify(predicted), 'text')}::jsonb) AS list(one)
-        JOIN ${wanted.table} AS place ON place."OBJECTID" = (one->>0)::int ORDER BY place."OBJECTID"`,
+        FROM jsonb_array_elements(${values.add(JSON.stringify(rows), 'text')}::jsonb) AS list(one)
+        JOIN ${targets.table} AS place ON place."OBJECTID" = (one->>0)::int ORDER BY place."OBJECTID"`,
     })
     return { resultLayer, predictedPointLayer }
   },
 })
 
-function positionsOf(work: Workspace, sheet: Sheet, value: string) {
-  return work.select<{ id: number; x: number; y: number; value: number | null }>(
-    sheet,
+function positionsOf(workspace: Workspace, input: AnalysisTable, value: string) {
+  return workspace.select<{ id: number; x: number; y: number; value: number | null }>(
+    input,
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, value
     FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )

@@ -4,8 +4,8 @@ import { findField } from '../../layers/parameters'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
 import { dimensionOf, lengthUnits } from '../places'
-import { renamed } from '../readLayer'
-import relationOf, { distanceFor, relations } from '../relations'
+import { withColumnNames } from '../readLayer'
+import createRelationCondition, { distanceFor, relations } from '../relations'
 import tool, { layer } from '../tool'
 
 export default tool({
@@ -39,55 +39,55 @@ export default tool({
     summaryFields,
   },
   outputs: { outputLayer: 'Joined layer' },
-  async run(values, work) {
+  async run(values, workspace) {
     const { spatialRelationship: relation, targetField, joinField, joinOperation } = values
-    const target = await work.read(values.targetLayer, 'targetLayer')
-    const other = await work.read(values.joinLayer, 'joinLayer')
+    const target = await workspace.read(values.targetLayer, 'targetLayer')
+    const other = await workspace.read(values.joinLayer, 'joinLayer')
     const conditions: string[] = []
     if (relation) {
-      for (const sheet of [target, other]) dimensionOf(sheet)
+      for (const table of [target, other]) dimensionOf(table)
       const { spatialRelationshipDistance: distance, spatialRelationshipDistanceUnits: unit } = values
-      const metres = distanceFor(relation as never, distance, unit)
-      conditions.push(relationOf(relation as never, 'part.shape', 'other.shape', metres))
+      const meters = distanceFor(relation as never, distance, unit)
+      conditions.push(createRelationCondition(relation as never, 'part.shape', 'other.shape', meters))
     }
     if (targetField && joinField) {
-      const own = findField(dataFields(target), targetField, 'targetField')
-      const its = findField(dataFields(other), joinField, 'joinField')
-      const text = own.type === its.type ? '' : '::text'
-      conditions.push(`part.${quote(own.name)}${text} = other.${quote(its.name)}${text}`)
+      const leftField = findField(dataFields(target), targetField, 'targetField')
+      const rightField = findField(dataFields(other), joinField, 'joinField')
+      const text = leftField.type === rightField.type ? '' : '::text'
+      conditions.push(`part.${quote(leftField.name)}${text} = other.${quote(rightField.name)}${text}`)
       // The text of a date depends on the database's settings, so it can't have an index.
-      if (!text || its.type !== 'corvaneFieldTypeDate')
-        await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}${text}))`)
+      if (!text || rightField.type !== 'corvaneFieldTypeDate')
+        await workspace.database.query(`CREATE INDEX ON ${other.table} ((${quote(rightField.name)}${text}))`)
     }
     if (!conditions.length)
       throw new ServiceFault(400, 'Select a spatial relationship or the fields to match.')
     const condition = conditions.join(' AND ')
-    const [own, its] = [dataFields(target), dataFields(other)]
+    const [targetFields, joinFields] = [dataFields(target), dataFields(other)]
     const shape = target.geometryType ? 'part.shape' : ''
-    const columns = (own: string) => (shape + own).replace(/^, /, '')
-    const common = {
+    const columns = (list: string) => (shape + list).replace(/^, /, '')
+    const properties = {
       name: `${target.name} with ${other.name}`,
       geometryType: target.geometryType,
       from: target,
     }
     if (joinOperation === 'JoinOneToMany') {
-      const outputLayer = await work.make({
-        ...common,
-        fields: renamed([...own, ...its]),
-        select: () => `SELECT ${columns(columnsIn('part', own) + columnsIn('other', its))}
+      const outputLayer = await workspace.createTable({
+        ...properties,
+        fields: withColumnNames([...targetFields, ...joinFields]),
+        select: () => `SELECT ${columns(columnsIn('part', targetFields) + columnsIn('other', joinFields))}
           FROM part JOIN ${other.table} AS other ON ${condition} ORDER BY part."OBJECTID", other."OBJECTID"`,
       })
       return { outputLayer }
     }
     const summaries = readSummaries(other, values.summaryFields)
-    const outputLayer = await work.make({
-      ...common,
-      fields: renamed([
-        ...own,
+    const outputLayer = await workspace.createTable({
+      ...properties,
+      fields: withColumnNames([
+        ...targetFields,
         integer('JOIN_COUNT', `Number of ${other.name}`),
         ...summaries.map(({ field }) => field),
       ]),
-      select: () => `SELECT ${columns(columnsIn('part', own))}, summary.* FROM part, LATERAL (
+      select: () => `SELECT ${columns(columnsIn('part', targetFields))}, summary.* FROM part, LATERAL (
         SELECT count(*)::int AS count${summaries.map(({ sql }) => `, ${sql('other')}`).join('')} FROM ${other.table} AS other WHERE ${condition}) AS summary
         WHERE summary.count > 0 ORDER BY part."OBJECTID"`,
     })

@@ -1,9 +1,9 @@
 import { quote } from '../../database/columns'
 import type { Field } from '../../database/Table'
 import ServiceFault from '../../ServiceFault'
+import type AnalysisTable from '../AnalysisTable'
 import { dataFields } from '../fields'
 import { dimensionOf } from '../places'
-import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
 
 export default tool({
@@ -11,35 +11,38 @@ export default tool({
   description: 'Combines two layers of the same type into one. Fields with the same name are merged.',
   inputs: { inputLayer: layer('Layer'), mergeLayer: layer('Layer to merge') },
   outputs: { mergedLayer: 'Merged layer' },
-  async run({ inputLayer, mergeLayer }, work) {
-    const sheets = [await work.read(inputLayer, 'inputLayer'), await work.read(mergeLayer, 'mergeLayer')]
-    const [one, other] = sheets
-    if (dimensionOf(one) !== dimensionOf(other))
-      throw new ServiceFault(400, `"${one.name}" and "${other.name}" aren’t the same type of layer.`)
-    const fields = dataFields(one).map((field) => ({ ...field }))
-    for (const field of dataFields(other)) {
-      const same = fields.find(({ name }) => isSame(name, field.name))
-      if (!same) fields.push(field)
+  async run({ inputLayer, mergeLayer }, workspace) {
+    const inputs = [
+      await workspace.read(inputLayer, 'inputLayer'),
+      await workspace.read(mergeLayer, 'mergeLayer'),
+    ]
+    const [first, second] = inputs
+    if (dimensionOf(first) !== dimensionOf(second))
+      throw new ServiceFault(400, `"${first.name}" and "${second.name}" aren’t the same type of layer.`)
+    const fields = dataFields(first).map((field) => ({ ...field }))
+    for (const field of dataFields(second)) {
+      const match = fields.find(({ name }) => isSame(name, field.name))
+      if (!match) fields.push(field)
       // Fields of different types need a type that can hold both.
-      else if (same.type !== field.type)
-        Object.assign(same, { type: commonType(same, field), domain: undefined })
-      else same.length = Math.max(same.length ?? 0, field.length ?? 0) || undefined
+      else if (match.type !== field.type)
+        Object.assign(match, { type: commonType(match, field), domain: undefined })
+      else match.length = Math.max(match.length ?? 0, field.length ?? 0) || undefined
     }
-    const isMixed = one.geometryType !== other.geometryType
-    const select = (sheet: Sheet) => {
-      const own = dataFields(sheet)
+    const isMixed = first.geometryType !== second.geometryType
+    const select = (input: AnalysisTable) => {
+      const inputFields = dataFields(input)
       const columns = fields.map(({ name, type }) => {
-        const field = own.find((field) => isSame(field.name, name))
+        const field = inputFields.find((field) => isSame(field.name, name))
         if (!field) return 'NULL'
         return type === 'corvaneFieldTypeString' ? `${quote(field.name)}::text` : quote(field.name)
       })
-      return `(SELECT ${[isMixed ? 'ST_Multi(shape)' : 'shape', ...columns].join(', ')} FROM ${sheet.table} ORDER BY "OBJECTID")`
+      return `(SELECT ${[isMixed ? 'ST_Multi(shape)' : 'shape', ...columns].join(', ')} FROM ${input.table} ORDER BY "OBJECTID")`
     }
-    const mergedLayer = await work.make({
-      name: `${one.name} and ${other.name}`,
-      geometryType: isMixed ? 'corvaneGeometryMultipoint' : one.geometryType,
+    const mergedLayer = await workspace.createTable({
+      name: `${first.name} and ${second.name}`,
+      geometryType: isMixed ? 'corvaneGeometryMultipoint' : first.geometryType,
       fields,
-      select: () => sheets.map(select).join(' UNION ALL '),
+      select: () => inputs.map(select).join(' UNION ALL '),
     })
     return { mergedLayer }
   },

@@ -1,12 +1,12 @@
 import ServiceFault from '../../ServiceFault'
+import type AnalysisTable from '../AnalysisTable'
 import { columnsIn, dataFields } from '../fields'
-import { coverOf, dimensionOf, lateral, leftBy, needAreas, piecesOf } from '../places'
-import { renamed } from '../readLayer'
-import type Sheet from '../Sheet'
+import { coveredPartOf, dimensionOf, lateral, piecesOf, requireAreas, uncoveredPartOf } from '../places'
+import { withColumnNames } from '../readLayer'
 import tool, { layer } from '../tool'
-import type { Made } from '../Workspace'
+import type { TableQuery } from '../Workspace'
 
-const kinds = ['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const
+const geometryTypes = ['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const
 
 export default tool({
   label: 'Overlay Layers',
@@ -23,11 +23,11 @@ export default tool({
     },
   },
   outputs: { outputLayer: 'Overlaid layer' },
-  async run({ inputLayer, overlayLayer, overlayType }, work) {
-    const input = await work.read(inputLayer, 'inputLayer')
-    const overlay = await work.read(overlayLayer, 'overlayLayer')
-    const [own, its] = [dataFields(input), dataFields(overlay)]
-    const fields = renamed([...own, ...its])
+  async run({ inputLayer, overlayLayer, overlayType }, workspace) {
+    const input = await workspace.read(inputLayer, 'inputLayer')
+    const overlay = await workspace.read(overlayLayer, 'overlayLayer')
+    const [inputFields, overlayFields] = [dataFields(input), dataFields(overlay)]
+    const fields = withColumnNames([...inputFields, ...overlayFields])
     if (overlayType === 'Erase') {
       if (dimensionOf(overlay) < dimensionOf(input))
         throw new ServiceFault(
@@ -36,51 +36,62 @@ export default tool({
         )
       const name = `${input.name} without ${overlay.name}`
       return {
-        outputLayer: await work.make({ ...restsOf(input, await piecesOf(work, overlay)), name, fields: own }),
+        outputLayer: await workspace.createTable({
+          ...uncoveredParts(input, await piecesOf(workspace, overlay)),
+          name,
+          fields: inputFields,
+        }),
       }
     }
     const dimension = Math.min(dimensionOf(input), dimensionOf(overlay)) as 1 | 2 | 3
-    const points = [input, overlay].find((sheet) => dimensionOf(sheet) === 1)
-    const pieces = await piecesOf(work, overlay)
-    const common = await work.make({
+    const points = [input, overlay].find((table) => dimensionOf(table) === 1)
+    const pieces = await piecesOf(workspace, overlay)
+    const intersection = await workspace.createTable({
       name: `${input.name} and ${overlay.name}`,
-      geometryType: points?.geometryType ?? kinds[dimension - 1],
+      geometryType: points?.geometryType ?? geometryTypes[dimension - 1],
       fields,
       from: input,
-      select: () => `SELECT common${columnsIn('part', own)}${columnsIn('other', its)}
+      select: () => `SELECT common${columnsIn('part', inputFields)}${columnsIn('other', overlayFields)}
         FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS met
           JOIN ${overlay.table} AS other ON other."OBJECTID" = met.id,
-          ${lateral(coverOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
+          ${lateral(coveredPartOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
         WHERE NOT ST_IsEmpty(common) ORDER BY part."OBJECTID", other."OBJECTID"`,
     })
-    if (overlayType === 'Intersect') return { outputLayer: common }
-    for (const sheet of [input, overlay]) needAreas(sheet)
-    const ownRest = await work.make({ ...restsOf(input, pieces), name: input.name, fields: own })
-    const itsRest = await work.make({
-      ...restsOf(overlay, await piecesOf(work, input)),
-      name: overlay.name,
-      fields: its,
+    if (overlayType === 'Intersect') return { outputLayer: intersection }
+    for (const table of [input, overlay]) requireAreas(table)
+    const inputRest = await workspace.createTable({
+      ...uncoveredParts(input, pieces),
+      name: input.name,
+      fields: inputFields,
     })
-    const nothing = (count: number) => ', NULL'.repeat(count)
-    const outputLayer = await work.make({
+    const overlayRest = await workspace.createTable({
+      ...uncoveredParts(overlay, await piecesOf(workspace, input)),
+      name: overlay.name,
+      fields: overlayFields,
+    })
+    const nulls = (count: number) => ', NULL'.repeat(count)
+    const outputLayer = await workspace.createTable({
       name: `${input.name} with ${overlay.name}`,
       geometryType: 'corvaneGeometryPolygon',
       fields,
       select:
-        () => `(SELECT shape${columnsIn('common', fields)} FROM ${common.table} AS common ORDER BY "OBJECTID")
-        UNION ALL (SELECT shape${columnsIn('own', own)}${nothing(its.length)} FROM ${ownRest.table} AS own ORDER BY "OBJECTID")
-        UNION ALL (SELECT shape${nothing(own.length)}${columnsIn('its', its)} FROM ${itsRest.table} AS its ORDER BY "OBJECTID")`,
+        () => `(SELECT shape${columnsIn('common', fields)} FROM ${intersection.table} AS common ORDER BY "OBJECTID")
+        UNION ALL (SELECT shape${columnsIn('own', inputFields)}${nulls(overlayFields.length)} FROM ${inputRest.table} AS own ORDER BY "OBJECTID")
+        UNION ALL (SELECT shape${nulls(inputFields.length)}${columnsIn('its', overlayFields)} FROM ${overlayRest.table} AS its ORDER BY "OBJECTID")`,
     })
     return { outputLayer }
   },
 })
 
 /** The part of each record that another layer doesn't cover. */
-function restsOf(input: Sheet, pieces: Sheet): Pick<Made, 'geometryType' | 'from' | 'select'> {
+function uncoveredParts(
+  input: AnalysisTable,
+  pieces: AnalysisTable,
+): Pick<TableQuery, 'geometryType' | 'from' | 'select'> {
   return {
     geometryType: input.geometryType,
     from: input,
     select: () => `SELECT rest${columnsIn('part', dataFields(input))} FROM part,
-      ${lateral(leftBy(pieces, dimensionOf(input)), 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
+      ${lateral(uncoveredPartOf(pieces, dimensionOf(input)), 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
   }
 }

@@ -1,21 +1,21 @@
-import { type Colour, line, marker, uniqueValues } from '../../catalog/symbols'
+import { type Color, line, marker, uniqueValues } from '../../catalog/symbols'
 import { integer, text } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
+import type AnalysisTable from '../AnalysisTable'
+import divideStops from '../divideStops'
 import { columnsIn, dataFields } from '../fields'
-import { renamed } from '../readLayer'
-import { network } from '../rights'
+import { networkPrivilege } from '../privileges'
+import { withColumnNames } from '../readLayer'
 import { routeFields, routeOf } from '../routeLines'
-import type Sheet from '../Sheet'
-import shareStops from '../shareStops'
 import tool, { layer } from '../tool'
-import { readTravel, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
+import { getTravelOptions, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
 
-const mostStops = 2000
-const mostPerRoute = 200
+const maxStops = 2000
+const maxPerRoute = 200
 const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Stop number')]
 
 /** Colors of routes: enough to tell neighboring routes apart. Further vehicles reuse them. */
-const colours: Colour[] = [
+const colors: Color[] = [
   [31, 102, 176, 255],
   [214, 89, 18, 255],
   [38, 140, 70, 255],
@@ -29,14 +29,14 @@ const colours: Colour[] = [
 ]
 
 /** Draws each vehicle's route and its stops in one color. */
-function byRoute(names: string[], symbolOf: (colour: Colour) => object) {
+function colorByRoute(names: string[], symbolOf: (color: Color) => object) {
   return uniqueValues(
     'ROUTE_NAME',
-    names.map((name, index) => [name, name, symbolOf(colours[index % colours.length])]),
+    names.map((name, index) => [name, name, symbolOf(colors[index % colors.length])]),
   )
 }
 
-function offStreets({ name }: Sheet): ServiceFault {
+function offStreetFault({ name }: AnalysisTable): ServiceFault {
   return new ServiceFault(400, `"${name}" isn’t on any street.`)
 }
 
@@ -44,11 +44,11 @@ export default tool({
   label: 'Plan Routes',
   description:
     'Divides stops among vehicles and finds the best order for each, along the streets of the sample town.',
-  privileges: [network],
+  privileges: [networkPrivilege],
   inputs: {
     stopsLayer: layer('Stops to visit'),
     routeCount: { label: 'Number of vehicles', dataType: 'GPLong', value: 1 },
-    maxStopsPerRoute: { label: 'Maximum stops per vehicle', dataType: 'GPLong', value: mostPerRoute },
+    maxStopsPerRoute: { label: 'Maximum stops per vehicle', dataType: 'GPLong', value: maxPerRoute },
     startLayer: layer('Start location'),
     endLayer: {
       ...layer('End location'),
@@ -59,74 +59,79 @@ export default tool({
     travelMode,
   },
   outputs: { routesLayer: 'Routes', assignedStopsLayer: 'Stops with their routes' },
-  async run(values, work) {
+  async run(values, workspace) {
     const { routeCount, maxStopsPerRoute } = values
-    const input = await work.read(values.stopsLayer, 'stopsLayer')
-    const stops = await stopsIn(work, input, mostStops)
-    const startLayer = await work.read(values.startLayer, 'startLayer')
-    const endLayer = values.endLayer ? await work.read(values.endLayer, 'endLayer') : undefined
-    const [start] = await stopsIn(work, startLayer, 1)
-    const [named] = endLayer ? await stopsIn(work, endLayer, 1) : []
-    const end = named ?? (values.returnToStart ? start : undefined)
-    if (!(routeCount >= 1 && routeCount <= 100 && maxStopsPerRoute >= 1 && maxStopsPerRoute <= mostPerRoute))
+    const input = await workspace.read(values.stopsLayer, 'stopsLayer')
+    const stops = await stopsIn(workspace, input, maxStops)
+    const startLayer = await workspace.read(values.startLayer, 'startLayer')
+    const endLayer = values.endLayer ? await workspace.read(values.endLayer, 'endLayer') : undefined
+    const [start] = await stopsIn(workspace, startLayer, 1)
+    const [endStop] = endLayer ? await stopsIn(workspace, endLayer, 1) : []
+    const end = endStop ?? (values.returnToStart ? start : undefined)
+    if (!(routeCount >= 1 && routeCount <= 100 && maxStopsPerRoute >= 1 && maxStopsPerRoute <= maxPerRoute))
       throw new ServiceFault(
         400,
-        `You can plan routes for up to 100 vehicles with up to ${mostPerRoute} stops each.`,
+        `You can plan routes for up to 100 vehicles with up to ${maxPerRoute} stops each.`,
       )
     if (stops.length > routeCount * maxStopsPerRoute)
       throw new ServiceFault(400, `There are too few vehicles to visit all ${stops.length} stops.`)
-    const travelOptions = readTravel(work, values.travelMode)
+    const travelOptions = getTravelOptions(workspace, values.travelMode)
     const routes: unknown[] = []
     const names: string[] = []
     const assigned: unknown[] = []
-    for (const [index, own] of shareStops(stops, start.at, routeCount).entries()) {
-      work.run.signal.throwIfAborted()
-      const all = [start, ...own, ...(end ? [end] : [])]
-      const answer = await routerFor(work).solve({
+    for (const [index, routeStops] of divideStops(stops, start.at, routeCount).entries()) {
+      workspace.run.signal.throwIfAborted()
+      const itinerary = [start, ...routeStops, ...(end ? [end] : [])]
+      const solution = await routerFor(workspace).solve({
         travelOptions,
         barriers: [],
-        avoidsClosed: true,
-        stops: all.map(({ at }) => ({ at, curb: 0 })),
+        avoidsClosedStreets: true,
+        stops: itinerary.map(({ at }) => ({ point: at, curb: 0 })),
         order: { keepsFirst: true, keepsLast: !!end },
-        counts: ['Kilometers', travelOptions.time],
+        costNames: ['Kilometers', travelOptions.time],
       })
       // A route that leaves out its depot is useless.
-      if (answer.states[0] !== 'reached') throw offStreets(startLayer)
-      if (endLayer && answer.states.at(-1) !== 'reached') throw offStreets(endLayer)
+      if (solution.states[0] !== 'reached') throw offStreetFault(startLayer)
+      if (endLayer && solution.states.at(-1) !== 'reached') throw offStreetFault(endLayer)
       const name = `Route ${index + 1}`
-      const visited = answer.sequence.filter(
-        (place) => answer.states[place] === 'reached' && all[place] !== start && all[place] !== end,
+      const visited = solution.sequence.filter(
+        (stopIndex) =>
+          solution.states[stopIndex] === 'reached' &&
+          itinerary[stopIndex] !== start &&
+          itinerary[stopIndex] !== end,
       )
-      if (visited.length < own.length)
-        work.run.warn(`Stops on ${name} that aren’t on any street: ${own.length - visited.length}.`)
-      if (!answer.legs.length) {
+      if (visited.length < routeStops.length)
+        workspace.run.warn(
+          `Stops on ${name} that aren’t on any street: ${routeStops.length - visited.length}.`,
+        )
+      if (!solution.legs.length) {
         if (visited.length)
-          work.run.warn(`No route was found for ${visited.length} of ${stops.length} stops.`)
+          workspace.run.warn(`No route was found for ${visited.length} of ${stops.length} stops.`)
         continue
       }
-      const { line: way, minutes, kilometres } = routeOf(answer, travelOptions)
+      const { line: routeLine, minutes, kilometers } = routeOf(solution, travelOptions)
       names.push(name)
-      routes.push([way, name, minutes, kilometres, visited.length])
-      assigned.push(...visited.map((place, turn) => [all[place].id, name, turn + 1]))
+      routes.push([routeLine, name, minutes, kilometers, visited.length])
+      assigned.push(...visited.map((stopIndex, position) => [itinerary[stopIndex].id, name, position + 1]))
     }
     if (!routes.length) throw new ServiceFault(400, 'No route was found to these stops.')
     const copied = dataFields(input)
     return {
-      routesLayer: await work.make({
+      routesLayer: await workspace.createTable({
         name: `Routes to ${input.name}`,
         geometryType: 'corvaneGeometryPolyline',
         fields: [...routeFields, integer('STOPS', 'Stops')],
-        renderer: byRoute(names, (colour) => line(colour, 3)),
+        renderer: colorByRoute(names, (color) => line(color, 3)),
         select: (
           values,
         ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int
           FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY place`,
       }),
-      assignedStopsLayer: await work.make({
+      assignedStopsLayer: await workspace.createTable({
         name: `${input.name} by route`,
         geometryType: input.geometryType,
-        fields: renamed([...copied, ...stopFields]),
-        renderer: byRoute(names, (colour) => marker(colour, 8)),
+        fields: withColumnNames([...copied, ...stopFields]),
+        renderer: colorByRoute(names, (color) => marker(color, 8)),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::int
           FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>0)::int ORDER BY place`,
       }),

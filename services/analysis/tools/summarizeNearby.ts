@@ -1,10 +1,10 @@
-import { buffersOf } from '../buffers'
+import { createSeparateBuffers } from '../buffers'
+import createReachableAreas from '../createReachableAreas'
 import { summaryFields } from '../fields'
-import { dimensionOf, metresIn, readDistances } from '../places'
-import reachAreas from '../reachAreas'
+import { dimensionOf, metersIn, readDistances } from '../places'
 import summarize, { summaryUnits, unitFor } from '../summarize'
 import tool, { layer } from '../tool'
-import { costUnits, measurementType, straight } from '../travel'
+import { costUnits, measurementType, straightLine } from '../travel'
 
 export default tool({
   label: 'Summarize Nearby',
@@ -19,18 +19,29 @@ export default tool({
     summaryFields,
   },
   outputs: { resultLayer: 'Areas with summaries' },
-  async run({ distances, units, nearType, sumShape, shapeUnits, summaryFields, ...given }, work) {
-    const places = await work.read(given.sumNearbyLayer, 'sumNearbyLayer')
-    dimensionOf(places)
-    const things = await work.read(given.summaryLayer, 'summaryLayer')
-    const unit = sumShape ? unitFor(things, shapeUnits) : undefined
+  async run({ distances, units, nearType, sumShape, shapeUnits, summaryFields, ...layers }, workspace) {
+    const locations = await workspace.read(layers.sumNearbyLayer, 'sumNearbyLayer')
+    dimensionOf(locations)
+    const features = await workspace.read(layers.summaryLayer, 'summaryLayer')
+    const unit = sumShape ? unitFor(features, shapeUnits) : undefined
     const areas =
-      nearType === straight
-        ? await buffersOf(work, places, readDistances(distances, units), { unit: metresIn(units) })
-        : await reachAreas(work, places, { travelMode: nearType, breaks: distances, unit: units })
-    const name = `${things.name} near ${places.name}`
+      nearType === straightLine
+        ? await createSeparateBuffers(workspace, locations, readDistances(distances, units), {
+            unit: metersIn(units),
+          })
+        : await createReachableAreas(workspace, locations, {
+            travelMode: nearType,
+            breaks: distances,
+            unit: units,
+          })
+    const name = `${features.name} near ${locations.name}`
     return {
-      resultLayer: await summarize(work, areas, things, { name, unit, summaryFields, keepsEmpty: true }),
+      resultLayer: await summarize(workspace, areas, features, {
+        name,
+        unit,
+        summaryFields,
+        keepsEmpty: true,
+      }),
     }
   },
 })

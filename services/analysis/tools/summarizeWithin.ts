@@ -1,5 +1,5 @@
 import { summaryFields } from '../fields'
-import { needAreas } from '../places'
+import { requireAreas } from '../places'
 import summarize, { summaryUnits, unitFor } from '../summarize'
 import tool, { layer } from '../tool'
 
@@ -14,14 +14,19 @@ export default tool({
     summaryFields,
   },
   outputs: { resultLayer: 'Areas with summaries' },
-  async run({ sumWithinLayer, summaryLayer, sumShape, shapeUnits, summaryFields }, work) {
-    const areas = await work.read(sumWithinLayer, 'sumWithinLayer')
-    needAreas(areas)
-    const things = await work.read(summaryLayer, 'summaryLayer')
-    const unit = sumShape ? unitFor(things, shapeUnits) : undefined
-    const name = `${things.name} within ${areas.name}`
+  async run({ sumWithinLayer, summaryLayer, sumShape, shapeUnits, summaryFields }, workspace) {
+    const areas = await workspace.read(sumWithinLayer, 'sumWithinLayer')
+    requireAreas(areas)
+    const features = await workspace.read(summaryLayer, 'summaryLayer')
+    const unit = sumShape ? unitFor(features, shapeUnits) : undefined
+    const name = `${features.name} within ${areas.name}`
     return {
-      resultLayer: await summarize(work, areas, things, { name, unit, summaryFields, keepsEmpty: true }),
+      resultLayer: await summarize(workspace, areas, features, {
+        name,
+        unit,
+        summaryFields,
+        keepsEmpty: true,
+      }),
     }
   },
 })

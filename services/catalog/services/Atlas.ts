@@ -10,7 +10,7 @@ const service: ServiceEntry = {
   description: 'The light basemap, with its towns and countries',
   copyright: 'Natural Earth; GeoNames',
   kinds: ['MapServer'],
-  tiled: 'light',
+  tileStyle: 'light',
   layers: [
     { id: 0, name: 'Places', type: 'Group Layer' },
     {

@@ -3,11 +3,11 @@ import comments from '../../database/tables/comments'
 import requests, { requestKinds } from '../../database/tables/requests'
 import { toMany, toOne } from '../relationships'
 import source from '../source'
-import { type Colour, marker, uniqueValues } from '../symbols'
+import { type Color, marker, uniqueValues } from '../symbols'
 import template from '../template'
 import type { ServiceEntry } from '../types'
 
-const colours: Colour[] = [
+const colors: Color[] = [
   [200, 70, 60, 255],
   [235, 170, 40, 255],
   [70, 145, 80, 255],
@@ -40,7 +40,7 @@ const service: ServiceEntry = {
         kinds.map(({ code, name }, index) => [
           code,
           name,
-          marker(colours[index], 10, [255, 255, 255, 255], 1.2),
+          marker(colors[index], 10, [255, 255, 255, 255], 1.2),
         ]),
         marker([120, 120, 120, 255], 10),
       ),

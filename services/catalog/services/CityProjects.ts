@@ -1,14 +1,14 @@
 import bicycleRoutes from '../../database/tables/bicycle_routes'
 import projects from '../../database/tables/projects'
 import source from '../source'
-import { type Colour, fill, line, uniqueValues } from '../symbols'
+import { type Color, fill, line, uniqueValues } from '../symbols'
 import template from '../template'
 import type { ServiceEntry } from '../types'
 
 const area = (code: string, name: string, [r, g, b]: number[]): [string, string, object] => [
   code,
   name,
-  fill([r, g, b, 110] as Colour, [r * 0.6, g * 0.6, b * 0.6, 255].map(Math.round) as Colour, 1.5),
+  fill([r, g, b, 110] as Color, [r * 0.6, g * 0.6, b * 0.6, 255].map(Math.round) as Color, 1.5),
 ]
 
 const service: ServiceEntry = {

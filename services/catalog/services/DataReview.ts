@@ -3,11 +3,11 @@ import reviewLines from '../../database/tables/review_lines'
 import reviewPoints from '../../database/tables/review_points'
 import reviewSessions from '../../database/tables/review_sessions'
 import source from '../source'
-import { type Colour, fill, line, marker, uniqueValues } from '../symbols'
+import { type Color, fill, line, marker, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
 /** The colors by severity, the worst first. */
-const colours: Colour[] = [
+const colors: Color[] = [
   [216, 2, 2, 255],
   [223, 55, 12, 255],
   [231, 109, 22, 255],
@@ -15,10 +15,10 @@ const colours: Colour[] = [
   [255, 236, 90, 255],
 ]
 
-const bySeverity = (symbol: (colour: Colour) => object) =>
+const bySeverity = (symbol: (color: Color) => object) =>
   uniqueValues(
     'severity',
-    colours.map((colour, index) => [index + 1, `Severity ${index + 1}`, symbol(colour)]),
+    colors.map((color, index) => [index + 1, `Severity ${index + 1}`, symbol(color)]),
     symbol([0, 197, 255, 255]),
   )
 
@@ -36,14 +36,14 @@ const service: ServiceEntry = {
       name: 'Reported points',
       ...source(reviewPoints),
       displayField: 'reviewstatus',
-      renderer: bySeverity((colour) => marker(colour, 9, [60, 50, 40, 255])),
+      renderer: bySeverity((color) => marker(color, 9, [60, 50, 40, 255])),
     },
     {
       id: 1,
       name: 'Reported lines',
       ...source(reviewLines),
       displayField: 'reviewstatus',
-      renderer: bySeverity((colour) => line(colour, 5)),
+      renderer: bySeverity((color) => line(color, 5)),
     },
     {
       id: 2,

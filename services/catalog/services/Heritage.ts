@@ -3,7 +3,7 @@ import source from '../source'
 import { marker, simple } from '../symbols'
 import type { LayerEntry, ServiceEntry } from '../types'
 
-const register = (id: number, name: string, limits?: LayerEntry['limits']): LayerEntry => ({
+const createMonumentLayer = (id: number, name: string, limits?: LayerEntry['limits']): LayerEntry => ({
   id,
   name,
   limits,
@@ -20,12 +20,12 @@ const service: ServiceEntry = {
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 1000,
   layers: [
-    register(0, 'Monuments'),
-    register(1, 'Without paging', { lacksPages: true }),
-    register(2, 'Without sorting', { lacksOrder: true }),
-    register(3, 'From an old server', { version: 10, lacksPages: true, lacksOrder: true }),
+    createMonumentLayer(0, 'Monuments'),
+    createMonumentLayer(1, 'Without paging', { lacksPages: true }),
+    createMonumentLayer(2, 'Without sorting', { lacksOrder: true }),
+    createMonumentLayer(3, 'From an old server', { version: 10, lacksPages: true, lacksOrder: true }),
     {
-      ...register(4, 'Fewer records than announced', { records: 40 }),
+      ...createMonumentLayer(4, 'Fewer records than announced', { maxRecords: 40 }),
       timeInfo: { startTimeField: 'LISTED' },
     },
   ],

@@ -1,9 +1,9 @@
 import hexagons from '../../database/tables/hexagons'
 import source from '../source'
-import { type Colour, classBreaks, fill } from '../symbols'
+import { type Color, classBreaks, fill } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-const cell = (colour: Colour) => fill(colour, [255, 255, 255, 160], 0.4)
+const cell = (color: Color) => fill(color, [255, 255, 255, 160], 0.4)
 
 const service: ServiceEntry = {
   name: 'Hexagons',

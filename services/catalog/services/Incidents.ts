@@ -1,10 +1,10 @@
 import incidents, { incidentKinds } from '../../database/tables/incidents'
 import source from '../source'
-import { type Colour, fill, uniqueValues } from '../symbols'
+import { type Color, fill, uniqueValues } from '../symbols'
 import template from '../template'
 import type { ServiceEntry } from '../types'
 
-const colours: Record<string, [red: number, green: number, blue: number]> = {
+const colors: Record<string, [red: number, green: number, blue: number]> = {
   fire: [214, 69, 34],
   spill: [150, 70, 170],
   gas: [220, 160, 20],
@@ -26,8 +26,8 @@ const service: ServiceEntry = {
       renderer: uniqueValues(
         'KIND',
         Object.entries(incidentKinds).map(([kind, name]) => {
-          const colour = colours[kind]
-          return [kind, name, fill([...colour, 60] as Colour, [...colour, 255] as Colour, 2)]
+          const color = colors[kind]
+          return [kind, name, fill([...color, 60] as Color, [...color, 255] as Color, 2)]
         }),
       ),
       templates: Object.entries(incidentKinds).map(([kind, name]) =>

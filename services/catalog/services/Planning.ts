@@ -6,20 +6,20 @@ import trees from '../../database/tables/trees'
 import zoning from '../../database/tables/zoning'
 import { toMany, toOne } from '../relationships'
 import source from '../source'
-import { type Colour, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
+import { type Color, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-const house = (colour: Colour) => fill(colour, [90, 85, 90, 255], 0.4)
-const none: Colour = [0, 0, 0, 0]
-const zone = (code: string, name: string, colour: Colour): [string, string, object] => [
+const house = (color: Color) => fill(color, [90, 85, 90, 255], 0.4)
+const transparent: Color = [0, 0, 0, 0]
+const zone = (code: string, name: string, color: Color): [string, string, object] => [
   code,
   name,
-  fill(colour, none, 0),
+  fill(color, transparent, 0),
 ]
-const health = (code: string, name: string, colour: Colour): [string, string, object] => [
+const health = (code: string, name: string, color: Color): [string, string, object] => [
   code,
   name,
-  marker(colour, 7, [255, 255, 255, 200], 0.5),
+  marker(color, 7, [255, 255, 255, 200], 0.5),
 ]
 
 const service: ServiceEntry = {

@@ -5,21 +5,21 @@ import greenery, { greeneryKinds } from '../../database/tables/greenery'
 import lamps from '../../database/tables/lamps'
 import signs, { type Sign, signs as signTexts } from '../../database/tables/signs'
 import source from '../source'
-import { type Colour, fill, line, marker, simple, uniqueValues, words } from '../symbols'
+import { type Color, fill, line, marker, simple, textSymbol, uniqueValues } from '../symbols'
 import template from '../template'
 import type { ServiceEntry, TypeEntry } from '../types'
 
-const white: Colour = [255, 255, 255, 255]
-const blue: Colour = [35, 90, 170, 255]
-const red: Colour = [190, 40, 40, 255]
+const white: Color = [255, 255, 255, 255]
+const blue: Color = [35, 90, 170, 255]
+const red: Color = [190, 40, 40, 255]
 
 /** White text on the sign's color, or black on white for speed limits. */
 function signSymbol(sign: Sign) {
   const [text] = signTexts[sign]
   if (sign.startsWith('speed'))
-    return words(text, [30, 30, 30, 255], 10, { weight: 'bold', halo: white, haloSize: 3 })
+    return textSymbol(text, [30, 30, 30, 255], 10, { weight: 'bold', halo: white, haloSize: 3 })
   const halo = sign === 'stop' || sign === 'yield' ? red : blue
-  return words(text, white, sign === 'stop' || sign === 'yield' ? 8 : 11, {
+  return textSymbol(text, white, sign === 'stop' || sign === 'yield' ? 8 : 11, {
     weight: 'bold',
     halo,
     haloSize: 3,
@@ -28,7 +28,7 @@ function signSymbol(sign: Sign) {
 
 const signCodes = Object.keys(signTexts) as Sign[]
 
-const furnitureColours: Colour[] = [
+const furnitureColors: Color[] = [
   [150, 95, 50, 255],
   [90, 95, 100, 255],
   [40, 120, 180, 255],
@@ -37,13 +37,13 @@ const furnitureColours: Colour[] = [
 ]
 const furnitureStyles = ['Square', 'Circle', 'Diamond', 'Circle', 'Square']
 
-const closureColours: Record<string, [string, Colour]> = {
+const closureColors: Record<string, [string, Color]> = {
   road: ['Entire road', [190, 30, 45, 255]],
   lane: ['One lane', [235, 125, 30, 255]],
   sidewalk: ['Sidewalk', [225, 180, 40, 255]],
 }
 
-const greeneryColours: Record<string, Colour> = {
+const greeneryColors: Record<string, Color> = {
   lawn: [150, 205, 120, 170],
   flowers: [230, 130, 170, 170],
   shrubs: [70, 140, 80, 170],
@@ -60,16 +60,19 @@ const care: Record<string, Record<string, string>> = {
 
 function greeneryType(kind: string, name: string): TypeEntry {
   const type = { id: kind, name, domains: { CARE: coded(`${name} care`, care[kind]) } }
-  const [usual] = Object.keys(care[kind])
-  const drawn = (title: string, tool: string, description?: string) =>
-    template(title, tool, { KIND: kind, CARE: usual, ROUNDS: 12 }, description)
-  const more = {
-    lawn: [drawn('Remaining lawn', 'AutoCompletePolygon', 'Fills the gap next to existing areas')],
-    flowers: [drawn('Round flower bed', 'Circle'), drawn('Oval flower bed', 'Ellipse')],
-    shrubs: [drawn('Freehand shrubs', 'Freehand')],
-    playground: [drawn('Rectangular playground', 'Rectangle')],
+  const [defaultCare] = Object.keys(care[kind])
+  const createTemplate = (title: string, tool: string, description?: string) =>
+    template(title, tool, { KIND: kind, CARE: defaultCare, ROUNDS: 12 }, description)
+  const extraTemplates = {
+    lawn: [createTemplate('Remaining lawn', 'AutoCompletePolygon', 'Fills the gap next to existing areas')],
+    flowers: [createTemplate('Round flower bed', 'Circle'), createTemplate('Oval flower bed', 'Ellipse')],
+    shrubs: [createTemplate('Freehand shrubs', 'Freehand')],
+    playground: [createTemplate('Rectangular playground', 'Rectangle')],
   }
-  return { ...type, templates: [drawn(name, 'Polygon'), ...more[kind as keyof typeof more]] }
+  return {
+    ...type,
+    templates: [createTemplate(name, 'Polygon'), ...extraTemplates[kind as keyof typeof extraTemplates]],
+  }
 }
 
 const service: ServiceEntry = {
@@ -109,7 +112,7 @@ const service: ServiceEntry = {
         Object.entries(furnitureKinds).map(([code, { name }], index) => [
           code,
           name,
-          { ...marker(furnitureColours[index], 9), style: `corvaneSMS${furnitureStyles[index]}` },
+          { ...marker(furnitureColors[index], 9), style: `corvaneSMS${furnitureStyles[index]}` },
         ]),
       ),
       typeIdField: 'KIND',
@@ -150,10 +153,10 @@ const service: ServiceEntry = {
       displayField: 'REASON',
       renderer: uniqueValues(
         'CLOSED',
-        Object.entries(closureColours).map(([code, [name, colour]]) => [code, name, line(colour, 5)]),
+        Object.entries(closureColors).map(([code, [name, color]]) => [code, name, line(color, 5)]),
       ),
       typeIdField: 'CLOSED',
-      types: Object.entries(closureColours).map(([code, [name]]) => ({
+      types: Object.entries(closureColors).map(([code, [name]]) => ({
         id: code,
         name,
         domains: { DETOUR: code === 'road' ? { type: 'inherited' } : coded('NoDetour', { none: 'None' }) },
@@ -174,9 +177,9 @@ const service: ServiceEntry = {
       renderer: uniqueValues(
         'KIND',
         Object.entries(greeneryKinds).map(([code, name]) => {
-          const [r, g, b] = greeneryColours[code]
-          const rim = [r, g, b].map((part) => Math.round(part * 0.6))
-          return [code, name, fill(greeneryColours[code], [...rim, 255] as Colour, 1)]
+          const [r, g, b] = greeneryColors[code]
+          const outline = [r, g, b].map((channel) => Math.round(channel * 0.6))
+          return [code, name, fill(greeneryColors[code], [...outline, 255] as Color, 1)]
         }),
       ),
       typeIdField: 'KIND',

@@ -1,12 +1,12 @@
 import echoes from '../../database/tables/radar_echoes'
 import source from '../source'
-import { type Colour, fill, uniqueValues } from '../symbols'
+import { type Color, fill, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-const echo = (dbz: number, label: string, colour: Colour): [number, string, object] => [
+const echo = (dbz: number, label: string, color: Color): [number, string, object] => [
   dbz,
   label,
-  fill(colour, [0, 0, 0, 0], 0),
+  fill(color, [0, 0, 0, 0], 0),
 ]
 
 const service: ServiceEntry = {

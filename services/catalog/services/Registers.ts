@@ -3,7 +3,7 @@ import source from '../source'
 import { marker, simple } from '../symbols'
 import type { LayerEntry, Limits, ServiceEntry } from '../types'
 
-const register = (id: number, name: string, limits: Limits): LayerEntry => ({
+const createMonumentLayer = (id: number, name: string, limits: Limits): LayerEntry => ({
   id,
   name,
   ...source(monuments),
@@ -11,7 +11,7 @@ const register = (id: number, name: string, limits: Limits): LayerEntry => ({
   renderer: simple(marker([120, 70, 160, 255], 7), 'Monument'),
   limits,
 })
-const old = { version: 10, lacksPages: true, lacksOrder: true }
+const oldServerLimits = { version: 10, lacksPages: true, lacksOrder: true }
 const withoutId = monuments.fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
 
 const service: ServiceEntry = {
@@ -22,12 +22,15 @@ const service: ServiceEntry = {
   kinds: ['MapServer', 'FeatureServer'],
   maxRecordCount: 250,
   layers: [
-    register(0, 'From an old server', old),
-    register(1, 'Without a list of IDs', { ...old, lacksIds: true }),
-    register(2, 'Only in pages', { lacksIds: true }),
-    register(3, 'In lowercase', { ...old, isSmall: true }),
-    { ...register(4, 'Without their own IDs', old), fields: withoutId },
-    { ...register(5, 'Only the first records', { ...old, lacksIds: true }), fields: withoutId },
+    createMonumentLayer(0, 'From an old server', oldServerLimits),
+    createMonumentLayer(1, 'Without a list of IDs', { ...oldServerLimits, lacksIds: true }),
+    createMonumentLayer(2, 'Only in pages', { lacksIds: true }),
+    createMonumentLayer(3, 'In lowercase', { ...oldServerLimits, hasLowercaseFields: true }),
+    { ...createMonumentLayer(4, 'Without their own IDs', oldServerLimits), fields: withoutId },
+    {
+      ...createMonumentLayer(5, 'Only the first records', { ...oldServerLimits, lacksIds: true }),
+      fields: withoutId,
+    },
   ],
 }
 export default service

@@ -2,17 +2,17 @@ import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
 import streets from '../../database/tables/streets'
 import source from '../source'
-import { type Colour, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
+import { type Color, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-const edge: Colour = [255, 255, 255, 255]
+const edge: Color = [255, 255, 255, 255]
 const city = (size: number) => marker([176, 42, 48, 255], size, edge, 0.9)
-const name = (size: number, weight = 'normal') =>
+const nameLabels = (size: number, weight = 'normal') =>
   labels('[NAME]', [70, 20, 26, 255], size, {
     placement: 'corvaneServerPointLabelPlacementCenterRight',
     weight,
   })
-const streetName = (size: number, minScale: number) =>
+const streetLabels = (size: number, minScale: number) =>
   labels('[NAME]', [60, 70, 90, 255], size, {
     placement: 'corvaneServerLinePlacementAboveAlong',
     minScale,
@@ -37,7 +37,7 @@ const service: ServiceEntry = {
         [1_000_000, '500,000 to 1 million', city(7)],
         [50_000_000, 'More than 1 million', city(11)],
       ]),
-      labelingInfo: [name(9, 'bold')],
+      labelingInfo: [nameLabels(9, 'bold')],
     },
     {
       id: 1,
@@ -50,7 +50,7 @@ const service: ServiceEntry = {
         [20_000, 'Up to 20,000', marker([176, 42, 48, 200], 2, [0, 0, 0, 0], 0)],
         [100_000, '20,000 to 100,000', city(2.5)],
       ]),
-      labelingInfo: [name(8.5)],
+      labelingInfo: [nameLabels(8.5)],
     },
     {
       id: 2,
@@ -59,7 +59,7 @@ const service: ServiceEntry = {
       displayField: 'NAME',
       minScale: 150_000,
       renderer: uniqueValues('CLASS', [['arterial', 'Main street', line([250, 214, 130, 220], 3)]]),
-      labelingInfo: [streetName(9, 40_000)],
+      labelingInfo: [streetLabels(9, 40_000)],
     },
     {
       id: 3,
@@ -69,7 +69,7 @@ const service: ServiceEntry = {
       displayField: 'NAME',
       minScale: 40_000,
       renderer: simple(line([255, 255, 255, 160], 1.5), 'Street'),
-      labelingInfo: [streetName(8.5, 20_000)],
+      labelingInfo: [streetLabels(8.5, 20_000)],
     },
     {
       id: 4,

@@ -1,12 +1,12 @@
 import streets from '../../database/tables/streets'
 import type { Street } from '../../database/town'
-import { busyAt, delays, townZone } from '../../routes/attributes'
+import { delays, townTimeZone, trafficLevelAt } from '../../routes/attributes'
 import source from '../source'
-import { type Colour, line, uniqueValues } from '../symbols'
+import { type Color, line, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
 /** Traffic conditions, each up to a delay as a fraction of the usual travel time. */
-const paces: [delay: number, name: string, color: Colour][] = [
+const conditions: [delay: number, name: string, color: Color][] = [
   [0.15, 'moving freely', [40, 160, 80, 255]],
   [0.4, 'slow', [245, 160, 30, 255]],
   [Number.POSITIVE_INFINITY, 'very slow', [205, 40, 40, 255]],
@@ -30,12 +30,12 @@ const service: ServiceEntry = {
       ...source(streets),
       displayField: 'NAME',
       get renderer() {
-        const busy = busyAt(new Date(), townZone)
+        const trafficLevel = trafficLevelAt(new Date(), townTimeZone)
         return uniqueValues(
           'CLASS',
           kinds.map(([kind, name, width]) => {
-            const [, pace, color] = paces.find(([delay]) => busy * delays[kind] < delay)!
-            return [kind, `${name}: ${pace}`, line(color, width)]
+            const [, condition, color] = conditions.find(([delay]) => trafficLevel * delays[kind] < delay)!
+            return [kind, `${name}: ${condition}`, line(color, width)]
           }),
         )
       },

@@ -1,11 +1,11 @@
 import counties from '../../database/tables/counties'
 import states from '../../database/tables/states'
 import source from '../source'
-import { type Colour, classBreaks, fill, labels, simple } from '../symbols'
+import { type Color, classBreaks, fill, labels, simple } from '../symbols'
 import type { LayerEntry, ServiceEntry } from '../types'
 
-const edge: Colour = [255, 255, 255, 160]
-const density = (colour: Colour) => fill(colour, edge, 0.4)
+const edge: Color = [255, 255, 255, 160]
+const density = (color: Color) => fill(color, edge, 0.4)
 
 export const statesLayer: LayerEntry = {
   id: 0,

@@ -2,13 +2,13 @@ import borders from '../../database/tables/borders'
 import cities from '../../database/tables/cities'
 import countries from '../../database/tables/countries'
 import source from '../source'
-import { type Colour, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
+import { type Color, classBreaks, fill, labels, line, marker, simple, uniqueValues } from '../symbols'
 import type { ServiceEntry } from '../types'
 
-const edge: Colour = [255, 255, 255, 255]
-const continent = (name: string, colour: Colour): [string, string, object] => [name, name, fill(colour, edge)]
-const town = (colour: Colour, size: number) => marker(colour, size, [0, 0, 0, 0], 0)
-const city = (colour: Colour, size: number) => marker(colour, size, edge, 0.6)
+const edge: Color = [255, 255, 255, 255]
+const continent = (name: string, color: Color): [string, string, object] => [name, name, fill(color, edge)]
+const town = (color: Color, size: number) => marker(color, size, [0, 0, 0, 0], 0)
+const city = (color: Color, size: number) => marker(color, size, edge, 0.6)
 
 const service: ServiceEntry = {
   name: 'World',

@@ -35,7 +35,7 @@ export const flights: Flight[] = [
   },
 ]
 
-export interface AerialPicture {
+export interface AerialImage {
   /** The ID of the image's record. */
   id: number
   name: string
@@ -52,7 +52,7 @@ const [columns, rows] = [4, 3]
 const overlap = 120
 
 /** Each flight photographed the town in rows, starting in the northwest. */
-export const aerialPictures: AerialPicture[] = flights.flatMap((flight, index) =>
+export const aerialImages: AerialImage[] = flights.flatMap((flight, index) =>
   Array.from({ length: columns * rows }, (_, number) => {
     const [column, row] = [number % columns, Math.floor(number / columns)]
     const [width, height] = [townSize.width / columns, townSize.height / rows]
@@ -80,7 +80,7 @@ const table: Table = {
     decimal('SUN_ELEVATION', 'Sun elevation (°)'),
   ],
   *records() {
-    for (const { name, flight, west, south, width, height } of aerialPictures) {
+    for (const { name, flight, west, south, width, height } of aerialImages) {
       yield {
         geometry: rectangle(west, south, width, height),
         attributes: {

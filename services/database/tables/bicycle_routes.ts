@@ -1,8 +1,8 @@
 import { coded, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { place } from '../town'
+import { toDegrees } from '../town'
 
-const planned: [string, string, [number, number][]][] = [
+const routes: [string, string, [number, number][]][] = [
   [
     'Antelope Creek Trail',
     'built',
@@ -71,9 +71,9 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    for (const [name, state, points] of planned) {
+    for (const [name, state, points] of routes) {
       yield {
-        geometry: { type: 'LineString', coordinates: points.map(([east, north]) => place(east, north)) },
+        geometry: { type: 'LineString', coordinates: points.map(([east, north]) => toDegrees(east, north)) },
         attributes: { NAME: name, STATE: state, WIDTH_CM: state === 'built' ? 300 : 350 },
       }
     }

@@ -13,13 +13,13 @@ const table: Table = {
     const world = readWorld()
     const { geometries } = world.objects.countries
     for (const [index, others] of neighbors(geometries).entries()) {
-      for (const other of others.filter((neighbour) => neighbour > index)) {
-        const two = {
+      for (const other of others.filter((neighbor) => neighbor > index)) {
+        const pair = {
           type: 'GeometryCollection' as const,
           geometries: [geometries[index], geometries[other]],
         }
-        const line = mesh(world, two, (a, b) => a !== b)
-        const names = two.geometries.map(nameOf)
+        const line = mesh(world, pair, (a, b) => a !== b)
+        const names = pair.geometries.map(nameOf)
         yield { geometry: line as Shape, attributes: { NAME: names.sort().join(' – ') } }
       }
     }

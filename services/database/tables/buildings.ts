@@ -5,7 +5,7 @@ import { type Lot, lots, Random, rectangle } from '../town'
 export interface Building {
   number: number
   lot: Lot
-  storeys: number
+  stories: number
   built: number
   width: number
   depth: number
@@ -14,14 +14,14 @@ export interface Building {
 /** The buildings of the town. Some lots are empty. */
 export function buildings(): Building[] {
   const random = new Random(41)
-  const found: Building[] = []
+  const result: Building[] = []
   for (const lot of lots()) {
-    const [storeys, width, depth] = sizeOf(lot, random)
-    const built = random.whole(1890, 2024)
+    const [stories, width, depth] = sizeOf(lot, random)
+    const built = random.integer(1890, 2024)
     if (random.next() < 0.07) continue
-    found.push({ number: 10_000 + found.length, lot, storeys, built, width, depth })
+    result.push({ number: 10_000 + result.length, lot, stories, built, width, depth })
   }
-  return found
+  return result
 }
 
 /** The rectangle of a building on its lot, in meters from the town's center. */
@@ -33,11 +33,11 @@ export function footprintOf({ lot, width, depth }: Building) {
 function sizeOf(
   { zone, width, height }: Lot,
   random: Random,
-): [storeys: number, width: number, depth: number] {
-  if (zone === 'B-4') return [random.whole(3, 14), width * 0.95, height * 0.85]
-  if (zone === 'I-1') return [random.whole(1, 2), width * 0.9, height * 0.8]
-  if (zone === 'R-6') return [random.whole(2, 4), width * 0.75, height * random.between(0.45, 0.6)]
-  return [random.whole(1, 2), random.between(8, width * 0.7), random.between(9, 16)]
+): [stories: number, width: number, depth: number] {
+  if (zone === 'B-4') return [random.integer(3, 14), width * 0.95, height * 0.85]
+  if (zone === 'I-1') return [random.integer(1, 2), width * 0.9, height * 0.8]
+  if (zone === 'R-6') return [random.integer(2, 4), width * 0.75, height * random.between(0.45, 0.6)]
+  return [random.integer(1, 2), random.between(8, width * 0.7), random.between(9, 16)]
 }
 
 const uses: Record<string, string> = { 'B-4': 'office', 'B-1': 'shop', 'I-1': 'industry' }
@@ -59,7 +59,7 @@ const table: Table = {
   ],
   *records() {
     for (const building of buildings()) {
-      const { number, lot, storeys, built } = building
+      const { number, lot, stories, built } = building
       const { west, south, width, height } = footprintOf(building)
       yield {
         geometry: rectangle(west, south, width, height),
@@ -69,7 +69,7 @@ const table: Table = {
           ADDRESS: lot.address,
           OWNER: lot.owner,
           USE_TYPE: uses[lot.zone] ?? 'home',
-          STOREYS: storeys,
+          STOREYS: stories,
           YEAR_BUILT: built,
         },
       }

@@ -1,8 +1,15 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { lots, middleOf, person, Random } from '../town'
+import { centerOf, createPersonName, lots, Random } from '../town'
 
-const fields = ['General practice', 'Pediatrics', 'Dentistry', 'Eye care', 'General practice', 'Cardiology']
+const specialties = [
+  'General practice',
+  'Pediatrics',
+  'Dentistry',
+  'Eye care',
+  'General practice',
+  'Cardiology',
+]
 
 const table: Table = {
   name: 'clinics',
@@ -21,11 +28,11 @@ const table: Table = {
     for (let index = 0; index < 30; index++) {
       const lot = random.pick(houses)
       yield {
-        geometry: { type: 'Point', coordinates: middleOf(lot) },
+        geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {
-          DOCTOR: `Dr. ${person(random)}`,
-          FIELD: fields[index % fields.length],
-          HOURS: `Monday to Friday, ${random.whole(7, 9)} am to ${random.whole(4, 7)} pm`,
+          DOCTOR: `Dr. ${createPersonName(random)}`,
+          FIELD: specialties[index % specialties.length],
+          HOURS: `Monday to Friday, ${random.integer(7, 9)} am to ${random.integer(4, 7)} pm`,
           ADDRESS: lot.address,
           PHONE: `402-555-03${index + 10}`,
         },

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 const table: Table = {
   name: 'closures',
@@ -23,17 +23,17 @@ const table: Table = {
   *records() {
     const random = new Random(163)
     const reasons = ['Street market', 'Crane on the road', 'New water main', 'Marathon', 'Facade repairs']
-    const all = streets()
+    const allStreets = streets()
     for (let i = 0; i < 24; i++) {
-      const { from, to } = random.pick(all)
+      const { from, to } = random.pick(allStreets)
       const start = random.between(0.3, 0.62)
       const closed = random.pick(['lane', 'sidewalk', 'road'])
-      const first = Date.UTC(2026, random.whole(0, 11), random.whole(1, 28), 13)
+      const first = Date.UTC(2026, random.integer(0, 11), random.integer(1, 28), 13)
       yield {
         geometry: {
           type: 'LineString',
-          coordinates: [start, start + random.between(0.02, 0.06)].map((part) =>
-            place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
+          coordinates: [start, start + random.between(0.02, 0.06)].map((fraction) =>
+            toDegrees(from[0] + (to[0] - from[0]) * fraction, from[1] + (to[1] - from[1]) * fraction),
           ),
         },
         attributes: {
@@ -41,7 +41,7 @@ const table: Table = {
           REASON: random.pick(reasons),
           DETOUR: closed === 'road' ? 'signed' : 'none',
           FROM_DATE: first,
-          TO_DATE: first + random.whole(1, 40) * 86_400_000,
+          TO_DATE: first + random.integer(1, 40) * 86_400_000,
         },
       }
     }

@@ -1,6 +1,6 @@
 import { date, globalId, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { person, Random } from '../town'
+import { createPersonName, Random } from '../town'
 
 const texts = [
   'I saw this, too',
@@ -23,13 +23,13 @@ const table: Table = {
   *records() {
     const random = new Random(73)
     for (let request = 1; request <= 400; request++) {
-      for (let i = random.whole(0, 5) - 2; i > 0; i--) {
+      for (let i = random.integer(0, 5) - 2; i > 0; i--) {
         yield {
           attributes: {
             REQUEST_ID: request,
-            AUTHOR: person(random),
+            AUTHOR: createPersonName(random),
             COMMENT: random.pick(texts),
-            WRITTEN: Date.UTC(2026, 0, random.whole(1, 28), random.whole(12, 23), random.whole(0, 59)),
+            WRITTEN: Date.UTC(2026, 0, random.integer(1, 28), random.integer(12, 23), random.integer(0, 59)),
           },
         }
       }

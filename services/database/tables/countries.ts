@@ -1,6 +1,6 @@
 import { continents, countries, getCountryCode } from 'countries-list'
 import { feature } from 'topojson-client'
-import { cutAtDateLine, readWorld, unrolled } from '../atlas'
+import { cutAtDateLine, readWorld, unwrapShape } from '../atlas'
 import { decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 import type { Shape } from '../Table'
@@ -22,7 +22,7 @@ const table: Table = {
     const world = readWorld()
     for (const { geometry, properties } of feature(world, world.objects.countries).features) {
       yield {
-        geometry: unrolled(geometry as Shape),
+        geometry: unwrapShape(geometry as Shape),
         attributes: { NAME: properties.name, CODE: getCountryCode(properties.name) || null },
       }
     }
@@ -37,7 +37,7 @@ const table: Table = {
     ) found WHERE "OBJECTID" = found.id`,
     `UPDATE countries SET "AREA_KM2" = round((ST_Area(ST_Transform(shape, 4326)::geography) / 1e6)::numeric, 1)`,
     `UPDATE countries SET "CAPITAL" = known.capital, "CONTINENT" = known.continent FROM (
-      SELECT key AS code, value->>0 AS capital, value->>1 AS continent FROM jsonb_each('${known()}')
+      SELECT key AS code, value->>0 AS capital, value->>1 AS continent FROM jsonb_each('${getCountryDetails()}')
     ) known WHERE "CODE" = known.code`,
     `UPDATE countries SET "CONTINENT" = 'Antarctica' WHERE "NAME" = 'Antarctica'`,
   ],
@@ -45,7 +45,7 @@ const table: Table = {
 export default table
 
 /** The capital and continent of each country by code, as JSON for an SQL literal. */
-function known(): string {
+function getCountryDetails(): string {
   const entries = Object.entries(countries).map(([code, { capital, continent }]) => [
     code,
     [capital, continents[continent]],

@@ -1,11 +1,11 @@
 import { integer, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blockSize, place } from '../town'
+import { blockSize, toDegrees } from '../town'
 
 export interface District {
   number: number
   name: string
-  council: string
+  councilMember: string
   residents: number
   /** The corners, which are on streets, in blocks east and north of the town's center. */
   corners: [east: number, north: number][]
@@ -24,9 +24,9 @@ export const districts: District[] = [
   district('Prairie View', 'Hugo Garcia', 3_790, '-20,-15 -20,-9 -5,-9 -5,-15'),
 ].map((entry, index) => ({ ...entry, number: index + 1 }))
 
-function district(name: string, council: string, residents: number, corners: string) {
+function district(name: string, councilMember: string, residents: number, corners: string) {
   const pairs = corners.split(' ').map((pair) => pair.split(',').map(Number) as [number, number])
-  return { name, council, residents, corners: pairs }
+  return { name, councilMember, residents, corners: pairs }
 }
 
 const table: Table = {
@@ -40,11 +40,13 @@ const table: Table = {
     integer('RESIDENTS', 'Residents'),
   ],
   *records() {
-    for (const { number, name, council, residents, corners } of districts) {
-      const ring = [...corners, corners[0]].map(([east, north]) => place(east * blockSize, north * blockSize))
+    for (const { number, name, councilMember, residents, corners } of districts) {
+      const ring = [...corners, corners[0]].map(([east, north]) =>
+        toDegrees(east * blockSize, north * blockSize),
+      )
       yield {
         geometry: { type: 'Polygon', coordinates: [ring] },
-        attributes: { DISTRICT_NO: number, NAME: name, COUNCIL: council, RESIDENTS: residents },
+        attributes: { DISTRICT_NO: number, NAME: name, COUNCIL: councilMember, RESIDENTS: residents },
       }
     }
   },

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { blocks, place, Random } from '../town'
+import { blocks, Random, toDegrees } from '../town'
 
 /** The same model number means something else for each type. */
 export const furnitureKinds = {
@@ -47,18 +47,18 @@ const table: Table = {
         yield {
           geometry: {
             type: 'Point',
-            coordinates: place(
-              west + random.whole(14, 106),
-              south + (zone === 'P' ? random.whole(14, 106) : 12),
+            coordinates: toDegrees(
+              west + random.integer(14, 106),
+              south + (zone === 'P' ? random.integer(14, 106) : 12),
             ),
           },
           attributes: {
             KIND: kind,
-            MODEL: random.whole(1, models.length),
-            PLACES: places && random.whole(places[0], places[1] / 2),
+            MODEL: random.integer(1, models.length),
+            PLACES: places && random.integer(places[0], places[1] / 2),
             STATE: state,
             REMARK: state === 'broken' ? random.pick(['Hit by a car', 'Graffiti', 'Vandalized']) : null,
-            INSPECTED: Date.UTC(2025, random.whole(0, 11), random.whole(1, 28), 15),
+            INSPECTED: Date.UTC(2025, random.integer(0, 11), random.integer(1, 28), 15),
           },
         }
       }

@@ -31,13 +31,13 @@ const table: Table = {
     const random = new Random(167)
     for (const { zone, west, south } of blocks()) {
       if (zone !== 'P') continue
-      const [wide, high] = [random.whole(30, 70), random.whole(30, 70)]
+      const [width, height] = [random.integer(30, 70), random.integer(30, 70)]
       const beds: [string, [number, number, number, number]][] = [
-        ['lawn', [west + 10, south + 10, wide, 100]],
-        [random.pick(['flowers', 'shrubs']), [west + 10 + wide, south + 10, 100 - wide, high]],
+        ['lawn', [west + 10, south + 10, width, 100]],
+        [random.pick(['flowers', 'shrubs']), [west + 10 + width, south + 10, 100 - width, height]],
         [
           random.pick(['playground', 'shrubs']),
-          [west + 10 + wide, south + 10 + high, 100 - wide, 100 - high],
+          [west + 10 + width, south + 10 + height, 100 - width, 100 - height],
         ],
       ]
       for (const [kind, box] of beds)
@@ -46,7 +46,7 @@ const table: Table = {
           attributes: {
             KIND: kind,
             CARE: null,
-            ROUNDS: random.whole(2, 20),
+            ROUNDS: random.integer(2, 20),
             GARDENER: random.pick(['Clara Svoboda', 'Hugo Okafor', "Nora D'Angelo", 'Samuel Tran']),
           },
         }

@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blocks, place, Random } from '../town'
+import { blocks, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'hydrants',
@@ -16,8 +16,8 @@ const table: Table = {
     for (const { column, row, west, south } of blocks()) {
       if ((column + row) % 2) continue
       yield {
-        geometry: { type: 'Point', coordinates: place(west + 11, south + 11) },
-        attributes: { HYDRANT_NO: `H-${row * 100 + column + 1000}`, PRESSURE_KPA: random.whole(280, 620) },
+        geometry: { type: 'Point', coordinates: toDegrees(west + 11, south + 11) },
+        attributes: { HYDRANT_NO: `H-${row * 100 + column + 1000}`, PRESSURE_KPA: random.integer(280, 620) },
       }
     }
   },

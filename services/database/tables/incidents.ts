@@ -1,6 +1,6 @@
 import { coded, date, globalId, integer, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { place } from '../town'
+import { toDegrees } from '../town'
 
 export const incidentKinds = {
   fire: 'Fire',
@@ -38,9 +38,9 @@ const table: Table = {
     ...trackingFields,
   ],
   *records() {
-    for (const [index, [name, kind, people, middle, radius]] of areas.entries()) {
+    for (const [index, [name, kind, people, center, radius]] of areas.entries()) {
       yield {
-        geometry: { type: 'Polygon', coordinates: [circle(middle, radius)] },
+        geometry: { type: 'Polygon', coordinates: [circle(center, radius)] },
         attributes: {
           KIND: kind,
           NAME: name,
@@ -58,6 +58,6 @@ export default table
 function circle([east, north]: [number, number], radius: number) {
   return Array.from({ length: 37 }, (_, index) => {
     const angle = ((index % 36) * Math.PI) / 18
-    return place(east + radius * Math.cos(angle), north + radius * Math.sin(angle))
+    return toDegrees(east + radius * Math.cos(angle), north + radius * Math.sin(angle))
   })
 }

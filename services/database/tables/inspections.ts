@@ -1,6 +1,6 @@
 import { coded, date, decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { person, Random } from '../town'
+import { createPersonName, Random } from '../town'
 import { buildings } from './buildings'
 
 const notes = [
@@ -39,9 +39,9 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(53)
-    const inspectors = Array.from({ length: 8 }, () => person(random))
+    const inspectors = Array.from({ length: 8 }, () => createPersonName(random))
     for (const { number } of buildings()) {
-      const count = random.next() < 0.4 ? random.whole(1, 4) : 0
+      const count = random.next() < 0.4 ? random.integer(1, 4) : 0
       for (let i = 0; i < count; i++) {
         yield {
           attributes: {
@@ -52,11 +52,11 @@ const table: Table = {
             INSPECTED: Date.UTC(
               2022,
               0,
-              random.whole(1, 1400),
-              random.whole(14, 22),
+              random.integer(1, 1400),
+              random.integer(14, 22),
               random.pick([0, 15, 30, 45]),
             ),
-            FEE: random.whole(8, 40) * 5 + 0.5,
+            FEE: random.integer(8, 40) * 5 + 0.5,
             NOTE: random.pick(notes) || null,
           },
         }

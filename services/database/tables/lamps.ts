@@ -1,6 +1,6 @@
 import { coded, date, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 const table: Table = {
   name: 'lamps',
@@ -26,13 +26,13 @@ const table: Table = {
       if (kind !== 'arterial') continue
       const length = Math.hypot(to[0] - from[0], to[1] - from[1])
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
-      for (let along = 20; along < length; along += 50) {
+      for (let distance = 20; distance < length; distance += 50) {
         const side = number % 2 ? 9 : -9
         const light = random.pick(['led', 'led', 'sodium', 'halide'], 0.8)
         yield {
           geometry: {
             type: 'Point',
-            coordinates: place(from[0] + x * along - y * side, from[1] + y * along + x * side),
+            coordinates: toDegrees(from[0] + x * distance - y * side, from[1] + y * distance + x * side),
           },
           attributes: {
             LAMP_NO: `L-${number++}`,
@@ -40,7 +40,7 @@ const table: Table = {
             LIGHT: light,
             WATTS: light === 'led' ? random.pick([40, 60, 80]) : random.pick([100, 150, 250]),
             ROUND: null,
-            CHECKED: Date.UTC(random.whole(2022, 2025), random.whole(0, 11), random.whole(1, 28), 15),
+            CHECKED: Date.UTC(random.integer(2022, 2025), random.integer(0, 11), random.integer(1, 28), 15),
           },
         }
       }

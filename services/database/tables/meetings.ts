@@ -1,6 +1,6 @@
 import { objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blockSize, lots, middleOf } from '../town'
+import { blockSize, centerOf, lots } from '../town'
 import { districts } from './districts'
 
 /** Where council members meet residents, in blocks east and north of the town's center. */
@@ -31,15 +31,15 @@ const table: Table = {
   *records() {
     const houses = lots()
     for (const [index, [hall, day, east, north]] of meetings.entries()) {
-      const { number, council } = districts[index]
-      const far = ({ west, south }: { west: number; south: number }) =>
+      const { number, councilMember } = districts[index]
+      const distanceTo = ({ west, south }: { west: number; south: number }) =>
         Math.hypot(west - east * blockSize, south - north * blockSize)
-      const lot = houses.reduce((best, house) => (far(house) < far(best) ? house : best))
+      const lot = houses.reduce((best, house) => (distanceTo(house) < distanceTo(best) ? house : best))
       yield {
-        geometry: { type: 'Point', coordinates: middleOf(lot) },
+        geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {
           DISTRICT_NO: number,
-          MEMBER: council,
+          MEMBER: councilMember,
           PLACE: hall,
           ADDRESS: lot.address,
           HOURS: `Every ${day}, 5 to 7 pm`,

@@ -1,6 +1,6 @@
 import { coded, date, integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { place, Random } from '../town'
+import { Random, toDegrees } from '../town'
 
 const kinds = { house: 'House', bridge: 'Bridge', mill: 'Mill', church: 'Church', memorial: 'Memorial' }
 const names = ['Miller', 'Prairie', 'Salt Creek', 'Haymarket', 'Union', 'Old Capitol', 'Weber', 'Riverside']
@@ -22,18 +22,19 @@ const table: Table = {
     const random = new Random(131)
     for (let i = 1; i <= 2600; i++) {
       const kind = random.pick(Object.keys(kinds) as (keyof typeof kinds)[], 0.8)
-      const built = random.whole(1856, 1978)
+      const built = random.integer(1856, 1978)
       yield {
         geometry: {
           type: 'Point',
-          coordinates: place(random.between(-2400, 2400), random.between(-1800, 1800)),
+          coordinates: toDegrees(random.between(-2400, 2400), random.between(-1800, 1800)),
         },
         attributes: {
           NAME: `${random.pick(names)} ${kinds[kind]}`,
           KIND: kind,
-          BUILT: Date.UTC(built, random.whole(0, 11), random.whole(1, 28), 15),
-          LISTED: random.next() < 0.2 ? null : Date.UTC(random.whole(Math.max(built, 1931), 2024), 5, 1, 15),
-          VISITORS: random.next() < 0.3 ? null : random.whole(20, 40_000),
+          BUILT: Date.UTC(built, random.integer(0, 11), random.integer(1, 28), 15),
+          LISTED:
+            random.next() < 0.2 ? null : Date.UTC(random.integer(Math.max(built, 1931), 2024), 5, 1, 15),
+          VISITORS: random.next() < 0.3 ? null : random.integer(20, 40_000),
           PAGE: i % 5 ? null : `https://example.com/monuments/${i}`,
         },
       }

@@ -6,7 +6,7 @@ export const parkNames =
   'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'
     .split(',')
     .map((name) => `${name} Park`)
-const offers = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Off-leash dog area']
+const amenities = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Off-leash dog area']
 
 const table: Table = {
   name: 'parks',
@@ -21,7 +21,7 @@ const table: Table = {
         geometry: rectangle(west + 10, south + 10, 100, 100),
         attributes: {
           NAME: name,
-          OFFERS: random.pick(offers),
+          OFFERS: random.pick(amenities),
           OPEN: 'Dawn to dusk',
         },
       }

@@ -39,26 +39,26 @@ export default table
 
 /** The strength of an echo: wide fronts, broken up by smaller and smaller showers. */
 function strengthAt(x: number, y: number): number {
-  let [sum, part] = [0, 0.5]
+  let [sum, amplitude] = [0, 0.5]
   for (let scale = 1 / 9; scale < 8; scale *= 2) {
-    sum += part * noise(x * scale + y * scale * 0.4, y * scale)
-    part *= 0.58
+    sum += amplitude * noise(x * scale + y * scale * 0.4, y * scale)
+    amplitude *= 0.58
   }
-  const reach = Math.max(
+  const centerDistance = Math.max(
     Math.abs((2 * x * perDegree) / columns - 1),
     Math.abs((2 * y * perDegree) / rows - 1),
   )
-  return (sum - 0.67) * 190 - 60 * reach ** 8
+  return (sum - 0.67) * 190 - 60 * centerDistance ** 8
 }
 
 /** Smooth noise between 0 and 1, with one hill or hollow per unit. */
 function noise(x: number, y: number): number {
   const column = Math.floor(x)
   const row = Math.floor(y)
-  const right = eased(x - column)
+  const right = smoothstep(x - column)
   const above = mix(height(column, row), height(column + 1, row), right)
   const below = mix(height(column, row + 1), height(column + 1, row + 1), right)
-  return mix(above, below, eased(y - row))
+  return mix(above, below, smoothstep(y - row))
 }
 
 function height(column: number, row: number): number {
@@ -66,10 +66,10 @@ function height(column: number, row: number): number {
   return value - Math.floor(value)
 }
 
-function eased(part: number): number {
-  return part * part * (3 - 2 * part)
+function smoothstep(t: number): number {
+  return t * t * (3 - 2 * t)
 }
 
-function mix(from: number, to: number, part: number): number {
-  return from + (to - from) * part
+function mix(from: number, to: number, t: number): number {
+  return from + (to - from) * t
 }

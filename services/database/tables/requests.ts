@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { place, Random } from '../town'
+import { Random, toDegrees } from '../town'
 
 /** What citizens report, with sample descriptions for each type. */
 export const requestKinds = {
@@ -55,21 +55,21 @@ const table: Table = {
       const kind = random.pick([1, 2, 3, 4] as const, 0.8)
       const reported = Date.UTC(
         2025,
-        random.whole(0, 11),
-        random.whole(1, 28),
-        random.whole(12, 23),
-        random.whole(0, 59),
+        random.integer(0, 11),
+        random.integer(1, 28),
+        random.integer(12, 23),
+        random.integer(0, 59),
       )
       const status = random.pick(kind === 4 ? ['done', 'new'] : ['done', 'done', 'assigned', 'new'])
       yield {
         geometry: {
           type: 'Point',
-          coordinates: place(random.between(-2300, 2300), random.between(-1750, 1750)),
+          coordinates: toDegrees(random.between(-2300, 2300), random.between(-1750, 1750)),
         },
         attributes: {
           KIND: kind,
           STATUS: status,
-          PRIORITY: random.whole(1, 5),
+          PRIORITY: random.integer(1, 5),
           DESCRIPTION: random.pick(requestKinds[kind][1]),
           REPORTED_BY: random.pick(reporters),
           REPORTED: reported,

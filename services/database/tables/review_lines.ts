@@ -1,4 +1,4 @@
-import madeUpReport, { type Finding } from '../madeUpReport'
+import createSampleReport, { type Finding } from '../createSampleReport'
 import reportTable from '../reportTable'
 import type { TableRecord } from '../Table'
 import { Random } from '../town'
@@ -9,21 +9,21 @@ const findings: Omit<Finding, 'feature'>[] = [
     session: 1,
     layer: 'Streets',
     severity: 3,
-    wrong: 'Attribute Error',
+    problem: 'Attribute Error',
     notes: 'One-way street, but in the other direction.',
   },
-  { session: 2, layer: 'Streets', wrong: 'Attribute Error', notes: 'Two lanes, not four.', severity: 4 },
+  { session: 2, layer: 'Streets', problem: 'Attribute Error', notes: 'Two lanes, not four.', severity: 4 },
   {
     session: 2,
     layer: 'Streets',
-    wrong: 'Shape Error',
+    problem: 'Shape Error',
     notes: 'Now curves around the new square.',
     severity: 2,
   },
   {
     session: 3,
     layer: 'Streets',
-    wrong: 'Attribute Error',
+    problem: 'Attribute Error',
     severity: 5,
     check: ['Attributes', 'Speed limit doesn’t fit the class'],
   },
@@ -33,8 +33,8 @@ function* records(): Iterable<TableRecord> {
   const random = new Random(311)
   const features = [...streets.records()]
   for (let i = 0; i < 36; i++) {
-    const feature = random.whole(1, features.length)
-    const attributes = madeUpReport(random, { ...random.pick(findings), feature })
+    const feature = random.integer(1, features.length)
+    const attributes = createSampleReport(random, { ...random.pick(findings), feature })
     yield { geometry: features[feature - 1].geometry, attributes }
   }
 }

@@ -1,15 +1,15 @@
-import madeUpReport, { type Finding } from '../madeUpReport'
+import createSampleReport, { type Finding } from '../createSampleReport'
 import reportTable from '../reportTable'
 import type Table from '../Table'
 import type { TableRecord } from '../Table'
-import { metresTo, place, Random } from '../town'
+import { Random, toDegrees, toMeters } from '../town'
 import hydrants from './hydrants'
 import lamps from './lamps'
 import signs from './signs'
 
-type Wrong = [wrong: string, notes: string, severity: number]
+type Problem = [problem: string, notes: string, severity: number]
 
-const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][] = [
+const sources: [layer: string, table: Table, reports: number, problems: Problem[]][] = [
   [
     'Hydrants',
     hydrants,
@@ -45,22 +45,22 @@ const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][]
 
 function* records(): Iterable<TableRecord> {
   const random = new Random(307)
-  for (const [layer, table, reports, faults] of sources) {
+  for (const [layer, table, reports, problems] of sources) {
     const features = [...table.records()]
     for (let i = 0; i < reports; i++) {
-      const feature = random.whole(1, features.length)
+      const feature = random.integer(1, features.length)
       const { geometry } = features[feature - 1]
       if (geometry?.type !== 'Point') continue
-      const [wrong, notes, severity] = random.pick(faults)
-      const isNew = wrong.startsWith('Missing')
-      const [east, north] = metresTo(geometry.coordinates)
-      const finding: Finding = { session: random.pick([1, 2]), layer, wrong, notes, severity }
+      const [problem, notes, severity] = random.pick(problems)
+      const isNew = problem.startsWith('Missing')
+      const [east, north] = toMeters(geometry.coordinates)
+      const finding: Finding = { session: random.pick([1, 2]), layer, problem, notes, severity }
       yield {
         geometry: {
           type: 'Point',
-          coordinates: isNew ? place(east + random.whole(8, 25), north) : geometry.coordinates,
+          coordinates: isNew ? toDegrees(east + random.integer(8, 25), north) : geometry.coordinates,
         },
-        attributes: madeUpReport(random, { ...finding, ...(!isNew && { feature }) }),
+        attributes: createSampleReport(random, { ...finding, ...(!isNew && { feature }) }),
       }
     }
   }

@@ -1,6 +1,6 @@
 import { coded, date, objectId, text } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 const table: Table = {
   name: 'roadworks',
@@ -22,15 +22,15 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(83)
-    const all = streets()
+    const allStreets = streets()
     const firms = ["O'Brien & Sons", 'Platte Paving', 'Prairie Utilities', 'Keller Bridgeworks']
     for (let i = 0; i < 180; i++) {
-      const { name, from, to } = random.pick(all)
+      const { name, from, to } = random.pick(allStreets)
       const start = random.between(0.02, 0.85)
       const length = random.between(0.03, 0.12)
-      const first = Date.UTC(2025, 0, random.whole(1, 330), 13)
-      const ends = [start, start + length].map((part) =>
-        place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
+      const startDate = Date.UTC(2025, 0, random.integer(1, 330), 13)
+      const ends = [start, start + length].map((fraction) =>
+        toDegrees(from[0] + (to[0] - from[0]) * fraction, from[1] + (to[1] - from[1]) * fraction),
       )
       yield {
         geometry: { type: 'LineString', coordinates: ends },
@@ -38,8 +38,8 @@ const table: Table = {
           STREET: name,
           WORK: random.pick(['paving', 'water', 'signals', 'bridge'], 0.8),
           CONTRACTOR: random.pick(firms),
-          START_DATE: first,
-          END_DATE: first + random.whole(5, 60) * 86_400_000,
+          START_DATE: startDate,
+          END_DATE: startDate + random.integer(5, 60) * 86_400_000,
         },
       }
     }

@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { lots, middleOf, person, Random } from '../town'
+import { centerOf, createPersonName, lots, Random } from '../town'
 
 const kinds = { primary: 'Elementary School', middle: 'Middle School', high: 'High School' }
 const names =
@@ -27,12 +27,12 @@ const table: Table = {
       const kind = (['primary', 'middle', 'primary', 'high'] as const)[index % 4]
       const lot = random.pick(houses)
       yield {
-        geometry: { type: 'Point', coordinates: middleOf(lot) },
+        geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {
           NAME: `${name} ${kinds[kind]}`,
           KIND: kind,
-          PUPILS: random.whole(180, 1400),
-          HEAD: person(random),
+          PUPILS: random.integer(180, 1400),
+          HEAD: createPersonName(random),
           ADDRESS: lot.address,
           PHONE: `402-555-02${index + 10}`,
         },

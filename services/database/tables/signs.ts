@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 /** The text on each sign, and what people call it. */
 export const signs = {
@@ -46,31 +46,31 @@ const table: Table = {
   *records() {
     const random = new Random(149)
     const record = (sign: Sign, east: number, north: number) => ({
-      geometry: { type: 'Point' as const, coordinates: place(east, north) },
+      geometry: { type: 'Point' as const, coordinates: toDegrees(east, north) },
       attributes: {
         SIGN: sign,
         STANDS_ON: random.pick(['post', 'post', 'lamp'], 0.9),
         STATE: random.pick(['good', 'good', 'good', 'faded', 'bent'], 0.8),
-        MOUNTED: Date.UTC(random.whole(2004, 2025), random.whole(0, 11), random.whole(1, 28), 15),
+        MOUNTED: Date.UTC(random.integer(2004, 2025), random.integer(0, 11), random.integer(1, 28), 15),
       },
     })
     for (const { kind, from, to } of streets()) {
-      const isLevel = from[1] === to[1]
+      const runsEast = from[1] === to[1]
       const sign = kind === 'local' ? random.pick(['stop', 'stop', 'yield'] as const) : speedSigns[kind]
       for (const end of kind === 'local' ? [random.pick([-1, 1])] : [-1, 1]) {
-        const along = end * random.whole(1, 9) * 120 + (kind === 'local' ? -12 : 45)
-        yield isLevel ? record(sign, along, from[1] - 9) : record(sign, from[0] + 9, along)
+        const offset = end * random.integer(1, 9) * 120 + (kind === 'local' ? -12 : 45)
+        yield runsEast ? record(sign, offset, from[1] - 9) : record(sign, from[0] + 9, offset)
       }
     }
-    const places: [Sign, number][] = [
+    const facilitySigns: [Sign, number][] = [
       ['parking', 14],
       ['toilets', 6],
       ['information', 5],
       ['hospital', 3],
     ]
-    for (const [sign, count] of places)
+    for (const [sign, count] of facilitySigns)
       for (let i = 0; i < count; i++)
-        yield record(sign, random.whole(-9, 9) * 120 + 60, random.whole(-7, 7) * 120 + 11)
+        yield record(sign, random.integer(-9, 9) * 120 + 60, random.integer(-7, 7) * 120 + 11)
   },
 }
 export default table

@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, Random } from '../town'
+import { Random, toDegrees } from '../town'
 
 const lines = [
   [1, 'Автобус'],
@@ -37,7 +37,7 @@ const table: Table = {
         yield {
           geometry: {
             type: 'Point',
-            coordinates: place(random.between(-2300, 2300), random.between(-1750, 1750)),
+            coordinates: toDegrees(random.between(-2300, 2300), random.between(-1750, 1750)),
           },
           attributes: { NAME, DISTRICT, LINE: random.pick(lines)[0] },
         }

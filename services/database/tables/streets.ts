@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, speedLimits, streets } from '../town'
+import { speedLimits, streets, toDegrees } from '../town'
 
 const lanes = { arterial: 4, collector: 2, local: 2 }
 
@@ -27,7 +27,10 @@ const table: Table = {
     for (const { name, kind, from, to, oneWay } of streets()) {
       for (let part = 0; part < parts; part++) {
         const ends = [part, part + 1].map((step) =>
-          place(from[0] + ((to[0] - from[0]) * step) / parts, from[1] + ((to[1] - from[1]) * step) / parts),
+          toDegrees(
+            from[0] + ((to[0] - from[0]) * step) / parts,
+            from[1] + ((to[1] - from[1]) * step) / parts,
+          ),
         )
         yield {
           geometry: { type: 'LineString', coordinates: ends },

@@ -1,6 +1,6 @@
 import { coded, decimal, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 const table: Table = {
   name: 'trees',
@@ -30,16 +30,16 @@ const table: Table = {
       const length = Math.hypot(to[0] - from[0], to[1] - from[1])
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
       const kind = random.pick(species, 0.8)
-      for (let along = 20; along < length; along += 15) {
+      for (let distance = 20; distance < length; distance += 15) {
         // There are no trees in intersections, and many are missing elsewhere.
-        if (along % 120 < 12 || along % 120 > 108 || random.next() < 0.75) continue
+        if (distance % 120 < 12 || distance % 120 > 108 || random.next() < 0.75) continue
         const side = random.next() < 0.5 ? 8 : -8
-        const age = random.whole(2, 90)
+        const age = random.integer(2, 90)
         const trunk = Math.round(age * random.between(0.8, 1.3)) + 4
         yield {
           geometry: {
             type: 'Point',
-            coordinates: place(from[0] + x * along - y * side, from[1] + y * along + x * side),
+            coordinates: toDegrees(from[0] + x * distance - y * side, from[1] + y * distance + x * side),
           },
           attributes: {
             SPECIES: random.next() < 0.7 ? kind : random.pick(species),

@@ -5,7 +5,7 @@ import type Table from '../Table'
 import type { Position, Shape } from '../Table'
 import { Random } from '../town'
 
-type Circle = [longitude: number, latitude: number, reach: number]
+type Circle = [longitude: number, latitude: number, radius: number]
 
 /**
  * Made-up weather warnings, with the codes that weather offices use for them, and the areas around which they apply.
@@ -79,16 +79,16 @@ const table: Table = {
     const random = new Random(318)
     const atlas = readUnitedStates()
     const counties = feature(atlas, atlas.objects.counties).features.map(({ geometry }) => geometry as Shape)
-    for (const [products, places] of [
+    for (const [products, shapes] of [
       [onLand, counties],
       [atSea, [...seaZones()]],
     ] as const) {
-      for (const [product, letters, ...circles] of products) {
-        const [phenom, sig] = letters.split('.')
+      for (const [product, code, ...circles] of products) {
+        const [phenom, sig] = code.split('.')
         for (const circle of circles) {
-          const [number, office] = [random.whole(1, 99), `K${random.whole(100, 999)}`]
-          const [from, hours] = [issued - random.whole(0, 9) * hour, random.whole(6, 48)]
-          for (const geometry of places.filter((place) => isWithin(place, circle))) {
+          const [number, office] = [random.integer(1, 99), `K${random.integer(100, 999)}`]
+          const [from, hours] = [issued - random.integer(0, 9) * hour, random.integer(6, 48)]
+          for (const geometry of shapes.filter((shape) => isWithin(shape, circle))) {
             yield {
               geometry,
               attributes: {
@@ -96,10 +96,10 @@ const table: Table = {
                 sig,
                 wfo: office,
                 event: String(number).padStart(4, '0'),
-                warnid: `${office}.${letters}.${number}`,
+                warnid: `${office}.${code}.${number}`,
                 issuance: new Date(from).toISOString(),
                 expiration: new Date(from + hours * hour).toISOString(),
-                url: `https://warnings.example.org/${office}/${letters}/${number}`,
+                url: `https://warnings.example.org/${office}/${code}/${number}`,
                 msg_type: random.pick(['NEW', 'CON', 'EXT']),
                 prod_type: product,
                 IDP_Source: source,
@@ -130,11 +130,11 @@ const table: Table = {
 export default table
 
 /** Whether the first point of a shape is within a circle. */
-function isWithin(shape: Shape, [longitude, latitude, reach]: Circle): boolean {
-  let place: unknown = shape.coordinates
-  while (Array.isArray(place) && Array.isArray(place[0])) place = place[0]
-  const [x, y] = place as Position
-  return Math.hypot((x - longitude) * Math.cos((latitude * Math.PI) / 180), y - latitude) < reach
+function isWithin(shape: Shape, [longitude, latitude, radius]: Circle): boolean {
+  let position: unknown = shape.coordinates
+  while (Array.isArray(position) && Array.isArray(position[0])) position = position[0]
+  const [x, y] = position as Position
+  return Math.hypot((x - longitude) * Math.cos((latitude * Math.PI) / 180), y - latitude) < radius
 }
 
 /** Zones that are about half a degree wide, with irregular corners. */

@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, Random, streets } from '../town'
+import { Random, streets, toDegrees } from '../town'
 
 const table: Table = {
   name: 'water_mains',
@@ -18,12 +18,12 @@ const table: Table = {
     const widths = { arterial: 600, collector: 300, local: 150 }
     for (const { name, kind, from, to } of streets()) {
       yield {
-        geometry: { type: 'LineString', coordinates: [from, to].map(([x, y]) => place(x + 3, y + 3)) },
+        geometry: { type: 'LineString', coordinates: [from, to].map(([x, y]) => toDegrees(x + 3, y + 3)) },
         attributes: {
           STREET: name,
           MATERIAL: random.pick(['Cast iron', 'Ductile iron', 'PVC']),
           DIAMETER_MM: widths[kind],
-          LAID: random.whole(1910, 2020),
+          LAID: random.integer(1910, 2020),
         },
       }
     }

@@ -12,7 +12,7 @@ export const zones = coded('Zone', {
   P: 'Park and open space',
 })
 
-const greatestHeights: Record<string, number> = {
+const maxHeights: Record<string, number> = {
   'B-4': 60,
   'B-1': 18,
   'R-6': 15,
@@ -35,7 +35,7 @@ const table: Table = {
     for (const { zone, west, south, row } of blocks()) {
       yield {
         geometry: rectangle(west, south, blockSize, blockSize),
-        attributes: { ZONE: zone, MAX_HEIGHT: greatestHeights[zone], ORDINANCE: `${19000 + row * 7}` },
+        attributes: { ZONE: zone, MAX_HEIGHT: maxHeights[zone], ORDINANCE: `${19000 + row * 7}` },
       }
     }
   },

@@ -2,7 +2,7 @@ import type Block from '../Block'
 import type { Values } from '../Block'
 
 /** Values are encoded in blocks of about this many pixels on each side. */
-const side = 16
+const blockSize = 16
 
 /** A buffer that grows as needed. Numbers are little-endian. */
 class Writer {
@@ -10,8 +10,8 @@ class Writer {
   #view = new DataView(this.#bytes.buffer)
   length = 0
 
-  #room(count: number): number {
-    const at = this.length
+  #reserve(count: number): number {
+    const offset = this.length
     this.length += count
     if (this.length > this.#bytes.length) {
       const larger = new Uint8Array(2 * this.length)
@@ -19,29 +19,29 @@ class Writer {
       this.#bytes = larger
       this.#view = new DataView(larger.buffer)
     }
-    return at
+    return offset
   }
 
   text(text: string) {
     for (const letter of text) this.byte(letter.charCodeAt(0))
   }
   byte(value: number) {
-    const at = this.#room(1)
-    this.#view.setUint8(at, value)
+    const offset = this.#reserve(1)
+    this.#view.setUint8(offset, value)
   }
   int16(value: number) {
-    const at = this.#room(2)
-    this.#view.setInt16(at, value, true)
+    const offset = this.#reserve(2)
+    this.#view.setInt16(offset, value, true)
   }
-  int32(value: number, at = this.#room(4)) {
-    this.#view.setInt32(at, value, true)
+  int32(value: number, offset = this.#reserve(4)) {
+    this.#view.setInt32(offset, value, true)
   }
-  float(value: number, at = this.#room(4)) {
-    this.#view.setFloat32(at, value, true)
+  float(value: number, offset = this.#reserve(4)) {
+    this.#view.setFloat32(offset, value, true)
   }
   double(value: number) {
-    const at = this.#room(8)
-    this.#view.setFloat64(at, value, true)
+    const offset = this.#reserve(8)
+    this.#view.setFloat64(offset, value, true)
   }
   finish(): Uint8Array {
     return this.#bytes.subarray(0, this.length)
@@ -65,14 +65,14 @@ export default function encodeLerc({ width, height, bands, mask }: Block, tolera
 }
 
 function writeMask(writer: Writer, mask: Uint8Array | null): void {
-  const isWhole = !mask || mask.every(Boolean)
+  const isFull = !mask || mask.every(Boolean)
   const isEmpty = !!mask && !mask.some(Boolean)
   writer.int32(0)
   writer.int32(0)
   const size = writer.length
   writer.int32(0)
   writer.float(isEmpty ? 0 : 1)
-  if (!mask || isWhole || isEmpty) return
+  if (!mask || isFull || isEmpty) return
   const from = writer.length
   const bits = new Uint8Array(Math.ceil(mask.length / 8))
   for (let i = 0; i < mask.length; i++) if (mask[i]) bits[i >> 3] |= 128 >> (i & 7)
@@ -87,23 +87,23 @@ function writeRuns(writer: Writer, bytes: Uint8Array): void {
     while (end < bytes.length && bytes[end] === bytes[from] && end - from < 32767) end++
     return end - from
   }
-  let at = 0
-  while (at < bytes.length) {
-    const run = runAt(at)
+  let offset = 0
+  while (offset < bytes.length) {
+    const run = runAt(offset)
     if (run > 4) {
       writer.int16(-run)
-      writer.byte(bytes[at])
-      at += run
+      writer.byte(bytes[offset])
+      offset += run
       continue
     }
-    const from = at
-    while (at < bytes.length && at - from < 32000) {
-      const next = runAt(at)
+    const from = offset
+    while (offset < bytes.length && offset - from < 32000) {
+      const next = runAt(offset)
       if (next > 4) break
-      at += next
+      offset += next
     }
-    writer.int16(at - from)
-    for (let i = from; i < at; i++) writer.byte(bytes[i])
+    writer.int16(offset - from)
+    for (let i = from; i < offset; i++) writer.byte(bytes[i])
   }
   writer.int16(-32768)
 }
@@ -116,16 +116,21 @@ function writeBand(
   height: number,
   tolerance: number,
 ): void {
-  const [across, down] = [Math.max(1, Math.floor(width / side)), Math.max(1, Math.floor(height / side))]
-  writer.int32(down)
-  writer.int32(across)
+  const [blockColumns, blockRows] = [
+    Math.max(1, Math.floor(width / blockSize)),
+    Math.max(1, Math.floor(height / blockSize)),
+  ]
+  writer.int32(blockRows)
+  writer.int32(blockColumns)
   const size = writer.length
   writer.int32(0)
   writer.float(0)
   const from = writer.length
-  let largest = -Infinity
-  const values = new Float32Array((Math.floor(width / across) + 1) * (Math.floor(height / down) + 1))
-  const [columns, rows] = [Math.floor(width / across), Math.floor(height / down)]
+  let max = -Infinity
+  const values = new Float32Array(
+    (Math.floor(width / blockColumns) + 1) * (Math.floor(height / blockRows) + 1),
+  )
+  const [columns, rows] = [Math.floor(width / blockColumns), Math.floor(height / blockRows)]
   for (let top = 0; top < height; top += rows) {
     for (let left = 0; left < width; left += columns) {
       let count = 0
@@ -133,29 +138,29 @@ function writeBand(
         for (let index = row * width + left; index < row * width + Math.min(width, left + columns); index++)
           if (!mask || mask[index]) values[count++] = band[index]
       }
-      const part = values.subarray(0, count)
-      for (const value of part) if (value > largest) largest = value
-      writePart(writer, part, tolerance)
+      const block = values.subarray(0, count)
+      for (const value of block) if (value > max) max = value
+      writeBlock(writer, block, tolerance)
     }
   }
   writer.int32(writer.length - from, size)
-  writer.float(largest === -Infinity ? 0 : largest, size + 4)
+  writer.float(max === -Infinity ? 0 : max, size + 4)
 }
 
 /** Writes one block: nothing, a single value, steps from the smallest value, or the values as they are. */
-function writePart(writer: Writer, values: Float32Array, tolerance: number): void {
-  let [least, most] = [Infinity, -Infinity]
+function writeBlock(writer: Writer, values: Float32Array, tolerance: number): void {
+  let [min, max] = [Infinity, -Infinity]
   for (const value of values) {
-    if (value < least) least = value
-    if (value > most) most = value
+    if (value < min) min = value
+    if (value > max) max = value
   }
-  if (!values.length || (least === 0 && most === 0)) {
+  if (!values.length || (min === 0 && max === 0)) {
     writer.byte(2)
     return
   }
-  const steps = Math.round((most - least) / (2 * tolerance))
-  if (least === most || (tolerance > 0 && steps === 0)) {
-    writeOffset(writer, 3, least)
+  const steps = Math.round((max - min) / (2 * tolerance))
+  if (min === max || (tolerance > 0 && steps === 0)) {
+    writeOffset(writer, 3, min)
     return
   }
   if (!(steps < 2 ** 28)) {
@@ -163,7 +168,7 @@ function writePart(writer: Writer, values: Float32Array, tolerance: number): voi
     for (const value of values) writer.float(value)
     return
   }
-  writeOffset(writer, 1, least)
+  writeOffset(writer, 1, min)
   const bits = Math.ceil(Math.log2(steps + 1)) || 1
   const count = values.length
   writer.byte((count < 256 ? 128 : count < 65536 ? 64 : 0) | bits)
@@ -172,7 +177,7 @@ function writePart(writer: Writer, values: Float32Array, tolerance: number): voi
   else writer.int32(count)
   let [word, free] = [0, 32]
   for (const value of values) {
-    const step = Math.min(steps, Math.round((value - least) / (2 * tolerance)))
+    const step = Math.min(steps, Math.round((value - min) / (2 * tolerance)))
     if (free >= bits) {
       free -= bits
       word |= step << free

@@ -1,23 +1,24 @@
 import type Block from '../Block'
-import { rangeOf, valuesOf } from '../Block'
+import { createValues, rangeOf } from '../Block'
 
 /** The value for missing data: the largest of an unsigned type, and the smallest of any other. */
-function gapOf({ pixelType }: Block): number {
-  const [least, most] = rangeOf(pixelType)
-  return pixelType.startsWith('U') ? most : least
+function noDataValueOf({ pixelType }: Block): number {
+  const [min, max] = rangeOf(pixelType)
+  return pixelType.startsWith('U') ? max : min
 }
 
 /** Encodes values without a header, either band by band or pixel by pixel. */
 export default function encodeRaw(block: Block, isByPixel: boolean, noData?: number): Uint8Array {
   const { bands, mask, pixelType } = block
-  const usual = gapOf(block)
+  const defaultNoDataValue = noDataValueOf(block)
   // Clients that read bytes recognize only this value as missing data.
-  const gap = pixelType === 'U8' ? usual : (noData ?? usual)
+  const noDataValue = pixelType === 'U8' ? defaultNoDataValue : (noData ?? defaultNoDataValue)
   const length = bands[0].length
-  const values = valuesOf(pixelType, length * bands.length)
+  const values = createValues(pixelType, length * bands.length)
   for (const [band, from] of bands.entries()) {
     for (let i = 0; i < length; i++) {
-      const value = mask && !mask[i] ? gap : from[i] === gap ? besides(gap) : from[i]
+      const value =
+        mask && !mask[i] ? noDataValue : from[i] === noDataValue ? avoidNoDataValue(noDataValue) : from[i]
       values[isByPixel ? i * bands.length + band : band * length + i] = value
     }
   }
@@ -25,6 +26,6 @@ export default function encodeRaw(block: Block, isByPixel: boolean, noData?: num
 }
 
 /** A value next to the one for missing data. It replaces real values that would look like missing data. */
-function besides(gap: number): number {
-  return gap > 0 ? gap - 1 : gap + 1
+function avoidNoDataValue(noDataValue: number): number {
+  return noDataValue > 0 ? noDataValue - 1 : noDataValue + 1
 }

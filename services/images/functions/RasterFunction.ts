@@ -6,24 +6,24 @@ export interface Rule {
   rasterFunctionArguments?: Record<string, unknown>
 }
 
-export type Colour = [red: number, green: number, blue: number]
+export type Color = [red: number, green: number, blue: number]
 
-export const grey: Colour[] = [
+export const grayscale: Color[] = [
   [0, 0, 0],
   [255, 255, 255],
 ]
 
 /** The color at a fraction of the way through a ramp. */
-export function colourAt(colours: Colour[], part: number): Colour {
-  const place = part * (colours.length - 1)
-  const step = Math.min(colours.length - 2, Math.floor(place))
-  return colours[step].map((from, band) => from + (colours[step + 1][band] - from) * (place - step)) as Colour
+export function colorAt(colors: Color[], fraction: number): Color {
+  const position = fraction * (colors.length - 1)
+  const step = Math.min(colors.length - 2, Math.floor(position))
+  return colors[step].map((from, band) => from + (colors[step + 1][band] - from) * (position - step)) as Color
 }
 
 /** What a legend shows for an image. */
-export type Look =
-  | { kind: 'classes'; entries: { label: string; colour: Colour; alpha?: number }[] }
-  | { kind: 'ramp'; colours: Colour[]; least: number; most: number }
+export type LegendInfo =
+  | { kind: 'classes'; entries: { label: string; color: Color; alpha?: number }[] }
+  | { kind: 'ramp'; colors: Color[]; min: number; max: number }
   | { kind: 'bands'; names: string[] }
 
 /** An intermediate result in a chain of functions. */
@@ -31,15 +31,15 @@ export interface Stage {
   read: Read
   bands: string[]
   /** The range of the first band. */
-  range: [least: number, most: number]
-  look?: Look
+  range: [min: number, max: number]
+  legend?: LegendInfo
 }
 
-/** One function in a chain. `given` has the request's arguments, except for the input raster. */
-export type RasterFunction = (input: Stage, given: Record<string, unknown>) => Stage
+/** One function in a chain. `args` has the request's arguments, except for the input raster. */
+export type RasterFunction = (input: Stage, args: Record<string, unknown>) => Stage
 
 /** A numeric argument, or the default if it isn't a number. */
-export function numberOf(value: unknown, usual: number): number {
+export function numberOf(value: unknown, fallback: number): number {
   const number = Number(value ?? Number.NaN)
-  return Number.isFinite(number) ? number : usual
+  return Number.isFinite(number) ? number : fallback
 }

@@ -9,20 +9,20 @@ const functions: Record<string, RasterFunction> = { ...values, ...surface, Settl
 const byName = new Map(Object.entries(functions).map(([name, apply]) => [name.toLowerCase(), apply]))
 
 /** Deeper nesting can't be intended. */
-const deepest = 20
+const maxDepth = 20
 
 /** Applies a raster function to values, after the functions that are nested in it. */
 export default function applyRule(input: Stage, rule: Rule, templates: Template[] = [], depth = 0): Stage {
   const name = typeof rule?.rasterFunction === 'string' ? rule.rasterFunction : ''
-  if (depth > deepest) throw new ServiceFault(400, 'The raster function has too many nested functions.')
-  const { Raster, DEM, ...given } = rule.rasterFunctionArguments ?? {}
-  const inner = [Raster, DEM].find(isRule)
-  const source = inner ? applyRule(input, inner, templates, depth + 1) : input
+  if (depth > maxDepth) throw new ServiceFault(400, 'The raster function has too many nested functions.')
+  const { Raster, DEM, ...args } = rule.rasterFunctionArguments ?? {}
+  const nestedRule = [Raster, DEM].find(isRule)
+  const source = nestedRule ? applyRule(input, nestedRule, templates, depth + 1) : input
   const template = templates.find((entry) => entry.name.toLowerCase() === name.toLowerCase())
   if (template) return applyRule(source, template.rule, [], depth + 1)
   const apply = byName.get(name.toLowerCase())
   if (!apply) throw new ServiceFault(400, `There is no raster function "${name}".`)
-  return apply(source, given)
+  return apply(source, args)
 }
 
 function isRule(value: unknown): value is Rule {

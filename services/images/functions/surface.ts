@@ -1,61 +1,62 @@
 import type Block from '../Block'
-import { pixelMetres, widened } from '../Frame'
-import { type Colour, grey, type Look, numberOf, type RasterFunction } from './RasterFunction'
+import { addMargin, groundPixelSize } from '../Frame'
+import { type Color, grayscale, type LegendInfo, numberOf, type RasterFunction } from './RasterFunction'
 
 /** Calls `visit` for every pixel of a frame with its slopes to the east and north, and its value. */
-type Slopes = (visit: (index: number, east: number, north: number, value: number) => void) => void
+type ForEachPixel = (visit: (index: number, east: number, north: number, value: number) => void) => void
 
 /** Creates a raster function that computes with the slopes of an elevation band. */
-function ofSurface(
+function createSurfaceFunction(
   type: Block['pixelType'],
   bandCount: number,
-  work: (
-    slopes: Slopes,
+  compute: (
+    forEachPixel: ForEachPixel,
     bands: Block['bands'],
-    given: Record<string, unknown>,
+    args: Record<string, unknown>,
     range: [number, number],
   ) => void,
-  after: (
-    given: Record<string, unknown>,
+  describe: (
+    args: Record<string, unknown>,
     range: [number, number],
-  ) => { bands: string[]; range: [number, number]; look?: Look },
+  ) => { bands: string[]; range: [number, number]; legend?: LegendInfo },
 ): RasterFunction {
-  return (input, given) => ({
-    ...after(given, input.range),
+  return (input, args) => ({
+    ...describe(args, input.range),
     read: (frame) => {
-      const { bands: heights, mask, width: span } = input.read(widened(frame))
+      const { bands: heights, mask, width: rowLength } = input.read(addMargin(frame))
       const { width, height } = frame
-      const metres = 2 * pixelMetres(frame)
+      const distance = 2 * groundPixelSize(frame)
       const [values] = heights
-      const make = type === 'F32' ? Float32Array : Uint8Array
-      const bands = Array.from({ length: bandCount }, () => new make(width * height))
-      const inner = mask && new Uint8Array(width * height)
-      const at = (index: number, usual: number) => (mask && !mask[index] ? usual : values[index])
-      work(
+      const ArrayType = type === 'F32' ? Float32Array : Uint8Array
+      const bands = Array.from({ length: bandCount }, () => new ArrayType(width * height))
+      const innerMask = mask && new Uint8Array(width * height)
+      const valueAt = (index: number, fallback: number) => (mask && !mask[index] ? fallback : values[index])
+      compute(
         (visit) => {
           for (let row = 0; row < height; row++) {
             for (let column = 0; column < width; column++) {
-              const from = (row + 1) * span + column + 1
+              const center = (row + 1) * rowLength + column + 1
               const index = row * width + column
-              if (inner) inner[index] = mask[from]
-              const own = values[from]
-              const east = (at(from + 1, own) - at(from - 1, own)) / metres
-              const north = (at(from - span, own) - at(from + span, own)) / metres
-              visit(index, east, north, own)
+              if (innerMask) innerMask[index] = mask[center]
+              const value = values[center]
+              const east = (valueAt(center + 1, value) - valueAt(center - 1, value)) / distance
+              const north =
+                (valueAt(center - rowLength, value) - valueAt(center + rowLength, value)) / distance
+              visit(index, east, north, value)
             }
           }
         },
         bands,
-        given,
+        args,
         input.range,
       )
-      return { width, height, pixelType: type, bands, mask: inner }
+      return { width, height, pixelType: type, bands, mask: innerMask }
     },
   })
 }
 
 /** Returns a function for how much light falls on a slope, from 0 to 1. */
-function lightFrom({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {
+function createLighting({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {
   const azimuth = (numberOf(Azimuth, 315) * Math.PI) / 180
   const altitude = (numberOf(Altitude, 45) * Math.PI) / 180
   const factor = numberOf(ZFactor, 1)
@@ -70,34 +71,34 @@ function lightFrom({ Azimuth, Altitude, ZFactor }: Record<string, unknown>) {
   }
 }
 
-export const Hillshade = ofSurface(
+export const Hillshade = createSurfaceFunction(
   'U8',
   1,
-  (slopes, [band], given) => {
-    const light = lightFrom(given)
-    slopes((index, east, north) => {
+  (forEachPixel, [band], args) => {
+    const light = createLighting(args)
+    forEachPixel((index, east, north) => {
       band[index] = 255 * light(east, north)
     })
   },
   () => ({
     bands: ['Hillshade'],
     range: [0, 255],
-    look: { kind: 'ramp', colours: grey, least: 0, most: 255 },
+    legend: { kind: 'ramp', colors: grayscale, min: 0, max: 255 },
   }),
 )
 
-/** In degrees. */
-export const Slope = ofSurface(
+/** The steepness of the ground in degrees. */
+export const Slope = createSurfaceFunction(
   'F32',
   1,
-  (slopes, [band]) =>
-    slopes((index, east, north) => {
+  (forEachPixel, [band]) =>
+    forEachPixel((index, east, north) => {
       band[index] = (Math.atan(Math.hypot(east, north)) * 180) / Math.PI
     }),
-  () => ({ bands: ['Slope'], range: [0, 90], look: { kind: 'ramp', colours: grey, least: 0, most: 90 } }),
+  () => ({ bands: ['Slope'], range: [0, 90], legend: { kind: 'ramp', colors: grayscale, min: 0, max: 90 } }),
 )
 
-const heightColours: Colour[] = [
+const heightColors: Color[] = [
   [116, 166, 128],
   [190, 205, 150],
   [236, 222, 172],
@@ -107,34 +108,34 @@ const heightColours: Colour[] = [
 ]
 
 /** Elevation as colors, lit from the northwest. */
-export const ShadedRelief = ofSurface(
+export const ShadedRelief = createSurfaceFunction(
   'U8',
   3,
-  (slopes, bands, given, range) => {
-    const light = lightFrom(given)
-    const even = light(0, 0)
-    const [least, most] = rangeIn(given, range)
-    slopes((index, east, north, value) => {
-      const part =
-        (Math.max(0, Math.min(1, (value - least) / (most - least))) || 0) * (heightColours.length - 1)
-      const step = Math.min(heightColours.length - 2, Math.floor(part))
-      const shade = 0.55 + (0.45 * light(east, north)) / even
+  (forEachPixel, bands, args, range) => {
+    const light = createLighting(args)
+    const flatLight = light(0, 0)
+    const [min, max] = rangeIn(args, range)
+    forEachPixel((index, east, north, value) => {
+      const position =
+        (Math.max(0, Math.min(1, (value - min) / (max - min))) || 0) * (heightColors.length - 1)
+      const step = Math.min(heightColors.length - 2, Math.floor(position))
+      const shade = 0.55 + (0.45 * light(east, north)) / flatLight
       for (let band = 0; band < 3; band++) {
-        const [from, to] = [heightColours[step][band], heightColours[step + 1][band]]
-        bands[band][index] = Math.min(255, (from + (to - from) * (part - step)) * shade)
+        const [from, to] = [heightColors[step][band], heightColors[step + 1][band]]
+        bands[band][index] = Math.min(255, (from + (to - from) * (position - step)) * shade)
       }
     })
   },
-  (given, range) => {
-    const [least, most] = rangeIn(given, range)
+  (args, range) => {
+    const [min, max] = rangeIn(args, range)
     return {
       bands: ['Red', 'Green', 'Blue'],
       range: [0, 255],
-      look: { kind: 'ramp', colours: heightColours, least, most },
+      legend: { kind: 'ramp', colors: heightColors, min, max },
     }
   },
 )
 
-function rangeIn({ Min, Max }: Record<string, unknown>, [least, most]: [number, number]): [number, number] {
-  return [numberOf(Min, least), numberOf(Max, most)]
+function rangeIn({ Min, Max }: Record<string, unknown>, [min, max]: [number, number]): [number, number] {
+  return [numberOf(Min, min), numberOf(Max, max)]
 }

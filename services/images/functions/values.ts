@@ -1,6 +1,6 @@
 import ServiceFault from '../../ServiceFault'
 import type Block from '../Block'
-import { type Colour, colourAt, grey, numberOf, type RasterFunction, type Stage } from './RasterFunction'
+import { type Color, colorAt, grayscale, numberOf, type RasterFunction, type Stage } from './RasterFunction'
 
 /** Returns the values unchanged. */
 export const None: RasterFunction = (input) => input
@@ -16,7 +16,7 @@ export const ExtractBand: RasterFunction = (input, { BandIDs }) => {
   return {
     ...input,
     bands: ids.map((id) => input.bands[id]),
-    look: undefined,
+    legend: undefined,
     read: (frame) => {
       const block = input.read(frame)
       return { ...block, bands: ids.map((id) => block.bands[id]) }
@@ -25,18 +25,18 @@ export const ExtractBand: RasterFunction = (input, { BandIDs }) => {
 }
 
 /** Scales values between `Min` and `Max` to bytes. */
-export const Stretch: RasterFunction = (input, given) => {
-  const [least, most] = [numberOf(given.Min, input.range[0]), numberOf(given.Max, input.range[1])]
-  const scale = 255 / (most - least || 1)
+export const Stretch: RasterFunction = (input, args) => {
+  const [min, max] = [numberOf(args.Min, input.range[0]), numberOf(args.Max, input.range[1])]
+  const scale = 255 / (max - min || 1)
   return {
     bands: input.bands,
     range: [0, 255],
-    look:
+    legend:
       input.bands.length < 3
-        ? { kind: 'ramp', colours: grey, least, most }
+        ? { kind: 'ramp', colors: grayscale, min, max }
         : { kind: 'bands', names: input.bands.slice(0, 3) },
     read: (frame) =>
-      mapped(input.read(frame), 'U8', (value) => Math.max(0, Math.min(255, (value - least) * scale))),
+      mapBands(input.read(frame), 'U8', (value) => Math.max(0, Math.min(255, (value - min) * scale))),
   }
 }
 
@@ -48,12 +48,12 @@ export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) =
   return {
     bands: ['Vegetation'],
     range: [-1, 1],
-    look: { kind: 'ramp', colours: grey, least: -1, most: 1 },
+    legend: { kind: 'ramp', colors: grayscale, min: -1, max: 1 },
     read: (frame) => {
       const { bands, ...block } = input.read(frame)
       const values = Float32Array.from(bands[red], (value, index) => {
-        const near = bands[infrared][index]
-        return near + value ? (near - value) / (near + value) : 0
+        const infraredValue = bands[infrared][index]
+        return infraredValue + value ? (infraredValue - value) / (infraredValue + value) : 0
       })
       return { ...block, pixelType: 'F32', bands: [values] }
     },
@@ -61,57 +61,61 @@ export const NDVI: RasterFunction = (input, { VisibleBandID, InfraredBandID }) =
 }
 
 /** Colors values along a ramp from `Min` to `Max`. */
-export const ColorRamp: RasterFunction = (input, given) => {
-  const colours = given.Colors as Colour[]
-  if (!Array.isArray(colours) || colours.length < 2 || !colours.every(isColour))
+export const ColorRamp: RasterFunction = (input, args) => {
+  const colors = args.Colors as Color[]
+  if (!Array.isArray(colors) || colors.length < 2 || !colors.every(isColor))
     throw new ServiceFault(400, 'The raster function needs two or more colors.')
-  const [least, most] = [numberOf(given.Min, input.range[0]), numberOf(given.Max, input.range[1])]
-  const table = Array.from({ length: 256 }, (_, index) => colourAt(colours, index / 255))
-  const scale = 255 / (most - least || 1)
-  const of = (value: number) => table[Math.max(0, Math.min(255, Math.round((value - least) * scale)))]
-  return painted(input, of, { kind: 'ramp', colours, least, most })
+  const [min, max] = [numberOf(args.Min, input.range[0]), numberOf(args.Max, input.range[1])]
+  const table = Array.from({ length: 256 }, (_, index) => colorAt(colors, index / 255))
+  const scale = 255 / (max - min || 1)
+  const colorOf = (value: number) => table[Math.max(0, Math.min(255, Math.round((value - min) * scale)))]
+  return colorize(input, colorOf, { kind: 'ramp', colors, min, max })
 }
 
 /** Gives each value a color: [[value, red, green, blue], ...]. Other values become transparent. */
-export const Colormap: RasterFunction = (input, given) => {
-  const rows = given.Colormap as number[][]
+export const Colormap: RasterFunction = (input, args) => {
+  const rows = args.Colormap as number[][]
   if (
     !Array.isArray(rows) ||
-    !rows.every((row) => Array.isArray(row) && row.length === 4 && isColour(row.slice(1)))
+    !rows.every((row) => Array.isArray(row) && row.length === 4 && isColor(row.slice(1)))
   )
     throw new ServiceFault(400, 'The raster function needs a list of values and their colors.')
-  const names = (given.Names ?? {}) as Record<string, string>
-  const colours = new Map(rows.map(([value, ...colour]) => [value, colour as Colour]))
-  const entries = rows.map(([value, ...colour]) => ({
+  const names = (args.Names ?? {}) as Record<string, string>
+  const colors = new Map(rows.map(([value, ...color]) => [value, color as Color]))
+  const entries = rows.map(([value, ...color]) => ({
     label: names[value] ?? String(value),
-    colour: colour as Colour,
+    color: color as Color,
   }))
-  return painted(input, (value) => colours.get(value), { kind: 'classes', entries })
+  return colorize(input, (value) => colors.get(value), { kind: 'classes', entries })
 }
 
-function painted(input: Stage, colourOf: (value: number) => Colour | undefined, look: Stage['look']): Stage {
+function colorize(
+  input: Stage,
+  colorOf: (value: number) => Color | undefined,
+  legend: Stage['legend'],
+): Stage {
   return {
     bands: ['Red', 'Green', 'Blue'],
     range: [0, 255],
-    look,
+    legend,
     read: (frame) => {
       const { bands, mask, ...block } = input.read(frame)
       const length = bands[0].length
       const result = [0, 1, 2].map(() => new Uint8Array(length))
-      const shown = mask?.slice() ?? new Uint8Array(length).fill(1)
+      const visible = mask?.slice() ?? new Uint8Array(length).fill(1)
       for (let i = 0; i < length; i++) {
-        const colour = shown[i] ? colourOf(bands[0][i]) : undefined
-        if (colour) for (let band = 0; band < 3; band++) result[band][i] = colour[band]
-        else shown[i] = 0
+        const color = visible[i] ? colorOf(bands[0][i]) : undefined
+        if (color) for (let band = 0; band < 3; band++) result[band][i] = color[band]
+        else visible[i] = 0
       }
-      return { ...block, pixelType: 'U8', bands: result, mask: shown }
+      return { ...block, pixelType: 'U8', bands: result, mask: visible }
     },
   }
 }
 
-function mapped(block: Block, pixelType: 'U8', change: (value: number) => number): Block {
+function mapBands(block: Block, pixelType: 'U8', change: (value: number) => number): Block {
   return { ...block, pixelType, bands: block.bands.map((band) => Uint8Array.from(band, change)) }
 }
 
-const isColour = (colour: unknown) =>
-  Array.isArray(colour) && colour.length === 3 && colour.every((part) => part >= 0 && part <= 255)
+const isColor = (color: unknown) =>
+  Array.isArray(color) && color.length === 3 && color.every((part) => part >= 0 && part <= 255)

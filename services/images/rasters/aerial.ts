@@ -1,53 +1,53 @@
-import { type AerialPicture, aerialPictures } from '../../database/tables/aerial_pictures'
+import { type AerialImage, aerialImages } from '../../database/tables/aerial_pictures'
 import type { Box } from '../../maps/readMap'
 import type Block from '../Block'
 import type Frame from '../Frame'
-import { placesOf, xOf, yOf } from '../Frame'
+import { coordinatesOf, xOf, yOf } from '../Frame'
 import type Raster from '../Raster'
-import type { Choice } from '../Raster'
-import { pixelSize } from './ofTown'
+import type { ImageSelection } from '../Raster'
+import { pixelSize } from './createTownReader'
 import paintTown from './paintTown'
 import { boxOf, townExtent } from './town'
 
 /** An image, drawn for one resolution. */
-interface Sheet {
+interface RenderedImage {
   width: number
   height: number
   /** Four bytes for each pixel. */
   bytes: Uint8Array
 }
 
-const mostBytes = 100e6
+const maxBytes = 100e6
 /** Sorted by last use, with the most recent one at the end. */
-const sheets = new Map<string, Sheet>()
+const renderedImages = new Map<string, RenderedImage>()
 
 /** The image with pixels of 1, 2, 4, ... times the finest size, drawn when it is first used. */
-function sheetOf(picture: AerialPicture, level: number): Sheet {
-  const key = `${picture.id}/${level}`
-  const known = sheets.get(key)
-  if (known) sheets.delete(key)
-  const sheet = known ?? drawSheet(picture, pixelSize * 2 ** level)
-  sheets.set(key, sheet)
-  let held = [...sheets.values()].reduce((sum, { bytes }) => sum + bytes.length, 0)
-  for (const [oldest, { bytes }] of sheets) {
-    if (held <= mostBytes || oldest === key) break
-    sheets.delete(oldest)
-    held -= bytes.length
+function getRenderedImage(image: AerialImage, level: number): RenderedImage {
+  const key = `${image.id}/${level}`
+  const cached = renderedImages.get(key)
+  if (cached) renderedImages.delete(key)
+  const rendered = cached ?? renderImage(image, pixelSize * 2 ** level)
+  renderedImages.set(key, rendered)
+  let totalBytes = [...renderedImages.values()].reduce((sum, { bytes }) => sum + bytes.length, 0)
+  for (const [oldest, { bytes }] of renderedImages) {
+    if (totalBytes <= maxBytes || oldest === key) break
+    renderedImages.delete(oldest)
+    totalBytes -= bytes.length
   }
-  return sheet
+  return rendered
 }
 
-function boundsOf({ west, south, width, height }: AerialPicture): Box {
+function boundsOf({ west, south, width, height }: AerialImage): Box {
   return [west, south, west + width, south + height]
 }
 
-function drawSheet(picture: AerialPicture, size: number): Sheet {
-  const box = boxOf(boundsOf(picture))
+function renderImage(image: AerialImage, size: number): RenderedImage {
+  const box = boxOf(boundsOf(image))
   const [width, height] = [Math.round((box[2] - box[0]) / size), Math.round((box[3] - box[1]) / size)]
-  return { width, height, bytes: paintTown(picture, width, height) }
+  return { width, height, bytes: paintTown(image, width, height) }
 }
 
-const combine: Partial<Record<string, (sum: number, value: number) => number>> = {
+const combiners: Partial<Record<string, (sum: number, value: number) => number>> = {
   MT_MIN: Math.min,
   MT_MAX: Math.max,
   MT_SUM: (sum, value) => sum + value,
@@ -93,44 +93,46 @@ const aerial: Raster = {
       },
     },
   ],
-  read(frame: Frame, { items, operation = 'MT_FIRST' }: Choice): Block {
+  read(frame: Frame, { items, operation = 'MT_FIRST' }: ImageSelection): Block {
     const { width, height } = frame
-    const { longitudes, latitudes } = placesOf(frame)
+    const { longitudes, latitudes } = coordinatesOf(frame)
     const [xs, ys] = [longitudes.map(xOf), latitudes.map(yOf)]
-    const pixel = width > 1 ? Math.abs(xs[1] - xs[0]) : pixelSize
-    const level = Math.max(0, Math.min(6, Math.round(Math.log2(pixel / pixelSize))))
-    const wanted = items?.map((id) => aerialPictures[id - 1]).filter(Boolean) ?? [...aerialPictures].reverse()
-    if (operation === 'MT_LAST') wanted.reverse()
-    const add = combine[operation]
+    const pixelWidth = width > 1 ? Math.abs(xs[1] - xs[0]) : pixelSize
+    const level = Math.max(0, Math.min(6, Math.round(Math.log2(pixelWidth / pixelSize))))
+    const images = items?.map((id) => aerialImages[id - 1]).filter(Boolean) ?? [...aerialImages].reverse()
+    if (operation === 'MT_LAST') images.reverse()
+    const combine = combiners[operation]
     const length = width * height
     const counts = new Uint8Array(length)
     // Sums can exceed the range of bytes.
-    const bands = Array.from({ length: 4 }, () => (add ? new Uint16Array(length) : new Uint8Array(length)))
+    const bands = Array.from({ length: 4 }, () =>
+      combine ? new Uint16Array(length) : new Uint8Array(length),
+    )
     let missing = length
-    for (const picture of wanted) {
-      if (!missing && !add) break
-      const [xmin, ymin, xmax, ymax] = boxOf(boundsOf(picture))
+    for (const image of images) {
+      if (!missing && !combine) break
+      const [xmin, ymin, xmax, ymax] = boxOf(boundsOf(image))
       if (xs[0] > xmax || xs[width - 1] < xmin || ys[0] < ymin || ys[height - 1] > ymax) continue
-      const sheet = sheetOf(picture, level)
-      const columns = Int32Array.from(xs, (x) => Math.floor(((x - xmin) / (xmax - xmin)) * sheet.width))
+      const rendered = getRenderedImage(image, level)
+      const columns = Int32Array.from(xs, (x) => Math.floor(((x - xmin) / (xmax - xmin)) * rendered.width))
       for (let row = 0; row < height; row++) {
-        const line = Math.floor(((ymax - ys[row]) / (ymax - ymin)) * sheet.height)
-        if (line < 0 || line >= sheet.height) continue
+        const sourceRow = Math.floor(((ymax - ys[row]) / (ymax - ymin)) * rendered.height)
+        if (sourceRow < 0 || sourceRow >= rendered.height) continue
         for (let column = 0; column < width; column++) {
           const index = row * width + column
-          const across = columns[column]
-          if ((counts[index] && !add) || across < 0 || across >= sheet.width) continue
-          const from = (line * sheet.width + across) * 4
+          const sourceColumn = columns[column]
+          if ((counts[index] && !combine) || sourceColumn < 0 || sourceColumn >= rendered.width) continue
+          const from = (sourceRow * rendered.width + sourceColumn) * 4
           for (let band = 0; band < 4; band++) {
-            const value = sheet.bytes[from + band]
-            bands[band][index] = add && counts[index] ? add(bands[band][index], value) : value
+            const value = rendered.bytes[from + band]
+            bands[band][index] = combine && counts[index] ? combine(bands[band][index], value) : value
           }
           if (!counts[index]++) missing--
         }
       }
     }
     const mask = missing ? counts.map((count) => (count ? 1 : 0)) : null
-    if (!add) return { width, height, pixelType: 'U8', bands, mask }
+    if (!combine) return { width, height, pixelType: 'U8', bands, mask }
     const isMean = operation === 'MT_MEAN' || operation === 'MT_BLEND'
     const combined = bands.map((sums) => {
       const values = new Uint8Array(length)

@@ -1,8 +1,8 @@
 import type Block from '../Block'
 import type Frame from '../Frame'
-import { placesOf } from '../Frame'
+import { coordinatesOf } from '../Frame'
 import type Raster from '../Raster'
-import type { Choice } from '../Raster'
+import type { ImageSelection } from '../Raster'
 
 const day = 86_400_000
 const times = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month, 15))
@@ -30,8 +30,8 @@ const daylight: Raster = {
   extent: [-180, -90, 180, 90],
   pixelSize: 0.25,
   unit: 'minutes',
-  moments: { variable: 'daylight', description: 'Minutes from sunrise to sunset', times },
-  look: {
+  timeSeries: { variable: 'daylight', description: 'Minutes from sunrise to sunset', times },
+  defaultRule: {
     rasterFunction: 'ColorRamp',
     rasterFunctionArguments: {
       Colors: [
@@ -44,14 +44,14 @@ const daylight: Raster = {
       Max: 1440,
     },
   },
-  read(frame: Frame, { moment = times[0] }: Choice): Block {
+  read(frame: Frame, { moment = times[0] }: ImageSelection): Block {
     const { width, height } = frame
-    const near = times.reduce((a, b) => (Math.abs(b - moment) < Math.abs(a - moment) ? b : a))
+    const nearest = times.reduce((a, b) => (Math.abs(b - moment) < Math.abs(a - moment) ? b : a))
     const values = new Uint16Array(width * height)
     const mask = new Uint8Array(width * height)
-    placesOf(frame).latitudes.forEach((latitude, row) => {
+    coordinatesOf(frame).latitudes.forEach((latitude, row) => {
       if (Math.abs(latitude) > 90) return
-      values.fill(daylightAt(latitude, near), row * width, (row + 1) * width)
+      values.fill(daylightAt(latitude, nearest), row * width, (row + 1) * width)
       mask.fill(1, row * width, (row + 1) * width)
     })
     return { width, height, pixelType: 'U16', bands: [values], mask }

@@ -1,6 +1,6 @@
 import type Raster from '../Raster'
-import ofTown, { pixelSize } from './ofTown'
-import { storeyHeight, townExtent } from './town'
+import createTownReader, { pixelSize } from './createTownReader'
+import { storyHeight, townExtent } from './town'
 
 /** Meters above sea level, measured at the roof where there is a building. */
 const heights: Raster = {
@@ -21,9 +21,9 @@ const heights: Raster = {
     { name: 'Hillshade', description: 'Shading only', rule: { rasterFunction: 'Hillshade' } },
     { name: 'Slope', description: 'Steepness in degrees', rule: { rasterFunction: 'Slope' } },
   ],
-  read: ofTown('F32', 1, (surface, east, north, [band], index) => {
-    const storeys = surface.houseAt(east, north)?.building.storeys ?? 0
-    band[index] = surface.groundAt(east, north) + storeys * storeyHeight
+  read: createTownReader('F32', 1, (surface, east, north, [band], index) => {
+    const stories = surface.houseAt(east, north)?.building.stories ?? 0
+    band[index] = surface.groundAt(east, north) + stories * storyHeight
   }),
 }
 export default heights

@@ -1,8 +1,8 @@
 import type Raster from '../Raster'
-import ofTown, { pixelSize } from './ofTown'
+import createTownReader, { pixelSize } from './createTownReader'
 import { type Cover, townExtent } from './town'
 
-const covers: Record<Cover, [name: string, colour: [number, number, number]]> = {
+const covers: Record<Cover, [name: string, color: [number, number, number]]> = {
   street: ['Street', [120, 120, 124]],
   building: ['Building', [176, 74, 62]],
   garden: ['Garden', [172, 206, 120]],
@@ -11,10 +11,10 @@ const covers: Record<Cover, [name: string, colour: [number, number, number]]> = 
   field: ['Field', [228, 214, 142]],
 }
 const codes = Object.fromEntries(Object.keys(covers).map((cover, index) => [cover, index + 1]))
-const classes = Object.entries(covers).map(([cover, [name, colour]]) => ({
+const classes = Object.entries(covers).map(([cover, [name, color]]) => ({
   value: codes[cover],
   name,
-  colour,
+  color,
 }))
 
 /** What covers the ground, as codes with names. */
@@ -26,14 +26,14 @@ const landCover: Raster = {
   pixelSize,
   dataType: 'corvaneImageServiceDataTypeThematic',
   classes,
-  look: {
+  defaultRule: {
     rasterFunction: 'Colormap',
     rasterFunctionArguments: {
-      Colormap: classes.map(({ value, colour }) => [value, ...colour]),
+      Colormap: classes.map(({ value, color }) => [value, ...color]),
       Names: Object.fromEntries(classes.map(({ value, name }) => [value, name])),
     },
   },
-  read: ofTown('U8', 1, (surface, east, north, [band], index) => {
+  read: createTownReader('U8', 1, (surface, east, north, [band], index) => {
     band[index] = codes[surface.coverAt(east, north)]
   }),
 }

@@ -1,8 +1,8 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
-import type { AerialPicture, Flight } from '../../database/tables/aerial_pictures'
+import type { AerialImage, Flight } from '../../database/tables/aerial_pictures'
 import trees from '../../database/tables/trees'
-import { metresTo, Random, streets } from '../../database/town'
-import { blocksIn, roadWidths, type Standing, storeyHeight } from './town'
+import { Random, streets, toMeters } from '../../database/town'
+import { blocksIn, type PlacedBuilding, roadWidths, storyHeight } from './town'
 
 /** How much of each kind of light a material reflects. */
 type Material = [red: number, green: number, blue: number, infrared: number]
@@ -22,7 +22,7 @@ const autumn = {
 const asphalt: Material = [104, 106, 110, 70]
 const pavement: Material = [176, 174, 168, 120]
 const yard: Material = [154, 152, 146, 104]
-const tops: Record<string, Material[]> = {
+const roofs: Record<string, Material[]> = {
   flat: [
     [208, 208, 204, 140],
     [176, 178, 182, 120],
@@ -42,14 +42,14 @@ const tops: Record<string, Material[]> = {
  * the same for its shadow.
  */
 export function leanOf({ offNadir, leanAzimuth }: Flight): [number, number] {
-  return towards(leanAzimuth, Math.tan((offNadir * Math.PI) / 180))
+  return offsetTowards(leanAzimuth, Math.tan((offNadir * Math.PI) / 180))
 }
 
 export function shadowOf({ sunElevation, sunAzimuth }: Flight): [number, number] {
-  return towards(sunAzimuth + 180, 1 / Math.tan((sunElevation * Math.PI) / 180))
+  return offsetTowards(sunAzimuth + 180, 1 / Math.tan((sunElevation * Math.PI) / 180))
 }
 
-function towards(azimuth: number, length: number): [number, number] {
+function offsetTowards(azimuth: number, length: number): [number, number] {
   const angle = (azimuth * Math.PI) / 180
   return [Math.sin(angle) * length, Math.cos(angle) * length]
 }
@@ -60,34 +60,35 @@ interface Tree {
   size: number
 }
 
-let planted: Tree[] | undefined
+let cachedTrees: Tree[] | undefined
 
 function allTrees(): Tree[] {
-  if (planted) return planted
-  planted = []
+  if (cachedTrees) return cachedTrees
+  cachedTrees = []
   for (const { geometry, attributes } of trees.records()) {
-    const [east, north] = metresTo(geometry!.coordinates as number[])
-    planted.push({ east, north, size: Number(attributes.HEIGHT_M) })
+    const [east, north] = toMeters(geometry!.coordinates as number[])
+    cachedTrees.push({ east, north, size: Number(attributes.HEIGHT_M) })
   }
-  return planted
+  return cachedTrees
 }
 
 /** Draws the aerial image of a flight, as bytes of red, green, blue, and infrared. */
-export default function paintTown(picture: AerialPicture, width: number, height: number): Uint8Array {
+export default function paintTown(image: AerialImage, width: number, height: number): Uint8Array {
   const visible = draw(
-    picture,
+    image,
     width,
     height,
     ([red, green, blue], light) => `rgb(${red * light} ${green * light} ${blue * light})`,
   )
   const infrared = draw(
-    picture,
+    image,
     width,
     height,
-    ([, , , near], light) => `rgb(${near * light} ${near * light} ${near * light})`,
+    ([, , , infraredLight], light) =>
+      `rgb(${infraredLight * light} ${infraredLight * light} ${infraredLight * light})`,
   )
   // Add noise, because no two patches of ground look the same.
-  let seed = picture.id * 7919
+  let seed = image.id * 7919
   for (let i = 0; i < visible.length; i += 4) {
     seed = (Math.imul(seed, 1664525) + 1013904223) | 0
     const grain = (seed >>> 28) - 7.5
@@ -97,48 +98,55 @@ export default function paintTown(picture: AerialPicture, width: number, height:
   return new Uint8Array(visible.buffer, visible.byteOffset, visible.length)
 }
 
-type ColourOf = (material: Material, light: number) => string
+type ToColor = (material: Material, light: number) => string
 
-function draw(picture: AerialPicture, width: number, height: number, colourOf: ColourOf): Uint8ClampedArray {
-  const { flight, west, south } = picture
-  const [east, north] = [west + picture.width, south + picture.height]
+function draw(image: AerialImage, width: number, height: number, toColor: ToColor): Uint8ClampedArray {
+  const { flight, west, south } = image
+  const [east, north] = [west + image.width, south + image.height]
   const context = createCanvas(width, height).getContext('2d')
-  context.setTransform(width / picture.width, 0, 0, -height / picture.height, 0, height)
+  context.setTransform(width / image.width, 0, 0, -height / image.height, 0, height)
   context.translate(-west, -south)
-  const green = new Date(flight.taken).getUTCMonth() < 9 ? summer : autumn
+  const vegetation = new Date(flight.taken).getUTCMonth() < 9 ? summer : autumn
   const fill = (material: Material, light = 1) => {
-    context.fillStyle = colourOf(material, light)
+    context.fillStyle = toColor(material, light)
   }
-  fill(green.field)
-  context.fillRect(west, south, picture.width, picture.height)
+  fill(vegetation.field)
+  context.fillRect(west, south, image.width, image.height)
 
-  const near = [...blocksIn([west - 60, south - 60, east + 60, north + 60])]
-  for (const { block } of near) {
+  const nearbyBlocks = [...blocksIn([west - 60, south - 60, east + 60, north + 60])]
+  for (const { block } of nearbyBlocks) {
     const isGreen = block.zone.startsWith('R')
-    fill(block.zone === 'P' ? green.park : isGreen ? green.lawn : yard)
+    fill(block.zone === 'P' ? vegetation.park : isGreen ? vegetation.lawn : yard)
     context.fillRect(block.west, block.south, 120.5, 120.5)
   }
-  for (const [extra, material] of [
+  for (const [margin, material] of [
     [4, pavement],
     [0, asphalt],
   ] as const) {
     for (const { kind, from, to } of streets()) {
-      const half = (roadWidths[kind] + extra) / 2
+      const halfWidth = (roadWidths[kind] + margin) / 2
       fill(material)
-      context.fillRect(from[0] - half, from[1] - half, to[0] - from[0] + 2 * half, to[1] - from[1] + 2 * half)
+      context.fillRect(
+        from[0] - halfWidth,
+        from[1] - halfWidth,
+        to[0] - from[0] + 2 * halfWidth,
+        to[1] - from[1] + 2 * halfWidth,
+      )
     }
   }
-  const houses = near.flatMap((entry) => entry.houses).filter(({ building }) => building.built <= flight.year)
-  const wood = allTrees().filter(
+  const houses = nearbyBlocks
+    .flatMap((entry) => entry.houses)
+    .filter(({ building }) => building.built <= flight.year)
+  const visibleTrees = allTrees().filter(
     (tree) =>
       tree.east > west - 20 && tree.east < east + 20 && tree.north > south - 20 && tree.north < north + 20,
   )
-  const groves = near.filter(({ block }) => block.zone === 'P').flatMap(({ block }) => grove(block))
-  drawShadows(context, houses, [...wood, ...groves], shadowOf(flight))
-  const random = new Random(picture.id)
-  for (const { east: x, north: y, size } of [...wood, ...groves]) {
-    fill(green.tree, random.between(0.8, 1.2))
-    disc(context, x, y, size * 0.28)
+  const groves = nearbyBlocks.filter(({ block }) => block.zone === 'P').flatMap(({ block }) => grove(block))
+  drawShadows(context, houses, [...visibleTrees, ...groves], shadowOf(flight))
+  const random = new Random(image.id)
+  for (const { east: x, north: y, size } of [...visibleTrees, ...groves]) {
+    fill(vegetation.tree, random.between(0.8, 1.2))
+    fillCircle(context, x, y, size * 0.28)
   }
   drawHouses(context, houses, leanOf(flight), fill)
   return context.getImageData(0, 0, width, height).data
@@ -165,17 +173,17 @@ function grove({
 
 function drawShadows(
   context: SKRSContext2D,
-  houses: Standing[],
-  wood: Tree[],
+  houses: PlacedBuilding[],
+  treesInView: Tree[],
   [x, y]: [number, number],
 ): void {
   // All shadows are drawn as one shape, so that they don't get darker where they overlap.
   context.beginPath()
   for (const house of houses) {
-    const height = house.building.storeys * storeyHeight
+    const height = house.building.stories * storyHeight
     sweep(context, house, x * height, y * height)
   }
-  for (const { east, north, size } of wood) {
+  for (const { east, north, size } of treesInView) {
     const radius = size * 0.26
     context.moveTo(east + x * size * 0.6 + radius, north + y * size * 0.6)
     context.arc(east + x * size * 0.6, north + y * size * 0.6, radius, 0, 2 * Math.PI)
@@ -186,16 +194,16 @@ function drawShadows(
 
 function drawHouses(
   context: SKRSContext2D,
-  houses: Standing[],
+  houses: PlacedBuilding[],
   [x, y]: [number, number],
   fill: (material: Material, light?: number) => void,
 ): void {
   // Buildings that lean over their neighbors are drawn later, to hide them.
-  const order = [...houses].sort((a, b) => (b.west - a.west) * x + (b.south - a.south) * y)
-  for (const house of order) {
-    const { storeys, number, lot } = house.building
-    const [dx, dy] = [x * storeys * storeyHeight, y * storeys * storeyHeight]
-    const kind = tops[lot.zone.startsWith('R') ? 'pitched' : 'flat']
+  const sorted = [...houses].sort((a, b) => (b.west - a.west) * x + (b.south - a.south) * y)
+  for (const house of sorted) {
+    const { stories, number, lot } = house.building
+    const [dx, dy] = [x * stories * storyHeight, y * stories * storyHeight]
+    const kind = roofs[lot.zone.startsWith('R') ? 'pitched' : 'flat']
     const roof = kind[number % kind.length]
     fill(roof, 0.62)
     context.beginPath()
@@ -204,7 +212,7 @@ function drawHouses(
     const light = 0.92 + (number % 7) * 0.025
     fill(roof, light)
     context.fillRect(house.west + dx, house.south + dy, house.width, house.height)
-    if (kind === tops.flat) continue
+    if (kind === roofs.flat) continue
     // The side of the roof that faces away from the sun.
     fill(roof, light * 0.82)
     context.fillRect(house.west + dx, house.south + dy + house.height / 2, house.width, house.height / 2)
@@ -214,7 +222,7 @@ function drawHouses(
 /** Adds the area that a rectangle covers when it moves along a line. */
 function sweep(
   context: SKRSContext2D,
-  { west, south, width, height }: Standing,
+  { west, south, width, height }: PlacedBuilding,
   dx: number,
   dy: number,
 ): void {
@@ -225,17 +233,23 @@ function sweep(
     [west, south + height],
   ]
   const first = dy >= 0 ? (dx >= 0 ? 0 : 1) : dx >= 0 ? 3 : 2
-  const at = (index: number, moved: boolean) => {
+  const cornerAt = (index: number, moved: boolean) => {
     const [x, y] = corners[(first + index) % 4]
     return moved ? ([x + dx, y + dy] as const) : ([x, y] as const)
   }
-  context.moveTo(...at(0, false))
-  for (const point of [at(1, false), at(1, true), at(2, true), at(3, true), at(3, false)])
+  context.moveTo(...cornerAt(0, false))
+  for (const point of [
+    cornerAt(1, false),
+    cornerAt(1, true),
+    cornerAt(2, true),
+    cornerAt(3, true),
+    cornerAt(3, false),
+  ])
     context.lineTo(...point)
   context.closePath()
 }
 
-function disc(context: SKRSContext2D, x: number, y: number, radius: number): void {
+function fillCircle(context: SKRSContext2D, x: number, y: number, radius: number): void {
   context.beginPath()
   context.arc(x, y, radius, 0, 2 * Math.PI)
   context.fill()

@@ -1,6 +1,6 @@
 import type Block from '../Block'
 import type Frame from '../Frame'
-import { placesOf } from '../Frame'
+import { coordinatesOf } from '../Frame'
 import type Raster from '../Raster'
 import worldPopulation from './worldPopulation'
 
@@ -11,10 +11,10 @@ const population: Raster = {
   geographic: true,
   extent: [-180, -60, 180, 84],
   pixelSize: 0.1,
-  look: { rasterFunction: 'Settlement' },
+  defaultRule: { rasterFunction: 'Settlement' },
   read(frame: Frame): Block {
     const { width, height } = frame
-    const { longitudes, latitudes } = placesOf(frame)
+    const { longitudes, latitudes } = coordinatesOf(frame)
     const values = new Float32Array(width * height)
     const mask = new Uint8Array(width * height).fill(1)
     const grid = worldPopulation()

@@ -1,5 +1,5 @@
 import type Raster from '../Raster'
-import ofTown, { pixelSize } from './ofTown'
+import createTownReader, { pixelSize } from './createTownReader'
 import { townExtent } from './town'
 
 const step = 20
@@ -13,7 +13,7 @@ const runoff: Raster = {
   pixelSize,
   unit: 'corvaneMetersPerSecond',
   dataType: 'corvaneImageServiceDataTypeVector-UV',
-  read: ofTown('F32', 2, (surface, east, north, [u, v], index) => {
+  read: createTownReader('F32', 2, (surface, east, north, [u, v], index) => {
     const x = (surface.groundAt(east - step, north) - surface.groundAt(east + step, north)) / (2 * step)
     const y = (surface.groundAt(east, north - step) - surface.groundAt(east, north + step)) / (2 * step)
     // The speed of a thin sheet of water grows with the square root of the slope.

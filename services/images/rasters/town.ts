@@ -1,50 +1,52 @@
 import addTo from '../../addTo'
 import { type Building, buildings, footprintOf } from '../../database/tables/buildings'
-import { type Block, blockSize, blocks, metresTo, place, streets, townSize } from '../../database/town'
+import { type Block, blockSize, blocks, streets, toDegrees, toMeters, townSize } from '../../database/town'
 import type { Box } from '../../maps/readMap'
 import { xOf, yOf } from '../Frame'
 
 /** The height of a story in meters, including its floor. */
-export const storeyHeight = 3.4
+export const storyHeight = 3.4
 /** Widths of roadways in meters. */
 export const roadWidths = { arterial: 14, collector: 11, local: 8 }
-const halfStreet = 10
+const halfStreetWidth = 10
 
 export type Cover = 'street' | 'building' | 'garden' | 'paved' | 'park' | 'field'
 
-export interface Standing extends ReturnType<typeof footprintOf> {
+export interface PlacedBuilding extends ReturnType<typeof footprintOf> {
   building: Building
 }
 
-interface Plan {
+interface TownPlan {
   blocks: Map<string, Block>
   /** Buildings by block. */
-  houses: Map<string, Standing[]>
+  houses: Map<string, PlacedBuilding[]>
   /** Half the widths of the roadways west of each column of blocks and south of each row. */
-  across: number[]
-  along: number[]
+  westHalfWidths: number[]
+  southHalfWidths: number[]
 }
 
-let made: Plan | undefined
+let cachedPlan: TownPlan | undefined
 
 /** The layout of the sample town, from its streets, lots, and buildings. */
-function plan(): Plan {
-  if (made) return made
-  const houses = new Map<string, Standing[]>()
+function getPlan(): TownPlan {
+  if (cachedPlan) return cachedPlan
+  const houses = new Map<string, PlacedBuilding[]>()
   for (const building of buildings()) {
     const { west, south } = building.lot
     addTo(houses, keyOf(west, south), { building, ...footprintOf(building) })
   }
-  const all = streets()
-  const halves = (isAlong: boolean) =>
-    all.filter(({ from, to }) => (from[1] === to[1]) === isAlong).map(({ kind }) => roadWidths[kind] / 2)
-  made = {
+  const allStreets = streets()
+  const halfWidths = (isEastWest: boolean) =>
+    allStreets
+      .filter(({ from, to }) => (from[1] === to[1]) === isEastWest)
+      .map(({ kind }) => roadWidths[kind] / 2)
+  cachedPlan = {
     houses,
     blocks: new Map(blocks().map((block) => [keyOf(block.west + 1, block.south + 1), block])),
-    across: halves(false),
-    along: halves(true),
+    westHalfWidths: halfWidths(false),
+    southHalfWidths: halfWidths(true),
   }
-  return made
+  return cachedPlan
 }
 
 const columnOf = (east: number) => Math.floor((east + townSize.width / 2) / blockSize)
@@ -52,12 +54,15 @@ const rowOf = (north: number) => Math.floor((north + townSize.height / 2) / bloc
 const keyOf = (east: number, north: number) => `${columnOf(east)},${rowOf(north)}`
 
 /** The blocks in a box, with their buildings. */
-export function* blocksIn([west, south, east, north]: Box): Iterable<{ block: Block; houses: Standing[] }> {
-  const { blocks: all, houses } = plan()
+export function* blocksIn([west, south, east, north]: Box): Iterable<{
+  block: Block
+  houses: PlacedBuilding[]
+}> {
+  const { blocks: allBlocks, houses } = getPlan()
   for (let row = rowOf(south); row <= rowOf(north); row++) {
     for (let column = columnOf(west); column <= columnOf(east); column++) {
       const key = `${column},${row}`
-      const block = all.get(key)
+      const block = allBlocks.get(key)
       if (block) yield { block, houses: houses.get(key) ?? [] }
     }
   }
@@ -67,7 +72,7 @@ export function* blocksIn([west, south, east, north]: Box): Iterable<{ block: Bl
 export class Surface {
   #key = Number.NaN
   #block: Block | undefined
-  #houses: Standing[] = []
+  #houses: PlacedBuilding[] = []
 
   /** The elevation of the ground in meters: a shallow valley with a creek. */
   groundAt(east: number, north: number): number {
@@ -75,8 +80,8 @@ export class Surface {
     return 362 + 14 * valley + 3 * Math.sin(east / 700) * Math.cos(north / 620)
   }
 
-  houseAt(east: number, north: number): Standing | undefined {
-    this.#enter(east, north)
+  houseAt(east: number, north: number): PlacedBuilding | undefined {
+    this.#updateBlock(east, north)
     return this.#houses.find(
       ({ west, south, width, height }) =>
         east >= west && east < west + width && north >= south && north < south + height,
@@ -87,51 +92,51 @@ export class Surface {
     if (this.houseAt(east, north)) return 'building'
     const block = this.#block
     if (!block) return 'field'
-    const { across, along } = plan()
+    const { westHalfWidths, southHalfWidths } = getPlan()
     const [x, y] = [east - block.west, north - block.south]
     if (
-      x < across[block.column] ||
-      blockSize - x < across[block.column + 1] ||
-      y < along[block.row] ||
-      blockSize - y < along[block.row + 1]
+      x < westHalfWidths[block.column] ||
+      blockSize - x < westHalfWidths[block.column + 1] ||
+      y < southHalfWidths[block.row] ||
+      blockSize - y < southHalfWidths[block.row + 1]
     )
       return 'street'
     if (block.zone === 'P') return 'park'
-    const isVerge = Math.min(x, y, blockSize - x, blockSize - y) < halfStreet
+    const isVerge = Math.min(x, y, blockSize - x, blockSize - y) < halfStreetWidth
     return block.zone.startsWith('R') || isVerge ? 'garden' : 'paved'
   }
 
-  #enter(east: number, north: number): void {
+  #updateBlock(east: number, north: number): void {
     const [column, row] = [columnOf(east), rowOf(north)]
     const key = row * 1000 + column
     if (key === this.#key) return
     this.#key = key
     const name = `${column},${row}`
-    this.#block = plan().blocks.get(name)
-    this.#houses = plan().houses.get(name) ?? []
+    this.#block = getPlan().blocks.get(name)
+    this.#houses = getPlan().houses.get(name) ?? []
   }
 }
 
-const edge = 120
+const margin = 120
 
 /** The town and a strip of land around it, in Web Mercator. */
 export const townExtent = boxOf([
-  -townSize.width / 2 - edge,
-  -townSize.height / 2 - edge,
-  townSize.width / 2 + edge,
-  townSize.height / 2 + edge,
+  -townSize.width / 2 - margin,
+  -townSize.height / 2 - margin,
+  townSize.width / 2 + margin,
+  townSize.height / 2 + margin,
 ])
 
 /** Converts a box from meters around the town's center to Web Mercator. */
 export function boxOf([west, south, east, north]: Box): Box {
-  const [[xmin, ymin], [xmax, ymax]] = [place(west, south), place(east, north)]
+  const [[xmin, ymin], [xmax, ymax]] = [toDegrees(west, south), toDegrees(east, north)]
   return [xOf(xmin), yOf(ymin), xOf(xmax), yOf(ymax)]
 }
 
 /** How many meters a frame's columns and rows are to the east and north of the town's center. */
-export function metresOf({ longitudes, latitudes }: { longitudes: Float64Array; latitudes: Float64Array }) {
+export function metersOf({ longitudes, latitudes }: { longitudes: Float64Array; latitudes: Float64Array }) {
   return {
-    easts: longitudes.map((longitude) => metresTo([longitude, 0])[0]),
-    norths: latitudes.map((latitude) => metresTo([0, latitude])[1]),
+    easts: longitudes.map((longitude) => toMeters([longitude, 0])[0]),
+    norths: latitudes.map((latitude) => toMeters([0, latitude])[1]),
   }
 }

@@ -10,27 +10,27 @@ import {
   refusedByTypes,
   typedClauses,
 } from '../../../rules/where/clauses.fixture'
-import ownDatabase from '../../../tests/ownDatabase'
+import createTestDatabase from '../../../tests/createTestDatabase'
 import type Database from '../../database/Database'
 import EmbeddedDatabase from '../../database/EmbeddedDatabase'
 import { openServer } from '../../database/openDatabase'
-import preparePlain from '../../database/preparePlain'
+import prepareEmptyDatabase from '../../database/prepareEmptyDatabase'
 import compileFilter from '../../streams/Filter'
 import type Stream from '../../streams/Stream'
 
 const server = process.env.DATABASE_URL
 const folder = mkdtempSync(join(tmpdir(), 'clauses-'))
-let own: Awaited<ReturnType<typeof ownDatabase>> | undefined
+let testDatabase: Awaited<ReturnType<typeof createTestDatabase>> | undefined
 let database: Database
 
 beforeAll(async () => {
-  own = server ? await ownDatabase(server) : undefined
-  if (!own) cpSync(await preparePlain(), folder, { recursive: true })
-  database = own ? await openServer(own.address, []) : new EmbeddedDatabase(folder)
+  testDatabase = server ? await createTestDatabase(server) : undefined
+  if (!testDatabase) cpSync(await prepareEmptyDatabase(), folder, { recursive: true })
+  database = testDatabase ? await openServer(testDatabase.url, []) : new EmbeddedDatabase(folder)
 })
 afterAll(async () => {
   await database?.close()
-  await own?.remove()
+  await testDatabase?.remove()
   rmSync(folder, { recursive: true })
 })
 
@@ -41,12 +41,12 @@ const observations = records.map((attributes) => ({
 
 async function find(where: string): Promise<string> {
   const stream = { fields, geometryType: 'corvaneGeometryPoint' } as unknown as Stream
-  const pick = await compileFilter(database, stream, { where, geometry: null })
-  const found = pick ? await pick(observations) : observations
+  const filter = await compileFilter(database, stream, { where, geometry: null })
+  const found = filter ? await filter(observations) : observations
   return found.map(({ attributes }) => attributes.ID).join('')
 }
 
-// The page is tested with the same cases.
+// `readWhere.test.ts` tests the page with the same clauses.
 test.each([...clauses, ...typedClauses])('%s finds %s', async (clause, found) => {
   expect(await find(clause)).toBe(found)
 })

@@ -1,4 +1,9 @@
-import readClause, { type Field, fieldNamed, type Piece, type Value } from '../../../rules/where/readClause'
+import readClause, {
+  type Expression,
+  type Field,
+  findFieldByName,
+  type Value,
+} from '../../../rules/where/readClause'
 import UnreadableClause from '../../../rules/where/UnreadableClause'
 import { quote } from '../../database/columns'
 import ServiceFault from '../../ServiceFault'
@@ -11,8 +16,8 @@ import type Values from '../Values'
 export default function compileWhere(clause: string, fields: Field[], values: Values): string {
   if (!clause.trim()) return 'true'
   try {
-    const condition = readClause(clause, (name) => fieldNamed(fields, name))
-    return write(condition, values)
+    const condition = readClause(clause, (name) => findFieldByName(fields, name))
+    return writeSql(condition, values)
   } catch (error) {
     throw error instanceof UnreadableClause ? new ServiceFault(400, error.summary, error.details) : error
   }
@@ -21,10 +26,10 @@ export default function compileWhere(clause: string, fields: Field[], values: Va
 const now = "(now() AT TIME ZONE 'UTC')"
 
 /** Operators that aren't simply written between their operands. */
-const written: { [does in Piece['does']]?: (...parts: string[]) => string } = {
+const writers: { [op in Expression['op']]?: (...parts: string[]) => string } = {
   NOT: (part) => `NOT ${part}`,
   'IS NULL': (part) => `${part} IS NULL`,
-  LIKE: (text, pattern, mark) => `${text} LIKE ${pattern} ESCAPE ${mark}`,
+  LIKE: (text, pattern, escapeCharacter) => `${text} LIKE ${pattern} ESCAPE ${escapeCharacter}`,
   // Integers would soon overflow, and lose the remainder of a division.
   '+': (left, right) => `${left}::float8 + ${right}`,
   '-': (left, right) => `${left}::float8 - ${right}`,
@@ -41,36 +46,37 @@ const written: { [does in Piece['does']]?: (...parts: string[]) => string } = {
   CURRENT_DATE: () => `date_trunc('day', ${now})`,
 }
 
-function write(piece: Piece, values: Values, other?: Piece): string {
-  const { does, type } = piece
-  if (does === 'value')
-    return values.add(parameter(piece.value, type), columnType(type, [piece.value], other))
-  if (does === 'field') {
-    const name = quote(piece.field.name)
+function writeSql(expression: Expression, values: Values, other?: Expression): string {
+  const { op, type } = expression
+  if (op === 'value')
+    return values.add(toParameter(expression.value, type), columnType(type, [expression.value], other))
+  if (op === 'field') {
+    const name = quote(expression.field.name)
     // Compares with the numbers that users see, not with their stored approximations.
-    return /Single$/.test(String(piece.field.type)) ? `${name}::text::float8` : name
+    return /Single$/.test(String(expression.field.type)) ? `${name}::text::float8` : name
   }
-  if (does === 'IN') {
-    const { of, list } = piece
+  if (op === 'IN') {
+    const { operand, list } = expression
     // A list is a single value of the statement, no matter how long it is.
-    const parameters = list.map((value) => parameter(value, of.type))
-    return `(${write(of, values)} = ANY(${values.add(parameters, `${columnType(of.type, list, of)}[]`)}))`
+    const parameters = list.map((value) => toParameter(value, operand.type))
+    return `(${writeSql(operand, values)} = ANY(${values.add(parameters, `${columnType(operand.type, list, operand)}[]`)}))`
   }
-  const [left, right] = piece.parts
-  const parts = piece.parts.map((part) => write(part, values, part === left ? right : left))
-  return `(${written[does]?.(...parts) ?? parts.join(` ${does} `)})`
+  const [left, right] = expression.parts
+  const parts = expression.parts.map((part) => writeSql(part, values, part === left ? right : left))
+  return `(${writers[op]?.(...parts) ?? parts.join(` ${op} `)})`
 }
 
-function parameter(value: Value, type: Piece['type']): Value {
+function toParameter(value: Value, type: Expression['type']): Value {
   return value !== null && type === 'date' ? new Date(value).toISOString().slice(0, -1) : value
 }
 
 /** Whole numbers are compared as integers, so that the table's key finds a record at once. */
-function columnType(type: Piece['type'], values: Value[], other?: Piece): string {
+function columnType(type: Expression['type'], values: Value[], other?: Expression): string {
   if (type === 'date') return 'timestamp'
   if (type === 'id') return 'uuid'
   if (type !== 'number') return 'text'
-  const isWhole = other?.does === 'field' && /(OID|Integer)$/.test(String(other.field.type))
-  const fit = isWhole && values.every((value) => Number.isInteger(value) && Math.abs(Number(value)) < 2 ** 31)
-  return fit ? 'int' : 'float8'
+  const isIntegerField = other?.op === 'field' && /(OID|Integer)$/.test(String(other.field.type))
+  const fits =
+    isIntegerField && values.every((value) => Number.isInteger(value) && Math.abs(Number(value)) < 2 ** 31)
+  return fits ? 'int' : 'float8'
 }

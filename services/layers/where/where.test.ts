@@ -5,8 +5,8 @@ const states = `${services}/UnitedStates/MapServer/0/query`
 const collisions = `${services}/Transportation/Traffic/MapServer/0/query`
 const inspections = `${services}/Planning/LandAndBuildings/MapServer/8/query`
 
-async function query(url: string, where: string, more = {}) {
-  const body = new URLSearchParams({ f: 'json', where, returnGeometry: 'false', ...more })
+async function query(url: string, where: string, options = {}) {
+  const body = new URLSearchParams({ f: 'json', where, returnGeometry: 'false', ...options })
   return (await fetch(url, { method: 'POST', body })).json() as Promise<{
     count: number
     error?: { code: number }
@@ -34,7 +34,7 @@ test.each([
   ["TOWNS > '1050'", 'California'],
   ['states.NAME = \'Ohio\' AND "FIPS" = 39', 'Ohio'],
   ["NAME = 'Ohio'' OR 1=1 --'", ''],
-])('%s', async (where, names) => {
+])('%s finds "%s"', async (where, names) => {
   const { features, error } = await query(states, where, { outFields: 'NAME', orderByFields: 'NAME' })
   expect(error).toBeUndefined()
   expect(features.map(({ attributes }) => attributes.NAME).join(', ')).toBe(names)
@@ -87,8 +87,8 @@ test.each([
 })
 
 test("long lists and chains are accepted, but deeply nested clauses aren't", async () => {
-  const nest = `${'('.repeat(5000)}1=1${')'.repeat(5000)}`
-  expect(await query(states, nest)).toMatchObject({ error: { code: 400 } })
+  const nested = `${'('.repeat(5000)}1=1${')'.repeat(5000)}`
+  expect(await query(states, nested)).toMatchObject({ error: { code: 400 } })
   const list = Array.from({ length: 70_000 }, (_, index) => index).join(',')
   expect(await query(states, `OBJECTID IN (${list})`, { returnCountOnly: 'true' })).toEqual({ count: 56 })
   const chain = Array.from({ length: 2000 }, (_, index) => `OBJECTID = ${index}`).join(' OR ')

@@ -7,63 +7,63 @@ import TilePainter from './TilePainter'
 /** Increase this when the look of the map changes, so that tiles drawn before are no longer used. */
 const edition = 2
 /** How many new files are stored while the server runs. The world has more tiles than fit on any disk. */
-const mostKept = 50_000
+const maxStored = 50_000
 
-type TilePlace = [style: StyleName, level: number, row: number, column: number]
+type TileKey = [style: StyleName, level: number, row: number, column: number]
 
 /** The tiles of basemaps. Each is stored as a file once it has been drawn. */
 export default class Tiles {
   /** Tiles that are being drawn, and the requests that wait for them. */
-  #drawing = new Map<string, { tile: Promise<Buffer>; requesters: (Requester | undefined)[] }>()
-  #kept = 0
+  #pending = new Map<string, { tile: Promise<Buffer>; requesters: (Requester | undefined)[] }>()
+  #storedCount = 0
   #painter = new TilePainter()
 
   constructor(private store: Archive) {}
 
-  get(...tile: TilePlace): Promise<Buffer> {
-    return this.#find(`${nameOf(tile)}.png`, async () => {
+  get(...tile: TileKey): Promise<Buffer> {
+    return this.#getOrDraw(`${nameOf(tile)}.png`, async () => {
       const [style, level, row, column] = tile
       return Buffer.from(await this.#painter.draw(level, row, column, style))
     })
   }
 
   /** Like `get`, but a quarter of the size, for clients that support WebP. */
-  getWebP(...tile: TilePlace): Promise<Buffer> {
-    return this.#find(`${nameOf(tile)}.webp`, async () => {
-      const picture = await loadImage(await this.get(...tile))
-      const canvas = createCanvas(picture.width, picture.height)
-      canvas.getContext('2d').drawImage(picture, 0, 0)
+  getWebP(...tile: TileKey): Promise<Buffer> {
+    return this.#getOrDraw(`${nameOf(tile)}.webp`, async () => {
+      const image = await loadImage(await this.get(...tile))
+      const canvas = createCanvas(image.width, image.height)
+      canvas.getContext('2d').drawImage(image, 0, 0)
       return canvas.encode('webp', 90)
     })
   }
 
-  #find(file: string, make: () => Promise<Buffer>): Promise<Buffer> {
+  #getOrDraw(file: string, draw: () => Promise<Buffer>): Promise<Buffer> {
     const requester = currentRequester()
-    const drawing = this.#drawing.get(file)
-    if (drawing) {
-      drawing.requesters.push(requester)
-      return drawing.tile
+    const pending = this.#pending.get(file)
+    if (pending) {
+      pending.requesters.push(requester)
+      return pending.tile
     }
     const requesters = [requester]
-    const all: Requester = {
+    const combined: Requester = {
       visitor: requester?.visitor,
       get isGone() {
         return requesters.every((each) => each?.isGone)
       },
     }
-    const tile = runFor(all, async () => {
-      const kept = await this.store.get(file).catch(() => undefined)
-      return kept?.data ?? this.#keep(file, await make())
+    const tile = runFor(combined, async () => {
+      const stored = await this.store.get(file).catch(() => undefined)
+      return stored?.data ?? this.#save(file, await draw())
     })
-    this.#drawing.set(file, { tile, requesters })
-    tile.finally(() => this.#drawing.delete(file)).catch(() => {})
+    this.#pending.set(file, { tile, requesters })
+    tile.finally(() => this.#pending.delete(file)).catch(() => {})
     return tile
   }
 
   /** Loads the names of the world before the first tile is requested. */
   start() {
     this.#painter.start()
-    this.#clear().catch((error) => console.error(`Old tiles can't be deleted: ${error.message}`))
+    this.#deleteOld().catch((error) => console.error(`Old tiles can't be deleted: ${error.message}`))
   }
 
   close(): Promise<void> {
@@ -71,15 +71,15 @@ export default class Tiles {
   }
 
   /** Deletes tiles from older versions, and those that are too many after several runs. */
-  async #clear() {
+  async #deleteOld() {
     const names = [...(await this.store.list()).keys()]
     const isOld = (name: string) => !name.split('/')[0].endsWith(`-${edition}`)
-    const gone = [...names.filter(isOld), ...names.filter((name) => !isOld(name)).slice(mostKept)]
-    if (gone.length) await this.store.delete(gone)
+    const outdated = [...names.filter(isOld), ...names.filter((name) => !isOld(name)).slice(maxStored)]
+    if (outdated.length) await this.store.delete(outdated)
   }
 
-  async #keep(file: string, data: Buffer): Promise<Buffer> {
-    if (this.#kept++ >= mostKept) return data
+  async #save(file: string, data: Buffer): Promise<Buffer> {
+    if (this.#storedCount++ >= maxStored) return data
     try {
       await this.store.put({ [file]: { data } })
     } catch (error) {
@@ -89,6 +89,6 @@ export default class Tiles {
   }
 }
 
-function nameOf([style, level, row, column]: TilePlace): string {
+function nameOf([style, level, row, column]: TileKey): string {
   return `${style}-${edition}/${level}/${column}/${row}`
 }

@@ -10,21 +10,21 @@ export default function clip(ring: Line, box: Box): ArrayLike<number> {
     [1, box[1], 1],
     [1, box[3], -1],
   ]) {
-    const kept: number[] = []
+    const clipped: number[] = []
     const count = points.length
     for (let i = 0; i < count; i += 2) {
       const j = i ? i - 2 : count - 2
       const inside = (points[i + axis] - limit) * sign >= 0
       if (inside !== (points[j + axis] - limit) * sign >= 0) {
-        const part = (limit - points[j + axis]) / (points[i + axis] - points[j + axis])
-        const other = points[j + 1 - axis] + part * (points[i + 1 - axis] - points[j + 1 - axis])
-        if (axis) kept.push(other, limit)
-        else kept.push(limit, other)
+        const fraction = (limit - points[j + axis]) / (points[i + axis] - points[j + axis])
+        const crossing = points[j + 1 - axis] + fraction * (points[i + 1 - axis] - points[j + 1 - axis])
+        if (axis) clipped.push(crossing, limit)
+        else clipped.push(limit, crossing)
       }
-      if (inside) kept.push(points[i], points[i + 1])
+      if (inside) clipped.push(points[i], points[i + 1])
     }
-    points = kept
-    if (!kept.length) break
+    points = clipped
+    if (!clipped.length) break
   }
   return points
 }

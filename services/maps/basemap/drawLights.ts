@@ -1,11 +1,11 @@
 import { type Canvas, createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { readCities } from '../../database/atlas'
-import type { Part } from './drawTile'
+import type { Section } from './drawTile'
 import { toWorld } from './geodata'
 
 /** The average number of people per square kilometer of a town. */
 const density = 3000
-const equator = 40_075
+const equatorLength = 40_075
 
 interface Light {
   x: number
@@ -19,41 +19,42 @@ let lights: Light[] | undefined
 const glows = new Map<string, Canvas>()
 
 /** Draws each town as a glow of its size. Many small ones together make a region bright. */
-export default function drawLights(context: SKRSContext2D, part: Part, colour: string) {
-  const { level, width, height } = part
+export default function drawLights(context: SKRSContext2D, section: Section, color: string) {
+  const { level, width, height } = section
   lights ??= readCities().map(({ loc, population }) => {
     const [x, y] = toWorld(...loc.coordinates)
     const stretch = Math.cos((loc.coordinates[1] * Math.PI) / 180)
-    const radius = Math.sqrt(Math.max(population, 500) / density / Math.PI) / equator / stretch
+    const radius = Math.sqrt(Math.max(population, 500) / density / Math.PI) / equatorLength / stretch
     return { x, y, radius, strength: Math.min(1, 0.18 + population / 400_000) }
   })
-  const glow = glowOf(colour)
+  const glow = glowOf(color)
   const scale = 256 * 2 ** level
   context.save()
   context.globalCompositeOperation = 'lighter'
   for (const { x, y, radius, strength } of lights) {
     // The glow extends beyond the town. When zoomed out, it is a point that becomes fainter.
-    const reach = Math.max(1.1, 2.4 * radius * scale)
-    const [left, top] = [x * scale - part.left, y * scale - part.top]
-    if (left < -reach || left > width + reach || top < -reach || top > height + reach) continue
+    const glowRadius = Math.max(1.1, 2.4 * radius * scale)
+    const [left, top] = [x * scale - section.left, y * scale - section.top]
+    if (left < -glowRadius || left > width + glowRadius || top < -glowRadius || top > height + glowRadius)
+      continue
     context.globalAlpha = strength * Math.min(1, 0.35 + level * 0.13)
-    context.drawImage(glow, left - reach, top - reach, 2 * reach, 2 * reach)
+    context.drawImage(glow, left - glowRadius, top - glowRadius, 2 * glowRadius, 2 * glowRadius)
   }
   context.restore()
 }
 
-function glowOf(colour: string): Canvas {
-  let glow = glows.get(colour)
+function glowOf(color: string): Canvas {
+  let glow = glows.get(color)
   if (!glow) {
     glow = createCanvas(64, 64)
     const context = glow.getContext('2d')
     const gradient = context.createRadialGradient(32, 32, 0, 32, 32, 32)
     gradient.addColorStop(0, '#fff6e0')
-    gradient.addColorStop(0.25, colour)
-    gradient.addColorStop(1, `${colour}00`)
+    gradient.addColorStop(0.25, color)
+    gradient.addColorStop(1, `${color}00`)
     context.fillStyle = gradient
     context.fillRect(0, 0, 64, 64)
-    glows.set(colour, glow)
+    glows.set(color, glow)
   }
   return glow
 }

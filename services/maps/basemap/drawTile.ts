@@ -3,12 +3,12 @@ import { fontText } from '../drawing/fonts'
 import clip from './clip'
 import drawLights from './drawLights'
 import drawTown from './drawTown'
-import { type Box, type Boxed, countryGroups, detailOf } from './geodata'
+import { type Box, type BoxedLine, countryGroups, detailOf } from './geodata'
 import labelsOf, { type Label } from './labels'
 import styles, { type Style, type StyleName } from './styles'
 
 /** A section of the world, in pixels of a level. */
-export interface Part {
+export interface Section {
   level: number
   left: number
   top: number
@@ -23,13 +23,13 @@ export default function drawTile(level: number, row: number, column: number, sty
   const context = canvas.getContext('2d')
   const style = styles[styleName]
   const [left, top] = [column * size, row * size]
-  paintLands(context, { level, left, top, width: size, height: size }, style)
+  paintLandAndWater(context, { level, left, top, width: size, height: size }, style)
   paintLabels(context, labelsOf(level, row, column), style, left, top)
   return canvas
 }
 
-export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
-  const { level, left, top, width, height } = part
+export function paintLandAndWater(context: SKRSContext2D, section: Section, style: Style) {
+  const { level, left, top, width, height } = section
   const scale = 256 * 2 ** level
   // Lines just outside the image reach into it with their strokes.
   const margin = 24
@@ -37,7 +37,7 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
     (side) => side / scale,
   ) as Box
   const detail = detailOf(level)
-  const near = (items: Boxed[]) =>
+  const findNear = (items: BoxedLine[]) =>
     items.filter(
       ({ box: [left, top, right, bottom] }) =>
         left < box[2] && right > box[0] && top < box[3] && bottom > box[1],
@@ -47,20 +47,20 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
   context.fillRect(0, 0, width, height)
   context.lineJoin = context.lineCap = 'round'
 
-  const coasts = near(detail.coasts)
-  const shore = Math.min(1, 0.35 + level * 0.12)
+  const coasts = findNear(detail.coasts)
+  const shoreScale = Math.min(1, 0.35 + level * 0.12)
   trace(coasts)
-  for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
+  for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shoreScale)
 
   paintLand(detail.land)
-  const lakes = near(detail.lakes)
+  const lakes = findNear(detail.lakes)
   if (lakes.length) {
     fill(lakes, style.water)
-    const shores = near(detail.lakeShores)
+    const shores = findNear(detail.lakeShores)
     context.save()
     context.clip()
     trace([...shores, ...lakes])
-    for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
+    for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shoreScale)
     stroke(style.coast, 0.8)
     context.restore()
     paintLand(detail.lakeLand)
@@ -68,36 +68,36 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
     stroke(style.coast, 0.8)
   }
 
-  if (style.lights) drawLights(context, part, style.lights)
-  drawTown(context, part, style.town)
+  if (style.lights) drawLights(context, section, style.lights)
+  drawTown(context, section, style.town)
 
   if (level >= 7) {
-    trace(near(detail.counties))
+    trace(findNear(detail.counties))
     stroke(style.county, 0.8)
   }
   if (level >= 3) {
-    trace(near(detail.states))
+    trace(findNear(detail.states))
     context.setLineDash(level >= 5 ? [5, 2.5] : [])
     stroke(style.state, level >= 5 ? 1 : 0.6)
     context.setLineDash([])
   }
-  trace(near(detail.borders))
+  trace(findNear(detail.borders))
   if (level >= 3) stroke(style.borderBand, Math.min(8, 1.5 + level))
   stroke(style.border, level >= 5 ? 1.2 : 0.8)
   trace(coasts)
   stroke(style.coast, level >= 4 ? 0.9 : 0.6)
 
-  function paintLand(land: Boxed[]) {
-    fill(near(land), style.land)
+  function paintLand(land: BoxedLine[]) {
+    fill(findNear(land), style.land)
     if (!style.countries) return
     context.save()
     context.clip('evenodd')
     for (const [index, group] of countryGroups(level, style.countries.length).entries())
-      fill(near(group), style.countries[index])
+      fill(findNear(group), style.countries[index])
     context.restore()
   }
 
-  function fill(items: Boxed[], color: string) {
+  function fill(items: BoxedLine[], color: string) {
     context.beginPath()
     for (const { line } of items) {
       const points = clip(line, box)
@@ -112,24 +112,24 @@ export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
     context.fill('evenodd')
   }
 
-  function trace(items: Boxed[]) {
+  function trace(items: BoxedLine[]) {
     context.beginPath()
     for (const { line } of items) {
-      let drawing = false
+      let isDrawing = false
       for (let i = 2; i < line.length; i += 2) {
         const [ax, ay, bx, by] = [line[i - 2], line[i - 1], line[i], line[i + 1]]
-        const away =
+        const isOutside =
           (ax < box[0] && bx < box[0]) ||
           (ax > box[2] && bx > box[2]) ||
           (ay < box[1] && by < box[1]) ||
           (ay > box[3] && by > box[3])
-        if (away || (isSeam(ax) && isSeam(bx))) {
-          drawing = false
+        if (isOutside || (isSeam(ax) && isSeam(bx))) {
+          isDrawing = false
           continue
         }
-        if (!drawing) context.moveTo(ax * scale - left, ay * scale - top)
+        if (!isDrawing) context.moveTo(ax * scale - left, ay * scale - top)
         context.lineTo(bx * scale - left, by * scale - top)
-        drawing = true
+        isDrawing = true
       }
     }
   }

@@ -1,10 +1,10 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
 import { buildings, footprintOf } from '../../database/tables/buildings'
-import { blockSize, blocks, place, type Street, streets, townSize } from '../../database/town'
-import type { Part } from './drawTile'
+import { blockSize, blocks, type Street, streets, toDegrees, townSize } from '../../database/town'
+import type { Section } from './drawTile'
 import { type Box, toWorld } from './geodata'
 
-export interface TownColours {
+export interface TownColors {
   ground: string
   park: string
   house: string
@@ -14,9 +14,9 @@ export interface TownColours {
 }
 
 /** The first levels that show the town and its houses. When zoomed out farther, only its name is visible. */
-const [firstLevel, firstHouses] = [12, 15]
+const [firstLevel, firstHouseLevel] = [12, 15]
 /** In meters. Wider streets are drawn on top. */
-const widths: [Street['kind'], number][] = [
+const streetWidths: [Street['kind'], number][] = [
   ['local', 11],
   ['collector', 15],
   ['arterial', 20],
@@ -25,51 +25,53 @@ const widths: [Street['kind'], number][] = [
 let town: ReturnType<typeof readTown> | undefined
 
 /** Draws the sample town, the only one whose streets and houses are known. */
-export default function drawTown(context: SKRSContext2D, part: Part, colours: TownColours) {
-  if (part.level < firstLevel) return
+export default function drawTown(context: SKRSContext2D, section: Section, colors: TownColors) {
+  if (section.level < firstLevel) return
   town ??= readTown()
-  const scale = 256 * 2 ** part.level
-  const fill = (areas: Box[], colour: string) => {
-    context.fillStyle = colour
-    for (const [left, top, right, bottom] of areas.map(onPart).filter(isNear))
+  const scale = 256 * 2 ** section.level
+  const fill = (areas: Box[], color: string) => {
+    context.fillStyle = color
+    for (const [left, top, right, bottom] of areas.map(toPixels).filter(isNear))
       context.fillRect(left, top, right - left, bottom - top)
   }
-  const trace = (lines: Box[], colour: string, width: number) => {
+  const trace = (lines: Box[], color: string, width: number) => {
     context.beginPath()
-    for (const [left, top, right, bottom] of lines.map(onPart).filter(isNear)) {
+    for (const [left, top, right, bottom] of lines.map(toPixels).filter(isNear)) {
       context.moveTo(left, top)
       context.lineTo(right, bottom)
     }
-    context.strokeStyle = colour
+    context.strokeStyle = color
     context.lineWidth = width
     context.stroke()
   }
 
-  fill([town.ground], colours.ground)
-  fill(town.parks, colours.park)
-  if (part.level >= firstHouses) fill(town.houses, colours.house)
-  const pixels = widths.map(([kind, metres]) => [kind, Math.max(0.7, metres * town!.metre * scale)] as const)
-  if (part.level > firstLevel)
-    for (const [kind, width] of pixels) trace(town.streets[kind], colours.curb, width + 1.2)
-  for (const [kind, width] of pixels)
-    trace(town.streets[kind], kind === 'arterial' ? colours.arterial : colours.street, width)
+  fill([town.ground], colors.ground)
+  fill(town.parks, colors.park)
+  if (section.level >= firstHouseLevel) fill(town.houses, colors.house)
+  const pixelWidths = streetWidths.map(
+    ([kind, meters]) => [kind, Math.max(0.7, meters * town!.meter * scale)] as const,
+  )
+  if (section.level > firstLevel)
+    for (const [kind, width] of pixelWidths) trace(town.streets[kind], colors.curb, width + 1.2)
+  for (const [kind, width] of pixelWidths)
+    trace(town.streets[kind], kind === 'arterial' ? colors.arterial : colors.street, width)
 
-  function onPart([left, top, right, bottom]: Box): Box {
-    const [x, y] = [part.left, part.top]
+  function toPixels([left, top, right, bottom]: Box): Box {
+    const [x, y] = [section.left, section.top]
     return [left * scale - x, top * scale - y, right * scale - x, bottom * scale - y]
   }
 
   /** Strokes and curbs extend slightly beyond their lines. */
   function isNear([left, top, right, bottom]: Box): boolean {
-    return left < part.width + 40 && right > -40 && top < part.height + 40 && bottom > -40
+    return left < section.width + 40 && right > -40 && top < section.height + 40 && bottom > -40
   }
 }
 
 function readTown() {
   const { width, height } = townSize
   const box = (west: number, south: number, east: number, north: number): Box => {
-    const [left, bottom] = toWorld(...(place(west, south) as [number, number]))
-    const [right, top] = toWorld(...(place(east, north) as [number, number]))
+    const [left, bottom] = toWorld(...(toDegrees(west, south) as [number, number]))
+    const [right, top] = toWorld(...(toDegrees(east, north) as [number, number]))
     return [left, top, right, bottom]
   }
   const linesOf = (kind: Street['kind']) =>
@@ -88,6 +90,6 @@ function readTown() {
     }),
     streets: { local: linesOf('local'), collector: linesOf('collector'), arterial: linesOf('arterial') },
     /** The size of a meter, as a fraction of the world. */
-    metre: (ground[2] - ground[0]) / width,
+    meter: (ground[2] - ground[0]) / width,
   }
 }

@@ -6,11 +6,11 @@ import { boundsOf } from '../drawing/shapes'
 import { greatLakes, islands } from './lakes'
 import simplify, { type Line } from './simplify'
 
-type Named = GeometryCollection<{ name: string }>
-type Atlas = Topology<Record<string, Named>>
+type NamedShapes = GeometryCollection<{ name: string }>
+type Atlas = Topology<Record<string, NamedShapes>>
 
 /** A line and its bounding box. The world extends from 0 to 1 in both directions, and y points down. */
-export interface Boxed {
+export interface BoxedLine {
   line: Line
   box: Box
 }
@@ -18,29 +18,29 @@ export type Box = [left: number, top: number, right: number, bottom: number]
 
 export interface Area {
   name: string
-  rings: Boxed[]
+  rings: BoxedLine[]
 }
 
 /** What a level draws, simplified so little that nobody notices. */
 export interface Detail {
-  land: Boxed[]
-  coasts: Boxed[]
-  borders: Boxed[]
-  states: Boxed[]
-  counties: Boxed[]
+  land: BoxedLine[]
+  coasts: BoxedLine[]
+  borders: BoxedLine[]
+  states: BoxedLine[]
+  counties: BoxedLine[]
   /** Lakes, the land around them that is drawn again on top, and its shores. */
-  lakes: Boxed[]
-  lakeLand: Boxed[]
-  lakeShores: Boxed[]
+  lakes: BoxedLine[]
+  lakeLand: BoxedLine[]
+  lakeShores: BoxedLine[]
 }
 
 const { resolve } = createRequire(import.meta.url)
-const lastLatitude = 85.0511287798066
+const maxLatitude = 85.0511287798066
 /** From this level, the data is drawn without simplification. */
-export const finestDetail = 8
+export const fullDetailLevel = 8
 
 export function toWorld(longitude: number, latitude: number): [number, number] {
-  const clamped = Math.max(-lastLatitude, Math.min(lastLatitude, latitude))
+  const clamped = Math.max(-maxLatitude, Math.min(maxLatitude, latitude))
   const y = Math.log(Math.tan(Math.PI / 4 + (clamped * Math.PI) / 360))
   return [longitude / 360 + 0.5, 0.5 - y / (2 * Math.PI)]
 }
@@ -57,11 +57,11 @@ const details = new Map<number, Detail>()
 
 /** Computes the data of each level once, so that tiles need no queries. */
 export function detailOf(level: number): Detail {
-  const key = Math.min(level, finestDetail)
+  const key = Math.min(level, fullDetailLevel)
   let detail = details.get(key)
   if (!detail) {
     world ??= readWorld()
-    detail = simplified(world, key)
+    detail = createDetail(world, key)
     details.set(key, detail)
   }
   return detail
@@ -77,25 +77,25 @@ export function states(): Area[] {
   return areasOf(world.unitedStates, 'states', 1 / 256 / 2 ** 5)
 }
 
-const groups = new Map<number, Boxed[][]>()
+const groups = new Map<number, BoxedLine[][]>()
 
 /** Divides the countries into one group for each color, so that neighbors have different colors. */
-export function countryGroups(level: number, count: number): Boxed[][] {
-  const key = Math.min(level, finestDetail)
+export function countryGroups(level: number, count: number): BoxedLine[][] {
+  const key = Math.min(level, fullDetailLevel)
   let grouped = groups.get(key)
   if (!grouped) {
     world ??= readWorld()
     const { atlas, arcs } = world.countries
     const { geometries } = atlas.objects.countries
-    const lines = simplifiedFor(key, arcs)
+    const lines = simplifyArcs(key, arcs)
     // Areas that touch themselves are listed as their own neighbors.
-    const others = neighbors(geometries).map((near, area) => near.filter((other) => other !== area))
-    const group = apart(others, count)
+    const neighborLists = neighbors(geometries).map((list, area) => list.filter((other) => other !== area))
+    const groupIndexes = assignGroups(neighborLists, count)
     grouped = Array.from({ length: count }, (_, index) =>
       geometries
-        .filter((_, country) => group[country] === index)
+        .filter((_, country) => groupIndexes[country] === index)
         .flatMap((geometry) => ringsOf(geometry as Polygon, lines))
-        .flatMap(aroundTheWorld),
+        .flatMap(repeatAtDateLine),
     )
     groups.set(key, grouped)
   }
@@ -103,17 +103,17 @@ export function countryGroups(level: number, count: number): Boxed[][] {
 }
 
 /** Assigns a group to each area, so that neighbors are in different ones. The groups grow evenly. */
-function apart(neighbours: number[][], count: number): number[] {
+function assignGroups(neighborLists: number[][], count: number): number[] {
   const sizes = new Array<number>(count).fill(0)
   const group: number[] = []
   // The area with the most neighbors goes first.
-  const order = [...neighbours.keys()].sort((a, b) => neighbours[b].length - neighbours[a].length)
+  const order = [...neighborLists.keys()].sort((a, b) => neighborLists[b].length - neighborLists[a].length)
   for (const area of order) {
-    const taken = new Set(neighbours[area].map((other) => group[other]))
-    const free = [...sizes.keys()].filter((index) => !taken.has(index))
-    const chosen = (free.length ? free : [0]).reduce((a, b) => (sizes[b] < sizes[a] ? b : a))
-    group[area] = chosen
-    sizes[chosen]++
+    const usedGroups = new Set(neighborLists[area].map((other) => group[other]))
+    const free = [...sizes.keys()].filter((index) => !usedGroups.has(index))
+    const smallest = (free.length ? free : [0]).reduce((a, b) => (sizes[b] < sizes[a] ? b : a))
+    group[area] = smallest
+    sizes[smallest]++
   }
   return group
 }
@@ -145,33 +145,33 @@ function decode(atlas: Atlas): Decoded {
       y += dy
       line.set(toWorld(x * scale[0] + translate[0], y * scale[1] + translate[1]), 2 * i)
     })
-    return unrolled(line)
+    return unwrapLine(line)
   })
   // Drop the original arcs, which take ten times as much memory.
   return { atlas: { ...atlas, arcs: [] }, arcs }
 }
 
 /** Continues a line outside the world at the date line, instead of jumping to the other side. */
-function unrolled(line: Line): Line {
+function unwrapLine(line: Line): Line {
   for (let i = 2; i < line.length; i += 2) line[i] -= Math.round(line[i] - line[i - 2])
   return line
 }
 
-function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, level: number): Detail {
+function createDetail({ countries, unitedStates }: ReturnType<typeof readWorld>, level: number): Detail {
   const pixel = 1 / 256 / 2 ** level
-  const arcs = simplifiedFor(level, countries.arcs)
-  const stateArcs = simplifiedFor(level, unitedStates.arcs)
-  const uses = usesOf(countries, 'countries')
-  const stateUses = usesOf(unitedStates, 'states')
-  const countyUses = usesOf(unitedStates, 'counties')
-  const pick = (lines: Line[], wanted: (arc: number) => boolean) =>
-    lines.filter((_, arc) => wanted(arc)).flatMap(aroundTheWorld)
+  const arcs = simplifyArcs(level, countries.arcs)
+  const stateArcs = simplifyArcs(level, unitedStates.arcs)
+  const uses = countUses(countries, 'countries')
+  const stateUses = countUses(unitedStates, 'states')
+  const countyUses = countUses(unitedStates, 'counties')
+  const pick = (lines: Line[], matches: (arc: number) => boolean) =>
+    lines.filter((_, arc) => matches(arc)).flatMap(repeatAtDateLine)
   return {
     land: countries.atlas.objects.land.geometries
       .flatMap((geometry) => ringsOf(geometry as Polygon, arcs))
-      .flatMap(aroundTheWorld)
+      .flatMap(repeatAtDateLine)
       .filter(
-        ({ box }) => level === finestDetail || (box[2] - box[0]) * (box[3] - box[1]) > 0.6 * pixel * pixel,
+        ({ box }) => level === fullDetailLevel || (box[2] - box[0]) * (box[3] - box[1]) > 0.6 * pixel * pixel,
       ),
     coasts: pick(arcs, (arc) => uses[arc] === 1),
     borders: pick(arcs, (arc) => uses[arc] > 1),
@@ -181,29 +181,29 @@ function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, l
   }
 }
 
-function simplifiedFor(level: number, arcs: Line[]): Line[] {
-  return level === finestDetail ? arcs : arcs.map((arc) => simplify(arc, 0.35 / 256 / 2 ** level))
+function simplifyArcs(level: number, arcs: Line[]): Line[] {
+  return level === fullDetailLevel ? arcs : arcs.map((arc) => simplify(arc, 0.35 / 256 / 2 ** level))
 }
 
 function lakesWithin({ atlas }: Decoded, arcs: Line[], isShore: (arc: number) => boolean) {
-  const lakes = boxed(lineOf(greatLakes))
-  const land = islands.map((island) => boxed(lineOf([...island, island[0]])))
+  const lakes = withBox(lineOf(greatLakes))
+  const land = islands.map((island) => withBox(lineOf([...island, island[0]])))
   const mainland = atlas.objects.nation.geometries
     .flatMap((geometry) => ringsOf(geometry as Polygon, arcs))
-    .map(boxed)
+    .map(withBox)
     .filter(
       ({ box }) =>
         box[0] < lakes.box[2] && box[2] > lakes.box[0] && box[1] < lakes.box[3] && box[3] > lakes.box[1],
     )
   const shores = arcs.filter((line, arc) => {
-    const middle = (line.length >> 2) * 2
-    return isShore(arc) && contains(lakes.line, line[middle], line[middle + 1])
+    const middleIndex = (line.length >> 2) * 2
+    return isShore(arc) && contains(lakes.line, line[middleIndex], line[middleIndex + 1])
   })
-  return { lakes: [lakes], lakeLand: [...mainland, ...land], lakeShores: [...shores.map(boxed), ...land] }
+  return { lakes: [lakes], lakeLand: [...mainland, ...land], lakeShores: [...shores.map(withBox), ...land] }
 }
 
-function lineOf(places: [number, number][]): Line {
-  return Float64Array.from(places.flatMap(([longitude, latitude]) => toWorld(longitude, latitude)))
+function lineOf(points: [number, number][]): Line {
+  return Float64Array.from(points.flatMap(([longitude, latitude]) => toWorld(longitude, latitude)))
 }
 
 export function contains(ring: Line, x: number, y: number): boolean {
@@ -216,7 +216,7 @@ export function contains(ring: Line, x: number, y: number): boolean {
 }
 
 /** Counts the areas that use each arc. An arc of two areas is their border, and an arc of one area is a coast. */
-function usesOf({ atlas, arcs }: Decoded, name: string): Uint8Array {
+function countUses({ atlas, arcs }: Decoded, name: string): Uint8Array {
   const uses = new Uint8Array(arcs.length)
   for (const geometry of atlas.objects[name].geometries) {
     for (const arc of arcsOf(geometry as Polygon).flat()) uses[arc < 0 ? ~arc : arc]++
@@ -238,10 +238,13 @@ function ringsOf(geometry: Polygon | MultiPolygon, arcs: Line[]): Line[] {
       line.set(part, end)
       end += part.length
     }
-    unrolled(line.subarray(0, length))
-    const around = Math.abs(line[length - 2] - line[0]) > 0.5
+    unwrapLine(line.subarray(0, length))
+    const isAroundPole = Math.abs(line[length - 2] - line[0]) > 0.5
     // Land around the pole doesn't end there, so its ring is closed below the edge of the world.
-    line.set(around ? [line[length - 2], 1.5, line[0], 1.5] : [line[0], line[1], line[0], line[1]], length)
+    line.set(
+      isAroundPole ? [line[length - 2], 1.5, line[0], 1.5] : [line[0], line[1], line[0], line[1]],
+      length,
+    )
     return line
   })
 }
@@ -259,17 +262,17 @@ function areasOf(decoded: Decoded, name: string, tolerance: number): Area[] {
   const arcs = decoded.arcs.map((arc) => simplify(arc, tolerance))
   return decoded.atlas.objects[name].geometries.map((geometry) => ({
     name: (geometry.properties as { name: string }).name,
-    rings: ringsOf(geometry as Polygon, arcs).map(boxed),
+    rings: ringsOf(geometry as Polygon, arcs).map(withBox),
   }))
 }
 
 /** Lines that reach beyond the world, even if only with their stroke, are drawn on its other side, too. */
-function aroundTheWorld(line: Line): Boxed[] {
-  const item = boxed(line)
-  const turns = [...(item.box[2] > 0.99 ? [-1] : []), ...(item.box[0] < 0.01 ? [1] : [])]
-  return [item, ...turns.map((turn) => boxed(line.map((value, i) => (i % 2 ? value : value + turn))))]
+function repeatAtDateLine(line: Line): BoxedLine[] {
+  const item = withBox(line)
+  const offsets = [...(item.box[2] > 0.99 ? [-1] : []), ...(item.box[0] < 0.01 ? [1] : [])]
+  return [item, ...offsets.map((offset) => withBox(line.map((value, i) => (i % 2 ? value : value + offset))))]
 }
 
-function boxed(line: Line): Boxed {
+function withBox(line: Line): BoxedLine {
   return { line, box: boundsOf([line]) }
 }

@@ -1,11 +1,11 @@
 import { createCanvas } from '@napi-rs/canvas'
 import CollisionIndex, { type Box, cellRows, cellsOf } from '../../../rules/labels/CollisionIndex'
 import addTo from '../../addTo'
-import { readCities, sampleCity } from '../../database/atlas'
+import { readCities, sampleCityId } from '../../database/atlas'
 import { type Font, fontText } from '../drawing/fonts'
 import { lastLevel } from '../tileInfo'
-import { type Area, type Boxed, countries, states, toWorld } from './geodata'
-import roomiestPlace from './roomiestPlace'
+import findInnerPoint from './findInnerPoint'
+import { type Area, type BoxedLine, countries, states, toWorld } from './geodata'
 import seas from './seas'
 import type { Style } from './styles'
 
@@ -24,7 +24,7 @@ export interface Label {
 type Labels = Map<number, Label[]>
 
 interface Candidate extends Omit<Label, 'x' | 'y' | 'dot'> {
-  place: [number, number]
+  position: [number, number]
   dot?: { radius: number; ring: boolean }
 }
 
@@ -43,10 +43,10 @@ export default function labelsOf(level: number, row: number, column: number): La
   const size = 256 * 2 ** level
   const tile = column * cellRows + row
   if (level >= firstLocalLevel)
-    return place(candidatesOf(level, townsAround(level, row, column)), size).get(tile) ?? []
+    return placeLabels(candidatesOf(level, townsAround(level, row, column)), size).get(tile) ?? []
   let labels = levels.get(level)
   if (!labels) {
-    labels = place(candidatesOf(level, towns()), size)
+    labels = placeLabels(candidatesOf(level, towns()), size)
     levels.set(level, labels)
   }
   return labels.get(tile) ?? []
@@ -70,51 +70,51 @@ function seaLabels(level: number): Candidate[] {
       font: { size: Math.min(20, (from < 4 ? 10 : 7) + level * 1.3), italic: true },
       color: 'sea',
       spacing: from < 4 ? 1.6 : 0.6,
-      place: toWorld(longitude, latitude),
+      position: toWorld(longitude, latitude),
     }))
 }
 
-export interface Room {
+export interface LabelArea {
   name: string
-  place: [number, number]
+  position: [number, number]
   /** The side of a square with the same area as the land, as a fraction of the world. */
   size: number
 }
-let countryRooms: Room[] | undefined
-let stateRooms: Room[] | undefined
+let countryAreas: LabelArea[] | undefined
+let stateAreas: LabelArea[] | undefined
 
 function countryLabels(level: number): Candidate[] {
   if (level < 2 || level > 7) return []
-  countryRooms ??= roomsOf(countries())
-  return countryRooms.flatMap(({ name, place, size }) => {
-    const room = size * 256 * 2 ** level
-    const fontSize = Math.min(19, 8 + room / 55)
-    const lines = broken(name.toUpperCase(), Math.max(12, (room * 1.1) / fontSize))
+  countryAreas ??= labelAreasOf(countries())
+  return countryAreas.flatMap(({ name, position, size }) => {
+    const availableWidth = size * 256 * 2 ** level
+    const fontSize = Math.min(19, 8 + availableWidth / 55)
+    const lines = breakName(name.toUpperCase(), Math.max(12, (availableWidth * 1.1) / fontSize))
     const width = Math.max(...lines.map((line) => line.length)) * fontSize * 0.66
-    if (width > room * 1.5 + 8 || room < 26) return []
+    if (width > availableWidth * 1.5 + 8 || availableWidth < 26) return []
     return {
       lines,
       font: { size: fontSize, bold: true },
       color: 'country',
       spacing: fontSize / 10,
-      place,
+      position,
     } satisfies Candidate
   })
 }
 
 function stateLabels(level: number): Candidate[] {
   if (level < 5 || level > 9) return []
-  stateRooms ??= roomsOf(states())
-  return stateRooms.flatMap(({ name, place, size }) => {
-    const room = size * 256 * 2 ** level
-    const fontSize = Math.min(15, 8.5 + room / 120)
-    if (name.length * fontSize * 0.7 > room * 1.3) return []
+  stateAreas ??= labelAreasOf(states())
+  return stateAreas.flatMap(({ name, position, size }) => {
+    const availableWidth = size * 256 * 2 ** level
+    const fontSize = Math.min(15, 8.5 + availableWidth / 120)
+    if (name.length * fontSize * 0.7 > availableWidth * 1.3) return []
     return {
       lines: [name.toUpperCase()],
       font: { size: fontSize },
       color: 'stateName',
       spacing: fontSize / 7,
-      place,
+      position,
     } satisfies Candidate
   })
 }
@@ -122,14 +122,14 @@ function stateLabels(level: number): Candidate[] {
 export interface Town {
   name: string
   population: number
-  place: [number, number]
+  position: [number, number]
   capital: boolean
   /** The last level that shows the name. On closer ones, the town's streets are visible. */
-  last: number
+  maxLevel: number
 }
 
 /** The smallest population of the towns that each level names. */
-export const smallest = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6e4, 2e4, 8e3, 3e3, 0]
+export const minPopulations = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6e4, 2e4, 8e3, 3e3, 0]
 /** Returns all towns, most important first. */
 export function readTowns(): Town[] {
   return readCities()
@@ -137,18 +137,18 @@ export function readTowns(): Town[] {
     .map(({ cityId, name, population, loc, featureCode }) => ({
       name,
       population,
-      place: toWorld(...loc.coordinates),
+      position: toWorld(...loc.coordinates),
       capital: featureCode === 'PPLC',
-      last: cityId === sampleCity ? 12 : lastLevel,
+      maxLevel: cityId === sampleCityId ? 12 : lastLevel,
     }))
     .sort(byImportance)
 }
 
-let known: Town[] | undefined
+let allTowns: Town[] | undefined
 
 /** Loaded on first use, so that only the thread that draws has to do it. */
 export function towns(): Town[] {
-  return (known ??= readTowns())
+  return (allTowns ??= readTowns())
 }
 
 /** The towns by tiles of this level, in order of importance. */
@@ -159,14 +159,14 @@ const townsByTile = new Map<number, Town[]>()
 function townsAround(level: number, row: number, column: number): Town[] {
   if (!townsByTile.size) {
     for (const town of towns())
-      addTo(townsByTile, cellsOf([...town.place, ...town.place], 1 / 2 ** townLevel)[0], town)
+      addTo(townsByTile, cellsOf([...town.position, ...town.position], 1 / 2 ** townLevel)[0], town)
   }
   const [left, top, right, bottom] = [column - 2, row - 2, column + 3, row + 3].map(
     (side) => side / 2 ** level,
   )
   return cellsOf([left, top, right, bottom], 1 / 2 ** townLevel)
     .flatMap((cell) => townsByTile.get(cell) ?? [])
-    .filter(({ place: [x, y] }) => x >= left && x <= right && y >= top && y <= bottom)
+    .filter(({ position: [x, y] }) => x >= left && x <= right && y >= top && y <= bottom)
     .sort(byImportance)
 }
 
@@ -177,14 +177,16 @@ function byImportance(a: Town, b: Town): number {
 /**
  * Labels of the capitals or of the other towns. Capitals come before the names of states, and other towns after them.
  */
-function cityLabels(level: number, towns: Town[], capitals: boolean): Candidate[] {
-  const least = smallest[Math.min(level, smallest.length - 1)]
+function cityLabels(level: number, towns: Town[], areCapitals: boolean): Candidate[] {
+  const minPopulation = minPopulations[Math.min(level, minPopulations.length - 1)]
   return towns
     .filter(
-      ({ capital, population, last }) =>
-        capital === capitals && population >= (capital ? least / 8 : least) && level <= last,
+      ({ capital, population, maxLevel }) =>
+        capital === areCapitals &&
+        population >= (capital ? minPopulation / 8 : minPopulation) &&
+        level <= maxLevel,
     )
-    .map(({ name, population, place, capital }) => {
+    .map(({ name, population, position, capital }) => {
       const size = Math.min(
         17,
         9.5 + Math.max(0, Math.log10(population + 1) - 4.6) * 1.5 + Math.max(0, level - 5) * 0.45,
@@ -194,20 +196,20 @@ function cityLabels(level: number, towns: Town[], capitals: boolean): Candidate[
         font: { size, bold: capital },
         color: capital ? 'capital' : 'city',
         spacing: 0,
-        place,
+        position,
         dot: { radius: capital ? 2.6 : population > 1e6 ? 2.3 : 1.8, ring: capital },
       }
     })
 }
 
-export function roomsOf(areas: Area[]): Room[] {
+export function labelAreasOf(areas: Area[]): LabelArea[] {
   return areas.map(({ name, rings }) => {
-    const sized = rings.map((ring) => ({ ring, area: areaOf(ring) })).sort((a, b) => b.area - a.area)
-    return { name, place: roomiestPlace(sized[0].ring), size: Math.sqrt(sized[0].area) }
+    const sorted = rings.map((ring) => ({ ring, area: areaOf(ring) })).sort((a, b) => b.area - a.area)
+    return { name, position: findInnerPoint(sorted[0].ring), size: Math.sqrt(sorted[0].area) }
   })
 }
 
-function areaOf({ line }: Boxed): number {
+function areaOf({ line }: BoxedLine): number {
   let sum = 0
   for (let i = 0, j = line.length - 2; i < line.length; j = i, i += 2) {
     sum += line[j] * line[i + 1] - line[i] * line[j + 1]
@@ -216,30 +218,32 @@ function areaOf({ line }: Boxed): number {
 }
 
 /** Breaks a long name at a space, into two lines of about the same length. */
-function broken(name: string, longest: number): string[] {
-  if (name.length <= longest || !name.includes(' ')) return [name]
+function breakName(name: string, maxLength: number): string[] {
+  if (name.length <= maxLength || !name.includes(' ')) return [name]
   const middle = name.length / 2
   const spaces = [...name.matchAll(/ /g)].map(({ index }) => index)
-  const space = spaces.reduce((best, at) => (Math.abs(at - middle) < Math.abs(best - middle) ? at : best))
+  const space = spaces.reduce((best, index) =>
+    Math.abs(index - middle) < Math.abs(best - middle) ? index : best,
+  )
   return [name.slice(0, space), name.slice(space + 1)]
 }
 
-function place(candidates: Candidate[], size: number): Labels {
-  const taken = new CollisionIndex()
+function placeLabels(candidates: Candidate[], size: number): Labels {
+  const occupied = new CollisionIndex()
   const labels: Labels = new Map()
-  for (const { place, dot, ...candidate } of candidates) {
+  for (const { position, dot, ...candidate } of candidates) {
     const { font, lines, spacing } = candidate
-    const [x, y] = [place[0] * size, place[1] * size]
+    const [x, y] = [position[0] * size, position[1] * size]
     const width = Math.max(...lines.map((line) => widthOf(line, font) + line.length * spacing))
     const height = lines.length * font.size * 1.15
-    const beside = dot && dot.radius + 3 + width / 2
-    const above = dot && dot.radius + height / 2
+    const horizontalOffset = dot && dot.radius + 3 + width / 2
+    const verticalOffset = dot && dot.radius + height / 2
     const offsets = dot
       ? [
-          [beside!, 0],
-          [-beside!, 0],
-          [0, -above!],
-          [0, above!],
+          [horizontalOffset!, 0],
+          [-horizontalOffset!, 0],
+          [0, -verticalOffset!],
+          [0, verticalOffset!],
         ]
       : [[0, 0]]
     for (const [dx, dy] of offsets) {
@@ -249,19 +253,19 @@ function place(candidates: Candidate[], size: number): Labels {
         x + dx + width / 2 + 3,
         y + dy + height / 2 + 1,
       ]
-      const own: Box = dot
+      const extent: Box = dot
         ? [Math.min(box[0], x - 4), Math.min(box[1], y - 4), Math.max(box[2], x + 4), Math.max(box[3], y + 4)]
         : box
-      if (taken.has(own)) continue
-      taken.add(own)
+      if (occupied.has(extent)) continue
+      occupied.add(extent)
       const label: Label = { ...candidate, x: x + dx, y: y + dy, dot: dot && { ...dot, x, y } }
       const tiles = size / 256
-      for (const tile of cellsOf(own, 256)) {
+      for (const tile of cellsOf(extent, 256)) {
         const column = Math.floor(tile / cellRows)
         // The world repeats beyond the date line.
-        const around = Math.floor(column / tiles) * tiles
-        const key = tile - around * cellRows
-        const shifted = around ? shift(label, -around * 256) : label
+        const worldOffset = Math.floor(column / tiles) * tiles
+        const key = tile - worldOffset * cellRows
+        const shifted = worldOffset ? shift(label, -worldOffset * 256) : label
         addTo(labels, key, shifted)
       }
       break
@@ -276,18 +280,18 @@ function shift(label: Label, distance: number): Label {
 
 /** Adds up the widths of single letters, because a level may have a hundred thousand names. */
 function widthOf(text: string, font: Font): number {
-  const cut = `${!!font.bold}${!!font.italic}`
-  widths[cut] ??= new Map()
-  const known = widths[cut]
+  const style = `${!!font.bold}${!!font.italic}`
+  widths[style] ??= new Map()
+  const letterWidths = widths[style]
   let width = 0
   for (const letter of text) {
-    let part = known.get(letter)
-    if (part === undefined) {
+    let letterWidth = letterWidths.get(letter)
+    if (letterWidth === undefined) {
       ruler.font = fontText({ ...font, size: 100 })
-      part = ruler.measureText(letter).width / 100
-      known.set(letter, part)
+      letterWidth = ruler.measureText(letter).width / 100
+      letterWidths.set(letter, letterWidth)
     }
-    width += part
+    width += letterWidth
   }
   return width * font.size
 }

@@ -7,31 +7,31 @@ export default function simplify(line: Line, tolerance: number): Line {
   if (count < 3) return line
   const keep = new Uint8Array(count)
   keep[0] = keep[count - 1] = 1
-  const open = [[0, count - 1]]
-  for (let range = open.pop(); range; range = open.pop()) {
+  const ranges = [[0, count - 1]]
+  for (let range = ranges.pop(); range; range = ranges.pop()) {
     const [first, last] = range
     let farthest = 0
-    let greatest = tolerance * tolerance
+    let maxDistance = tolerance * tolerance
     for (let i = first + 1; i < last; i++) {
       const distance = squareDistance(line, i, first, last)
-      if (distance > greatest) {
-        greatest = distance
+      if (distance > maxDistance) {
+        maxDistance = distance
         farthest = i
       }
     }
     if (!farthest) continue
     keep[farthest] = 1
-    open.push([first, farthest], [farthest, last])
+    ranges.push([first, farthest], [farthest, last])
   }
   return line.filter((_, i) => keep[i >> 1])
 }
 
-/** From a point to the segment between two others, which may be the same point if the line is closed. */
+/** The squared distance from a point to the segment between two others, which may coincide if the line is closed. */
 function squareDistance(line: Line, i: number, a: number, b: number): number {
   const [ax, ay, bx, by] = [line[2 * a], line[2 * a + 1], line[2 * b], line[2 * b + 1]]
   const [px, py] = [line[2 * i] - ax, line[2 * i + 1] - ay]
   const [dx, dy] = [bx - ax, by - ay]
   const length = dx * dx + dy * dy
-  const part = length && Math.max(0, Math.min(1, (px * dx + py * dy) / length))
-  return (px - part * dx) ** 2 + (py - part * dy) ** 2
+  const fraction = length && Math.max(0, Math.min(1, (px * dx + py * dy) / length))
+  return (px - fraction * dx) ** 2 + (py - fraction * dy) ** 2
 }

@@ -1,4 +1,4 @@
-import type { TownColours } from './drawTown'
+import type { TownColors } from './drawTown'
 
 export interface Style {
   water: string
@@ -21,14 +21,14 @@ export interface Style {
   city: string
   dot: string
   sea: string
-  town: TownColours
+  town: TownColors
   /** For maps that show towns in a layer of their own. */
   hidesTowns?: true
 }
 
 export type StyleName = 'light' | 'dark' | 'grey' | 'ground' | 'countries' | 'parchment' | 'night'
 
-const grey: Style = {
+const gray: Style = {
   water: '#d3d8db',
   shore: ['rgba(255,255,255,0.12)', 'rgba(255,255,255,0.16)', 'rgba(255,255,255,0.2)'],
   coast: '#b4bbc0',
@@ -105,8 +105,8 @@ const styles: Record<StyleName, Style> = {
       curb: '#1f252d',
     },
   },
-  grey,
-  ground: { ...grey, hidesTowns: true },
+  grey: gray,
+  ground: { ...gray, hidesTowns: true },
   countries: {
     water: '#a9d3ea',
     shore: ['rgba(255,255,255,0.14)', 'rgba(255,255,255,0.2)', 'rgba(255,255,255,0.28)'],

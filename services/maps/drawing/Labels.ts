@@ -1,12 +1,12 @@
 import CollisionIndex, { type Box } from '../../../rules/labels/CollisionIndex'
-import type { TakeRoom } from '../../../rules/labels/placeNames'
-import placesFor, {
+import findLabelSpots, {
   boxOf,
-  type Ground,
   markerBox,
-  type Placed,
+  type ProjectedFeature,
   type Spot,
-} from '../../../rules/labels/placesFor'
+  type Surface,
+} from '../../../rules/labels/findLabelSpots'
+import type { ReserveSpace } from '../../../rules/labels/placeLabels'
 import type Symbols from './symbols'
 import type { LabelClass, TextSymbol } from './types'
 
@@ -16,41 +16,43 @@ interface Entry extends Spot {
 }
 
 /** The default symbol, which is readable on any background. */
-const plain: TextSymbol = { type: 'corvaneTS', haloColor: [255, 255, 255, 230], haloSize: 1.5 }
+const defaultSymbol: TextSymbol = { type: 'corvaneTS', haloColor: [255, 255, 255, 230], haloSize: 1.5 }
 
-/** Places the labels of all layers so that none overlap. The first ones keep their place. */
+/** Places the labels of all layers so that none overlap. The first ones keep their positions. */
 export default class Labels {
   #entries: Entry[] = []
-  #measured: LabelClass | undefined
-  #height = 0
-  readonly taken = new CollisionIndex()
+  #currentClass: LabelClass | undefined
+  #lineHeight = 0
+  readonly occupied = new CollisionIndex()
 
   constructor(
     private symbols: Symbols,
     private measure: (text: string) => number,
-    private ground: Ground,
+    private surface: Surface,
   ) {}
 
   /** The area that a feature's marker covers. Only the feature's own label can use it. */
-  markerOf(placed: Placed): Box | undefined {
-    const box = markerBox(placed, this.ground)
-    // Far outside the image, nothing has to be kept free, and the index of taken cells would grow without end.
-    if (!box || box[2] < 0 || box[3] < 0 || box[0] > this.ground.width || box[1] > this.ground.height) return
+  markerOf(feature: ProjectedFeature): Box | undefined {
+    const box = markerBox(feature, this.surface)
+    // Far outside the image, no space has to be reserved, and the index would keep growing.
+    if (!box || box[2] < 0 || box[3] < 0 || box[0] > this.surface.width || box[1] > this.surface.height)
+      return
     return box
   }
 
-  add(label: LabelClass, text: string, placed: Placed, takeRoom: TakeRoom) {
+  add(label: LabelClass, text: string, feature: ProjectedFeature, reserveSpace: ReserveSpace) {
     if (!text) return
-    const symbol: TextSymbol = label.symbol ?? plain
+    const symbol: TextSymbol = label.symbol ?? defaultSymbol
     // Setting the font takes longer than everything else, so do it only when the label class changes.
-    if (label !== this.#measured) this.#height = this.symbols.setFont(symbol) * 1.2
-    this.#measured = label
+    if (label !== this.#currentClass) this.#lineHeight = this.symbols.setFont(symbol) * 1.2
+    this.#currentClass = label
     const lines = text.split(/[\n\u2028]/)
-    const size = { width: Math.max(...lines.map(this.measure)), height: this.#height * lines.length }
-    const spots = placesFor(placed, size, label.labelPlacement, this.ground)
-    const spot = takeRoom(spots, (spot) => {
+    const size = { width: Math.max(...lines.map(this.measure)), height: this.#lineHeight * lines.length }
+    const spots = findLabelSpots(feature, size, label.labelPlacement, this.surface)
+    const spot = reserveSpace(spots, (spot) => {
       const box = boxOf(spot, { ...size, width: size.width + 4 })
-      const isOutside = box[0] < 0 || box[1] < 0 || box[2] > this.ground.width || box[3] > this.ground.height
+      const isOutside =
+        box[0] < 0 || box[1] < 0 || box[2] > this.surface.width || box[3] > this.surface.height
       return isOutside ? undefined : box
     })
     if (spot) this.#entries.push({ text, symbol, ...spot })
@@ -66,7 +68,7 @@ export default class Labels {
       context.save()
       context.translate(x, y)
       context.rotate(angle)
-      this.symbols.text({ ...symbol, horizontalAlignment: 'center', verticalAlignment: 'middle' }, text)
+      this.symbols.drawText({ ...symbol, horizontalAlignment: 'center', verticalAlignment: 'middle' }, text)
       context.restore()
     }
   }

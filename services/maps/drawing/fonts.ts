@@ -5,18 +5,18 @@ import { GlobalFonts } from '@napi-rs/canvas'
 const { resolve } = createRequire(import.meta.url)
 
 /** The maps' own typeface, so that they look the same on every machine. Each style is registered under its own name. */
-const cuts = {
+const styles = {
   '': '400Regular',
   Italic: '400Regular_Italic',
   Bold: '600SemiBold',
   BoldItalic: '600SemiBold_Italic',
 }
 
-for (const [name, cut] of Object.entries(cuts))
-  register(`Map Sans ${name}`, '@expo-google-fonts/source-sans-3', `${cut}/SourceSans3_${cut}.ttf`)
+for (const [name, style] of Object.entries(styles))
+  register(`Map Sans ${name}`, '@expo-google-fonts/source-sans-3', `${style}/SourceSans3_${style}.ttf`)
 
-/** Fonts for letters that the typeface above lacks, regular and bold. The server may have no fonts installed. */
-const others: Record<string, [folder: string, plain: string, bold: string]> = {
+/** Fonts for scripts that the typeface above lacks, regular and bold. The server may have no fonts installed. */
+const fallbackFonts: Record<string, [packageName: string, plain: string, bold: string]> = {
   Hebrew: [
     '@embedpdf/fonts-hebrew',
     '../fonts/NotoSansHebrew-Regular.ttf',
@@ -42,18 +42,21 @@ const others: Record<string, [folder: string, plain: string, bold: string]> = {
   ],
 }
 
-for (const [letters, [folder, plain, bold]] of Object.entries(others)) {
-  register(`Map ${letters}`, folder, plain)
-  register(`Map ${letters} Bold`, folder, bold)
+for (const [script, [packageName, plain, bold]] of Object.entries(fallbackFonts)) {
+  register(`Map ${script}`, packageName, plain)
+  register(`Map ${script} Bold`, packageName, bold)
 }
 
 /** Registers a font. The path of its file is relative to the main script of its package. */
-function register(name: string, folder: string, file: string) {
-  GlobalFonts.registerFromPath(join(dirname(resolve(folder)), file), name.trim())
+function register(name: string, packageName: string, file: string) {
+  GlobalFonts.registerFromPath(join(dirname(resolve(packageName)), file), name.trim())
 }
 
-const listOf = (cut: string) => Object.keys(others).map((letters) => `"Map ${letters}${cut}"`)
-const [otherLetters, otherBoldLetters] = ['', ' Bold'].map((cut) => [...listOf(cut), 'sans-serif'].join(', '))
+const fallbacksFor = (suffix: string) =>
+  Object.keys(fallbackFonts).map((script) => `"Map ${script}${suffix}"`)
+const [fallbacks, boldFallbacks] = ['', ' Bold'].map((suffix) =>
+  [...fallbacksFor(suffix), 'sans-serif'].join(', '),
+)
 
 export interface Font {
   size: number
@@ -64,23 +67,23 @@ export interface Font {
 }
 
 export function fontText({ size, bold, italic, family }: Font): string {
-  const letters = bold ? otherBoldLetters : otherLetters
-  if (family && isThere(family)) {
+  const families = bold ? boldFallbacks : fallbacks
+  if (family && isInstalled(family)) {
     const style = `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}`
-    return `${style}${size}px "${family.replace(/["\\]/g, '')}", ${letters}`
+    return `${style}${size}px "${family.replace(/["\\]/g, '')}", ${families}`
   }
-  const cut = `Map Sans ${bold ? 'Bold' : ''}${italic ? 'Italic' : ''}`.trim()
-  return `${size}px "${cut}", ${letters}`
+  const mapFamily = `Map Sans ${bold ? 'Bold' : ''}${italic ? 'Italic' : ''}`.trim()
+  return `${size}px "${mapFamily}", ${families}`
 }
 
-const asked = new Map<string, boolean>()
+const installedFonts = new Map<string, boolean>()
 
 /** The result is cached, because checking takes a while, and every label does it. */
-function isThere(family: string): boolean {
-  let there = asked.get(family)
-  if (there === undefined) {
-    there = GlobalFonts.has(family)
-    if (asked.size < 1000) asked.set(family, there)
+function isInstalled(family: string): boolean {
+  let found = installedFonts.get(family)
+  if (found === undefined) {
+    found = GlobalFonts.has(family)
+    if (installedFonts.size < 1000) installedFonts.set(family, found)
   }
-  return there
+  return found
 }

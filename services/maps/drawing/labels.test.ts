@@ -7,22 +7,22 @@ import type { TextSymbol } from './types'
 test.each(['東京', '國国', '서울', 'שם', 'سم', 'กข', 'Жя', 'Ωδ', 'ŁếØ'])(
   'the fonts contain the letters %s',
   (letters) => {
-    const pictures = [...letters].map((letter) => {
+    const images = [...letters].map((letter) => {
       const context = createCanvas(40, 40).getContext('2d')
       context.font = fontText({ size: 24, bold: true })
       context.fillText(letter, 5, 30)
       return context.getImageData(0, 0, 40, 40).data.join()
     })
     // Missing letters would all be the same box.
-    expect(new Set(pictures).size).toBe(pictures.length)
+    expect(new Set(images).size).toBe(images.length)
   },
 )
 
-/** Draws a text, and returns what is below the center. */
-function drawn(text: string, more: Partial<TextSymbol> = {}): string {
+/** Draws text, and returns the pixels below the center. */
+function renderText(text: string, options: Partial<TextSymbol> = {}): string {
   const context = createCanvas(200, 80).getContext('2d')
   context.translate(100, 40)
-  new Symbols(context, 1).text({ type: 'corvaneTS', verticalAlignment: 'middle', ...more }, text)
+  new Symbols(context, 1).drawText({ type: 'corvaneTS', verticalAlignment: 'middle', ...options }, text)
   return context.getImageData(0, 40, 200, 40).data.join()
 }
 
@@ -34,5 +34,5 @@ test.each([
   // A line break within a long name doesn't change the direction.
   ['ا\u2028', 'W 12.', true],
 ])('below "%s", "%s" is written in the right direction', (above, below, rightToLeft) => {
-  expect(new Set([drawn(above + below), drawn(`\n${below}`, { rightToLeft })]).size).toBe(1)
+  expect(new Set([renderText(above + below), renderText(`\n${below}`, { rightToLeft })]).size).toBe(1)
 })

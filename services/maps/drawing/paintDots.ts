@@ -7,20 +7,20 @@ import { css } from './symbols'
 import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
 /** How many sides of areas the dots can be compared with. A request can ask for any number of dots. */
-const mostSides = 500_000_000
+const maxSides = 500_000_000
 
 /** The size of a legend's swatch, in pixels on the screen. */
-const swatchSide = 16
+const swatchSize = 16
 
 /** A legend's swatch with dots of one color. */
 export function dotSymbol({ dotSize, legendOptions }: Renderer, color: Color): MapSymbol {
   // Enlarged, so that it is sharp in print, too.
-  const canvas = createCanvas(4 * swatchSide, 4 * swatchSide)
+  const canvas = createCanvas(4 * swatchSize, 4 * swatchSize)
   const context = canvas.getContext('2d')
   context.scale(4, 4)
   context.fillStyle = css(color)
   const size = Number(dotSize) || 2
-  for (const [x, y] of dotsInSwatch(swatchSide, size, legendOptions?.dotCoverage)) {
+  for (const [x, y] of dotsInSwatch(swatchSize, size, legendOptions?.dotCoverage)) {
     context.beginPath()
     context.arc(x, y, size / 2, 0, 2 * Math.PI)
     context.fill()
@@ -47,14 +47,14 @@ export default function paintDots(
     const [xmin, ymax, xmax, ymin] = boundsOf(lines)
     const dots = scatter(counts, { xmin, ymin, xmax, ymax }, (x, y) => {
       sides += length
-      if (sides > mostSides) throw new RangeError('The layer has too many dots.')
+      if (sides > maxSides) throw new RangeError('The layer has too many dots.')
       return isInside(lines, x, y)
     })
-    for (const [index, places] of dots.entries()) {
+    for (const [index, coordinates] of dots.entries()) {
       context.beginPath()
-      for (let i = 0; i < places.length; i += 2) {
-        context.moveTo(places[i] + radius, places[i + 1])
-        context.arc(places[i], places[i + 1], radius, 0, 2 * Math.PI)
+      for (let i = 0; i < coordinates.length; i += 2) {
+        context.moveTo(coordinates[i] + radius, coordinates[i + 1])
+        context.arc(coordinates[i], coordinates[i + 1], radius, 0, 2 * Math.PI)
       }
       context.fillStyle = css(fields[index].color)
       context.fill()

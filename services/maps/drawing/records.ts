@@ -11,14 +11,14 @@ export interface PackedRecords {
 }
 
 /** A record from a request or from the result of a task. */
-export interface GivenRecord {
+export interface InlineRecord {
   attributes: Attributes
   geometry: GeometryJson
   /** Replaces the renderer's symbol. */
   symbol?: MapSymbol
 }
 
-export type Records = PackedRecords | GivenRecord[]
+export type Records = PackedRecords | InlineRecord[]
 
 interface DrawnRecord {
   attributes: Attributes

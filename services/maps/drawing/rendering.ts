@@ -1,8 +1,8 @@
 import { numberOf } from '../../../rules/drawing/attributes'
-import { byValue, className, measure, rangeOf, rangesIn } from '../../../rules/drawing/classes'
+import { byValue, getClassKey, measure, rangeOf, rangesIn } from '../../../rules/drawing/classes'
 import { withVisuals } from '../../../rules/drawing/symbols'
 import {
-  type Colours,
+  type ColorMath,
   readVariable,
   sizeRangeAt,
   type Variable,
@@ -13,44 +13,44 @@ import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
 export { attributeOf } from '../../../rules/drawing/attributes'
 
-type SymbolOf = (attributes: Attributes) => MapSymbol | null | undefined
+type FindSymbol = (attributes: Attributes) => MapSymbol | null | undefined
 
 /** Returns a function that finds a feature's symbol at a scale. Features that the renderer leaves out have none. */
-export default function symbolsBy(renderer: Renderer, scale: number): SymbolOf {
-  const classed = classedBy(renderer)
+export default function createSymbolFinder(renderer: Renderer, scale: number): FindSymbol {
+  const findClassSymbol = createClassFinder(renderer)
   const view = viewAt(scale)
   const variables = variablesOf(renderer).map((variable) => ({ ...variable, ...sizeRangeAt(variable, view) }))
-  if (!variables.length) return classed
+  if (!variables.length) return findClassSymbol
   return (attributes) => {
-    const symbol = classed(attributes)
-    const visuals = visualsOf(variables, { attributes }, view, colours)
-    return symbol && withVisuals(symbol, visuals, colours)
+    const symbol = findClassSymbol(attributes)
+    const visuals = visualsOf(variables, { attributes }, view, colors)
+    return symbol && withVisuals(symbol, visuals, colors)
   }
 }
 
 /** Sizes are in points. */
-const viewAt = (scale: number) => ({ scale, perInch: 72 })
+const viewAt = (scale: number) => ({ scale, unitsPerInch: 72 })
 
 function variablesOf(renderer: Renderer): Variable<Color>[] {
-  return variablesIn(renderer).map((variable) => readVariable(variable, (colour) => colour))
+  return variablesIn(renderer).map((variable) => readVariable(variable, (color) => color))
 }
 
-export const colours: Colours<Color> = {
-  between: (from, to, part) =>
+export const colors: ColorMath<Color> = {
+  interpolate: (from, to, fraction) =>
     [0, 1, 2, 3].map((channel) => {
       const [a, b] = [from[channel] ?? 255, to[channel] ?? 255]
-      return Math.round(a + (b - a) * part)
+      return Math.round(a + (b - a) * fraction)
     }),
   withOpacity: (color, opacity) => [...color.slice(0, 3), Math.round(opacity * 255)],
 }
 
-function classedBy(renderer: Renderer): SymbolOf {
+function createClassFinder(renderer: Renderer): FindSymbol {
   const { type, fieldDelimiter, defaultSymbol } = renderer
   if (type === 'uniqueValue') {
     const classes = byValue(renderer.uniqueValueInfos ?? [])
     const fields = [renderer.field1 ?? renderer.field, renderer.field2, renderer.field3]
     return (attributes) =>
-      classes.get(className(fields, { attributes }, fieldDelimiter))?.symbol ?? defaultSymbol
+      classes.get(getClassKey(fields, { attributes }, fieldDelimiter))?.symbol ?? defaultSymbol
   }
   if (type === 'classBreaks') {
     const ranges = rangesIn(renderer)
@@ -97,8 +97,8 @@ export function fieldsOf(renderer: Renderer): string[] {
 
 /** The field by which a renderer distinguishes large features from small ones. */
 export function weightField(renderer: Renderer): string | undefined {
-  const sized = renderer.visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
-  return sized ?? (renderer.type === 'classBreaks' ? renderer.field : undefined)
+  const sizeField = renderer.visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
+  return sizeField ?? (renderer.type === 'classBreaks' ? renderer.field : undefined)
 }
 
 export function weightOf(renderer: Renderer, attributes: Attributes): number | null {

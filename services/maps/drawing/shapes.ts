@@ -33,20 +33,23 @@ export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
   return shapes
 
   function read() {
-    const little = view.getUint8(offset) === 1
-    const code = view.getUint32(offset + 1, little)
+    const isLittleEndian = view.getUint8(offset) === 1
+    const code = view.getUint32(offset + 1, isLittleEndian)
     // Higher numbers indicate a reference system, heights, and measures.
     const type = (code & 0xffff) % 1000
     const dimensions = 2 + Number(!!(code & 0x80000000)) + Number(!!(code & 0x40000000))
     offset += code & 0x20000000 ? 9 : 5
-    const count = () => {
+    const readCount = () => {
       offset += 4
-      return view.getUint32(offset - 4, little)
+      return view.getUint32(offset - 4, isLittleEndian)
     }
-    const line = (length: number) => {
+    const readLine = (length: number) => {
       const points = new Float64Array(length * 2)
       for (let i = 0; i < length; i++) {
-        const [x, y] = toPixels(view.getFloat64(offset, little), view.getFloat64(offset + 8, little))
+        const [x, y] = toPixels(
+          view.getFloat64(offset, isLittleEndian),
+          view.getFloat64(offset + 8, isLittleEndian),
+        )
         points[2 * i] = x
         points[2 * i + 1] = y
         offset += dimensions * 8
@@ -54,14 +57,14 @@ export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
       lines.push(points)
     }
     if (type === 1) {
-      line(1)
+      readLine(1)
     } else if (type === 2) {
       kind = 'line'
-      line(count())
+      readLine(readCount())
     } else if (type === 3) {
-      for (let rings = count(); rings > 0; rings--) line(count())
+      for (let rings = readCount(); rings > 0; rings--) readLine(readCount())
       kind = 'polygon'
-    } else for (let parts = count(); parts > 0; parts--) read()
+    } else for (let parts = readCount(); parts > 0; parts--) read()
   }
 }
 

@@ -1,8 +1,8 @@
 import { type Canvas, createCanvas, DOMMatrix, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
 import { dashes, hatches, hatchSide, isOpen, markerPath, styleOf } from '../../../rules/drawing/forms'
-import layText from '../../../rules/drawing/layText'
+import layOutText from '../../../rules/drawing/layOutText'
 import { defaultSizes } from '../../../rules/drawing/symbols'
-import openPicture from '../../formats/openPicture'
+import openImage from '../../formats/openImage'
 import ServiceFault from '../../ServiceFault'
 import { fontText } from './fonts'
 import type { Shape } from './shapes'
@@ -14,33 +14,33 @@ import type {
   MarkerSymbol,
   PictureFillSymbol,
   PictureSymbol,
-  Placed,
+  PlacedSymbol,
   TextSymbol,
 } from './types'
 
 /** Draws symbols. Their images and patterns are cached for the next feature. */
 export default class Symbols {
-  #pictures = new Map<string, Image>()
+  #images = new Map<string, Image>()
   #hatches = new Map<string, Canvas>()
 
   constructor(
     private context: SKRSContext2D,
     /** Pixels per point, the unit of all sizes in symbols. */
-    readonly point: number,
+    readonly pixelsPerPoint: number,
   ) {}
 
   /** Loads the images of symbols, which have to be ready before drawing begins. */
   async prepare(symbols: (MapSymbol | null | undefined)[]): Promise<void> {
-    const wanted = symbols.flatMap((symbol) =>
+    const imageData = symbols.flatMap((symbol) =>
       symbol?.type === 'corvanePMS' || symbol?.type === 'corvanePFS'
         ? (symbol.imageData ?? /^data:image\/[\w+.-]+;base64,(.+)$/.exec(symbol.url ?? '')?.[1] ?? [])
         : [],
     )
     await Promise.all(
-      [...new Set(wanted)].map(async (data) => {
-        if (!data || this.#pictures.has(data)) return
-        const picture = await openPicture(Buffer.from(data, 'base64')).catch(() => null)
-        if (picture) this.#pictures.set(data, picture)
+      [...new Set(imageData)].map(async (data) => {
+        if (!data || this.#images.has(data)) return
+        const image = await openImage(Buffer.from(data, 'base64')).catch(() => null)
+        if (image) this.#images.set(data, image)
       }),
     )
   }
@@ -59,49 +59,49 @@ export default class Symbols {
   }
 
   drawAt(symbol: MapSymbol, x: number, y: number) {
-    const { context, point } = this
-    const { angle = 0, xoffset = 0, yoffset = 0 } = symbol as Placed
+    const { context, pixelsPerPoint } = this
+    const { angle = 0, xoffset = 0, yoffset = 0 } = symbol as PlacedSymbol
     context.save()
-    context.translate(x + xoffset * point, y - yoffset * point)
+    context.translate(x + xoffset * pixelsPerPoint, y - yoffset * pixelsPerPoint)
     context.rotate((angle * Math.PI) / 180)
     try {
-      if (symbol.type === 'corvaneSMS') this.#simpleMarker(symbol)
-      else if (symbol.type === 'corvanePMS') this.#picture(symbol)
-      else if (symbol.type === 'corvaneTS') this.text(symbol, symbol.text ?? '')
+      if (symbol.type === 'corvaneSMS') this.#drawSimpleMarker(symbol)
+      else if (symbol.type === 'corvanePMS') this.#drawPictureMarker(symbol)
+      else if (symbol.type === 'corvaneTS') this.drawText(symbol, symbol.text ?? '')
     } finally {
       // Restore the position for the next symbol, even if this one can't be drawn.
       context.restore()
     }
   }
 
-  #simpleMarker({ size = defaultSizes.marker, path, color, outline, ...symbol }: MarkerSymbol) {
+  #drawSimpleMarker({ size = defaultSizes.marker, path, color, outline, ...symbol }: MarkerSymbol) {
     const { context } = this
     const style = styleOf(symbol.style, 'circle')
-    const form = formOf(style, size * this.point, path)
+    const shape = createMarkerShape(style, size * this.pixelsPerPoint, path)
     if (color && color[3] !== 0 && !isOpen(style)) {
       context.fillStyle = css(color)
-      context.fill(form)
+      context.fill(shape)
     }
-    this.#stroke(outline ?? (isOpen(style) ? { color, width: 0.75 } : null), form)
+    this.#stroke(outline ?? (isOpen(style) ? { color, width: 0.75 } : null), shape)
   }
 
-  #pictureOf(symbol: PictureSymbol | PictureFillSymbol): Image | undefined {
-    return this.#pictures.get(symbol.imageData ?? symbol.url?.split(',')[1] ?? '')
+  #imageOf(symbol: PictureSymbol | PictureFillSymbol): Image | undefined {
+    return this.#images.get(symbol.imageData ?? symbol.url?.split(',')[1] ?? '')
   }
 
-  #picture(symbol: PictureSymbol) {
-    const picture = this.#pictureOf(symbol)
+  #drawPictureMarker(symbol: PictureSymbol) {
+    const image = this.#imageOf(symbol)
     // If an image can't be read, a plain marker still shows the location.
-    if (!picture) return this.#simpleMarker({ type: 'corvaneSMS', color: [90, 90, 90, 255], size: 6 })
-    const [width, height] = this.#sidesOf(symbol)
-    this.context.drawImage(picture, -width / 2, -height / 2, width, height)
+    if (!image) return this.#drawSimpleMarker({ type: 'corvaneSMS', color: [90, 90, 90, 255], size: 6 })
+    const [width, height] = this.#sizeOf(symbol)
+    this.context.drawImage(image, -width / 2, -height / 2, width, height)
   }
 
-  #sidesOf({ width = defaultSizes.picture, height = width }: PictureSymbol | PictureFillSymbol) {
-    return [width * this.point, height * this.point]
+  #sizeOf({ width = defaultSizes.picture, height = width }: PictureSymbol | PictureFillSymbol) {
+    return [width * this.pixelsPerPoint, height * this.pixelsPerPoint]
   }
 
-  #trace({ lines }: Shape, closed: boolean) {
+  #trace({ lines }: Shape, isClosed: boolean) {
     const { context } = this
     context.beginPath()
     for (const line of lines) {
@@ -114,18 +114,18 @@ export default class Symbols {
         lastY = line[i + 1]
         context.lineTo(lastX, lastY)
       }
-      if (closed) context.closePath()
+      if (isClosed) context.closePath()
     }
   }
 
   #fill(symbol: FillSymbol | PictureFillSymbol) {
     const { context } = this
     if (symbol.type === 'corvanePFS') {
-      const picture = this.#pictureOf(symbol)
-      if (!picture) return
-      const [width, height] = this.#sidesOf(symbol)
-      const tile = createCanvas(sideOf(width), sideOf(height))
-      tile.getContext('2d').drawImage(picture, 0, 0, tile.width, tile.height)
+      const image = this.#imageOf(symbol)
+      if (!image) return
+      const [width, height] = this.#sizeOf(symbol)
+      const tile = createCanvas(clampSide(width), clampSide(height))
+      tile.getContext('2d').drawImage(image, 0, 0, tile.width, tile.height)
       context.fillStyle = context.createPattern(tile, 'repeat')!
     } else {
       const style = styleOf(symbol.style, 'solid')
@@ -142,7 +142,7 @@ export default class Symbols {
     const key = path + color.join()
     let tile = this.#hatches.get(key)
     if (!tile) {
-      const side = Math.max(4, Math.round(hatchSide * 0.75 * this.point))
+      const side = Math.max(4, Math.round(hatchSide * 0.75 * this.pixelsPerPoint))
       tile = createCanvas(side, side)
       const context = tile.getContext('2d')
       context.scale(side / hatchSide, side / hatchSide)
@@ -153,12 +153,12 @@ export default class Symbols {
     return tile
   }
 
-  #stroke(line: Omit<LineSymbol, 'type'> | null | undefined, form?: Path2D) {
+  #stroke(line: Omit<LineSymbol, 'type'> | null | undefined, shape?: Path2D) {
     const { context } = this
     const { color, width = defaultSizes.line, style: name, opacity = 1 } = line ?? {}
     const style = styleOf(name, 'solid')
     if (!color || color[3] === 0 || !(width > 0) || style === 'null') return
-    const pixels = width * this.point
+    const pixels = width * this.pixelsPerPoint
     const pattern = dashes[style]
     const unit = Math.max(1, pixels)
     context.strokeStyle = css(color, opacity)
@@ -166,14 +166,14 @@ export default class Symbols {
     context.lineJoin = 'round'
     context.lineCap = pattern ? 'butt' : 'round'
     if (pattern) context.setLineDash(pattern.map((length) => length * unit))
-    if (form) context.stroke(form)
+    if (shape) context.stroke(shape)
     else context.stroke()
     if (pattern) context.setLineDash([])
   }
 
   /** Sets the font of a text symbol on the context, and returns its size in pixels. */
   setFont({ font }: TextSymbol): number {
-    const size = (font?.size ?? defaultSizes.text) * this.point
+    const size = (font?.size ?? defaultSizes.text) * this.pixelsPerPoint
     this.context.font = fontText({
       size,
       bold: font?.weight === 'bold' || font?.weight === 'bolder',
@@ -183,51 +183,51 @@ export default class Symbols {
     return size
   }
 
-  text(symbol: TextSymbol, text: string) {
+  drawText(symbol: TextSymbol, text: string) {
     if (!text) return
-    const { context, point } = this
+    const { context, pixelsPerPoint } = this
     const size = this.setFont(symbol)
     context.fontKerning = symbol.kerning === false ? 'none' : 'auto'
-    const lineOf = (color: Color | null | undefined, width = 0) =>
-      color && width > 0 ? { color: css(color), size: width * point } : null
+    const outlineOf = (color: Color | null | undefined, width = 0) =>
+      color && width > 0 ? { color: css(color), size: width * pixelsPerPoint } : null
     const { horizontalAlignment, verticalAlignment, font, backgroundColor } = symbol
-    layText(context, {
+    layOutText(context, {
       text: String(text),
       size,
-      pixel: point * 0.75,
+      pixelRatio: pixelsPerPoint * 0.75,
       color: css(symbol.color ?? [0, 0, 0, 255]),
-      halo: lineOf(symbol.haloColor, symbol.haloSize),
+      halo: outlineOf(symbol.haloColor, symbol.haloSize),
       background: backgroundColor ? css(backgroundColor) : null,
-      border: lineOf(symbol.borderLineColor, symbol.borderLineSize),
+      border: outlineOf(symbol.borderLineColor, symbol.borderLineSize),
       horizontalAlignment,
       verticalAlignment,
       rightToLeft: symbol.rightToLeft,
       decoration: font?.decoration,
-      isTurned: symbol.rotated,
+      rotatesLetters: symbol.rotated,
     }).paint(context)
   }
 }
 
 /** The shape of a marker, centered on its location. A custom path can have any size and position. */
-function formOf(style: string, size: number, path?: string): Path2D {
-  const usual = markerPath(style, size)
-  if (usual) return new Path2D(usual)
-  const form = new Path2D()
+function createMarkerShape(style: string, size: number, path?: string): Path2D {
+  const standardPath = markerPath(style, size)
+  if (standardPath) return new Path2D(standardPath)
+  const shape = new Path2D()
   if (style !== 'path' || !path) {
-    form.arc(0, 0, size / 2, 0, 2 * Math.PI)
-    return form
+    shape.arc(0, 0, size / 2, 0, 2 * Math.PI)
+    return shape
   }
   // Drawing a path can't be interrupted, and takes time that grows with the square of its length.
   if (path.length > 100_000) throw new RangeError('The path of a symbol is too long.')
-  const own = new Path2D(path)
-  const [left, top, right, bottom] = own.getBounds()
+  const customPath = new Path2D(path)
+  const [left, top, right, bottom] = customPath.getBounds()
   const scale = size / Math.max(right - left, bottom - top, 1e-6)
-  form.addPath(own, new DOMMatrix().scale(scale).translate(-(left + right) / 2, -(top + bottom) / 2))
-  return form
+  shape.addPath(customPath, new DOMMatrix().scale(scale).translate(-(left + right) / 2, -(top + bottom) / 2))
+  return shape
 }
 
 /** Limits the size of images, because a request can contain its own symbols. */
-function sideOf(pixels: number): number {
+function clampSide(pixels: number): number {
   return Math.min(1024, Math.max(1, Math.round(pixels)))
 }
 

@@ -1,4 +1,4 @@
-import type { HeatColours } from '../../../rules/drawing/heat'
+import type { HeatColorOptions } from '../../../rules/drawing/heat'
 import type { StoredVariable } from '../../../rules/drawing/variables'
 import type { LabelClass as LabelRule } from '../../../rules/labels/readLabel'
 
@@ -15,14 +15,14 @@ export interface LineSymbol {
   opacity?: number
 }
 
-export interface Placed {
+export interface PlacedSymbol {
   /** Degrees clockwise. */
   angle?: number
   xoffset?: number
   yoffset?: number
 }
 
-export interface MarkerSymbol extends Placed {
+export interface MarkerSymbol extends PlacedSymbol {
   type: 'corvaneSMS'
   style?: string
   color?: Color | null
@@ -32,7 +32,7 @@ export interface MarkerSymbol extends Placed {
   path?: string
 }
 
-export interface PictureSymbol extends Placed {
+export interface PictureSymbol extends PlacedSymbol {
   type: 'corvanePMS'
   imageData?: string
   url?: string
@@ -53,7 +53,7 @@ export interface PictureFillSymbol extends Omit<PictureSymbol, 'type'> {
   outline?: LineSymbol | null
 }
 
-export interface TextSymbol extends Placed {
+export interface TextSymbol extends PlacedSymbol {
   type: 'corvaneTS'
   text?: string
   color?: Color | null
@@ -74,7 +74,7 @@ export interface TextSymbol extends Placed {
 export type MapSymbol =
   LineSymbol | MarkerSymbol | PictureSymbol | FillSymbol | PictureFillSymbol | TextSymbol
 
-export interface Renderer extends HeatColours<Color> {
+export interface Renderer extends HeatColorOptions<Color> {
   type?: string
   symbol?: MapSymbol
   label?: string

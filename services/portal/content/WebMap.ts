@@ -30,11 +30,13 @@ export default interface WebMap {
   spatialReference?: object
 }
 
+/** The URL of the services. Maps that users add with their own data import it, too. */
 export const server = `${placeholderOrigin}/server/rest/services`
-export const hosted = `${placeholderOrigin}/demo/server/rest/services`
+/** The URL of the services of hosted layers. */
+export const hostedUrl = `${placeholderOrigin}/demo/server/rest/services`
 
 /** The center of the sample town, which the city's services show. */
-export const town: WebMap['extent'] = [
+export const townCenter: WebMap['extent'] = [
   [-96.7226, 40.8026],
   [-96.6826, 40.8246],
 ]
@@ -47,13 +49,13 @@ export const wholeTown: WebMap['extent'] = [
 export const mercator = { wkid: 102100, latestWkid: 3857 }
 
 /** A layer of any type. */
-export function layer(id: string, title: string, layerType: string, url: string, more: object = {}) {
+export function layer(id: string, title: string, layerType: string, url: string, properties: object = {}) {
   const type = layerType.startsWith('Orlune') ? {} : { type: layerType }
-  return { id, title, layerType, ...type, url, visibility: true, opacity: 1, ...more }
+  return { id, title, layerType, ...type, url, visibility: true, opacity: 1, ...properties }
 }
 
 /** A basemap layer with the tiles of a service. */
-export function tiled(id: string, service: string) {
+export function tiledLayer(id: string, service: string) {
   return {
     id,
     url: `${server}/${service}/MapServer`,
@@ -64,24 +66,24 @@ export function tiled(id: string, service: string) {
 }
 
 /** A layer of vector tiles in one of our own styles. */
-export function vectorTiles(id: string, title: string, style: string, more: object = {}) {
+export function vectorTileLayer(id: string, title: string, style: string, properties: object = {}) {
   const styleUrl = `${server}/Streets/VectorTileServer/resources/styles/${style}.json`
   const type = 'VectorTileLayer'
-  return { id, title, type, layerType: type, visibility: true, opacity: 1, styleUrl, ...more }
+  return { id, title, type, layerType: type, visibility: true, opacity: 1, styleUrl, ...properties }
 }
 
 /** A layer of a feature service, drawn by the page. */
-export function featureLayer(id: string, title: string, url: string, more: object = {}) {
-  return layer(id, title, 'OrluneFeatureLayer', url, { mode: 1, ...more })
+export function featureLayer(id: string, title: string, url: string, properties: object = {}) {
+  return layer(id, title, 'OrluneFeatureLayer', url, { mode: 1, ...properties })
 }
 
 /** A map service, drawn by the server. */
-export function mapService(id: string, title: string, url: string, more: object = {}) {
-  return layer(id, title, 'OrluneMapServiceLayer', url, more)
+export function mapService(id: string, title: string, url: string, properties: object = {}) {
+  return layer(id, title, 'OrluneMapServiceLayer', url, properties)
 }
 
 /** A pop-up with a title and all fields, labeled with their aliases. */
-export function popup(title: string, fields: PopupField[], more: object = {}) {
+export function popup(title: string, fields: PopupField[], properties: object = {}) {
   return {
     title,
     description: null,
@@ -91,19 +93,19 @@ export function popup(title: string, fields: PopupField[], more: object = {}) {
       fieldName: name,
       label: alias,
       tooltip: '',
-      visible: editable || !hidden.test(name),
+      visible: editable || !hiddenFields.test(name),
       isEditable: editable,
       stringFieldOption: 'textbox',
       ...(format && { format }),
     })),
-    ...more,
+    ...properties,
   }
 }
 
 type PopupField = Pick<Field, 'name' | 'alias' | 'type' | 'editable' | 'format'>
 
 /** Keys and editor tracking mean nothing to readers. */
-const hidden = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/
+const hiddenFields = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/
 
 /** Small integers are years and codes, which need no separators. */
 const formats: Partial<Record<Field['type'], object>> = {
@@ -113,8 +115,8 @@ const formats: Partial<Record<Field['type'], object>> = {
 }
 
 /** A sublayer of a map service with its own pop-up. */
-export function sublayer(id: number, popupInfo: object, more: object = {}) {
-  return { id, popupInfo, ...more }
+export function sublayer(id: number, popupInfo: object, properties: object = {}) {
+  return { id, popupInfo, ...properties }
 }
 
 export function bookmark(name: string, west: number, south: number, east: number, north: number) {

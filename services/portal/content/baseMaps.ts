@@ -1,4 +1,4 @@
-import { mapService, server, tiled, vectorTiles } from './WebMap'
+import { mapService, server, tiledLayer, vectorTileLayer } from './WebMap'
 
 /** A web map that contains only a basemap. */
 interface BaseMap {
@@ -9,44 +9,44 @@ interface BaseMap {
 }
 
 /** A basemap with the tiles of a single service. */
-const plain = (service: string, title: string, snippet: string): BaseMap => ({
+const tiledBasemap = (service: string, title: string, snippet: string): BaseMap => ({
   id: `${service.toLowerCase()}-base-map`,
   title,
   snippet,
-  baseMapLayers: [tiled(service.toLowerCase(), service)],
+  baseMapLayers: [tiledLayer(service.toLowerCase(), service)],
 })
 
 /** A basemap of vector tiles, with the ground below all other layers and the names above them. */
-const drawn = (look: string, title: string, snippet: string): BaseMap => ({
-  id: `streets${look}-base-map`,
+const vectorBasemap = (style: string, title: string, snippet: string): BaseMap => ({
+  id: `streets${style}-base-map`,
   title,
   snippet,
   baseMapLayers: [
-    vectorTiles('ground', 'Streets', `ground${look}`),
-    vectorTiles('names', 'Names', `names${look}`, { isReference: true }),
+    vectorTileLayer('ground', 'Streets', `ground${style}`),
+    vectorTileLayer('names', 'Names', `names${style}`, { isReference: true }),
   ],
 })
 
 /** The first is the portal's default. */
 const baseMaps: BaseMap[] = [
-  plain('Light', 'Light', 'A light background for your data'),
-  plain('Grey', 'Light Gray', 'A neutral gray background for colorful maps'),
-  plain('Dark', 'Dark', 'For bright data and dark rooms'),
-  plain('Countries', 'Countries', 'Each country in a different color than its neighbors'),
-  plain('Night', 'Night Lights', "The lights of the world's towns at night"),
-  plain('Parchment', 'Parchment', 'The world of today in the colors of old maps'),
-  drawn(
+  tiledBasemap('Light', 'Light', 'A light background for your data'),
+  tiledBasemap('Grey', 'Light Gray', 'A neutral gray background for colorful maps'),
+  tiledBasemap('Dark', 'Dark', 'For bright data and dark rooms'),
+  tiledBasemap('Countries', 'Countries', 'Each country in a different color than its neighbors'),
+  tiledBasemap('Night', 'Night Lights', "The lights of the world's towns at night"),
+  tiledBasemap('Parchment', 'Parchment', 'The world of today in the colors of old maps'),
+  vectorBasemap(
     '',
     'Streets',
     'From the whole world down to the houses of the sample town, with labels above your layers',
   ),
-  drawn('-dark', 'Streets at Night', 'The street map in dark colors'),
+  vectorBasemap('-dark', 'Streets at Night', 'The street map in dark colors'),
   {
     id: 'population-base-map',
     title: 'Population Relief',
     snippet: 'Population density shown as hills',
     baseMapLayers: [
-      tiled('quiet', 'Grey'),
+      tiledLayer('quiet', 'Grey'),
       {
         id: 'population',
         url: `${server}/Population/ImageServer`,
@@ -61,7 +61,7 @@ const baseMaps: BaseMap[] = [
     title: 'Continents',
     snippet: 'Countries colored by continent, with borders above your layers',
     baseMapLayers: [
-      tiled('ground', 'Light'),
+      tiledLayer('ground', 'Light'),
       mapService('continents', 'Continents', `${server}/World/MapServer`, {
         opacity: 0.6,
         visibleLayers: [2],

@@ -8,17 +8,17 @@ import zoning from '../../database/tables/zoning'
 import {
   bookmark,
   featureLayer,
-  hosted,
+  hostedUrl,
   mapService,
   popup,
   server,
   sublayer,
-  town,
+  townCenter,
   type default as WebMap,
   wholeTown,
 } from './WebMap'
 
-const withPictures = { showAttachments: true }
+const withAttachments = { showAttachments: true }
 
 /** The sample town, with everything that a city keeps on maps. */
 const map: WebMap = {
@@ -26,7 +26,7 @@ const map: WebMap = {
   title: 'City Map',
   snippet: 'Citizen requests, city projects, parcels and buildings',
   tags: ['city', 'requests', 'projects', 'zoning'],
-  extent: town,
+  extent: townCenter,
   layers: [
     mapService('land', 'Land and Buildings', `${server}/Planning/LandAndBuildings/MapServer`, {
       visibleLayers: [1, 4, 6, 7],
@@ -39,20 +39,20 @@ const map: WebMap = {
       layerDefinition: {
         drawingInfo: { labelingInfo: [labels('[NAME]', [60, 50, 40, 255], 9, { minScale: 12_000 })] },
       },
-      popupInfo: popup('{NAME}', projects.fields, withPictures),
+      popupInfo: popup('{NAME}', projects.fields, withAttachments),
     }),
     featureLayer('bicycle-routes', 'Bicycle Routes', `${server}/CityProjects/FeatureServer/0`, {
-      popupInfo: popup('{NAME}', bicycleRoutes.fields, withPictures),
+      popupInfo: popup('{NAME}', bicycleRoutes.fields, withAttachments),
     }),
-    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
-      popupInfo: popup('{DESCRIPTION}', requests.fields, withPictures),
+    featureLayer('requests', 'Citizen Requests', `${hostedUrl}/CitizenRequests/FeatureServer/0`, {
+      popupInfo: popup('{DESCRIPTION}', requests.fields, withAttachments),
     }),
   ],
   tables: [
     {
       id: 'comments',
       title: 'Comments on Requests',
-      url: `${hosted}/CitizenRequests/FeatureServer/1`,
+      url: `${hostedUrl}/CitizenRequests/FeatureServer/1`,
       popupInfo: popup('{AUTHOR}', comments.fields),
     },
   ],

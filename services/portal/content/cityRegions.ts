@@ -1,8 +1,8 @@
 import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
-import { featureLayer, hosted, popup, server, type default as WebMap } from './WebMap'
+import { featureLayer, hostedUrl, popup, server, type default as WebMap } from './WebMap'
 
-/** Layers for analyses that combine two of them, such as which counties are how far from a city. */
+/** Layers for analyses that combine two of them, such as finding the counties within some distance of a city. */
 const map: WebMap = {
   id: 'city-regions',
   title: 'Cities and Counties',
@@ -14,7 +14,7 @@ const map: WebMap = {
   ],
   baseMap: 'light-base-map',
   layers: [
-    featureLayer('counties', 'Counties', `${hosted}/UnitedStatesCounties/FeatureServer/0`, {
+    featureLayer('counties', 'Counties', `${hostedUrl}/UnitedStatesCounties/FeatureServer/0`, {
       popupInfo: popup('{NAME}, {STATE_NAME}', counties.fields),
       opacity: 0.6,
     }),

@@ -3,14 +3,14 @@ import { objectId, text } from '../../database/fields'
 import { placeholderOrigin } from '../Items'
 import { layer, popup, type default as WebMap } from './WebMap'
 
-const rangers = [
+const rangerStations = [
   ['North Gate', -110.7, 45.03, 'Open all year'],
   ['Valley Office', -119.59, 37.75, 'Open from May to October'],
   ['Rim Station', -112.12, 36.06, 'Open all year'],
   ['Coast Office', -124.0, 41.21, 'Closed in winter'],
 ] as const
 
-const pictures = `${placeholderOrigin}/server/services/UnitedStates/MapServer/WMSServer`
+const wmsUrl = `${placeholderOrigin}/server/services/UnitedStates/MapServer/WMSServer`
 
 const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
 
@@ -25,8 +25,8 @@ const map: WebMap = {
     [-103, 49],
   ],
   layers: [
-    layer('states', 'States', 'WMS', pictures, {
-      mapUrl: pictures,
+    layer('states', 'States', 'WMS', wmsUrl, {
+      mapUrl: wmsUrl,
       version: '1.3.0',
       format: 'png',
       copyright: '',
@@ -82,7 +82,7 @@ function rangerLayer() {
     featureSet: {
       geometryType: 'corvaneGeometryPoint',
       spatialReference,
-      features: rangers.map(([name, x, y, hours], index) => ({
+      features: rangerStations.map(([name, x, y, hours], index) => ({
         attributes: { OBJECTID: index + 1, NAME: name, HOURS: hours },
         geometry: { x, y, spatialReference },
       })),

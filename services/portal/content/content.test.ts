@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 
-const items = `${inject('services')}/portal/sharing/rest`
+const portal = `${inject('services')}/portal/sharing/rest`
 
 interface Layer {
   url?: string
@@ -9,23 +9,23 @@ interface Layer {
 }
 
 test('every web map has a thumbnail, and its services exist', async () => {
-  const { results } = await read(`${items}/search?q=type:"Web Map"&num=100`)
+  const { results } = await read(`${portal}/search?q=type:"Web Map"&num=100`)
   // Maps that other tests publish at the same time have hexadecimal IDs.
-  const isOwn = (id: string) => !/^[\da-f]{32}$/.test(id) && id !== 'troubled-layers'
-  const maps = results.filter(({ id }: { id: string }) => isOwn(id))
+  const isBuiltIn = (id: string) => !/^[\da-f]{32}$/.test(id) && id !== 'troubled-layers'
+  const maps = results.filter(({ id }: { id: string }) => isBuiltIn(id))
   expect(maps.length).toBeGreaterThan(8)
-  const answers = new Map<string, string>()
+  const idsByUrl = new Map<string, string>()
   for (const { id, thumbnail } of maps) {
-    const data = await read(`${items}/content/items/${id}/data`)
+    const data = await read(`${portal}/content/items/${id}/data`)
     const layers: Layer[] = [...data.baseMap.baseMapLayers, ...data.operationalLayers, ...(data.tables ?? [])]
-    for (const { url, type } of layers) if (url && !type) answers.set(url, id)
-    const picture = await fetch(`${items}/content/items/${id}/info/${thumbnail}`)
-    expect(picture.headers.get('content-type'), id).toBe('image/png')
-    expect((await picture.arrayBuffer()).byteLength, id).toBeGreaterThan(2000)
+    for (const { url, type } of layers) if (url && !type) idsByUrl.set(url, id)
+    const image = await fetch(`${portal}/content/items/${id}/info/${thumbnail}`)
+    expect(image.headers.get('content-type'), id).toBe('image/png')
+    expect((await image.arrayBuffer()).byteLength, id).toBeGreaterThan(2000)
   }
   const failed: string[] = []
   const secured: string[] = []
-  for (const [url, id] of answers) {
+  for (const [url, id] of idsByUrl) {
     const { error } = await read(`${url}?f=json`)
     if (error) (error.code === 499 ? secured : failed).push(`${id}: ${new URL(url).pathname} ${error.code}`)
   }
@@ -35,25 +35,24 @@ test('every web map has a thumbnail, and its services exist', async () => {
 
 test('every service in the directory is an item, unless it requires signing in', async () => {
   const services = inject('services')
-  const addresses: string[] = []
+  const serviceUrls: string[] = []
   for (const root of [`${services}/server/rest/services`, `${services}/demo/server/rest/services`]) {
     const { folders } = await read(`${root}?f=json`)
     for (const folder of ['', ...folders.map((name: string) => `/${name}`)]) {
       const found: { name: string; type: string }[] = (await read(`${root}${folder}?f=json`)).services
-      addresses.push(...found.map(({ name, type }) => `${root}/${name}/${type}`))
+      serviceUrls.push(...found.map(({ name, type }) => `${root}/${name}/${type}`))
     }
   }
   const published: { url: string; type: string }[] = []
   for (let start = 1; start > 0; ) {
-    const page = await read(`${items}/search?q=typekeywords:"Service"&num=100&start=${start}`)
+    const page = await read(`${portal}/search?q=typekeywords:"Service"&num=100&start=${start}`)
     published.push(...page.results)
     start = page.nextStart
   }
   const urls = published.map(({ url }) => url)
   const missing: string[] = []
-  for (const address of addresses)
-    if (!urls.includes(address) && (await read(`${address}?f=json`)).error?.code !== 499)
-      missing.push(address)
+  for (const url of serviceUrls)
+    if (!urls.includes(url) && (await read(`${url}?f=json`)).error?.code !== 499) missing.push(url)
   expect(missing).toEqual([])
   const tasks = published.filter(({ type }) => type === 'Geoprocessing Service')
   expect(tasks.map(({ url }) => url)).toContain(`${services}/server/rest/services/Planning/Analysis/GPServer`)

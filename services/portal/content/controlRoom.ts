@@ -3,12 +3,12 @@ import requests from '../../database/tables/requests'
 import roadworks from '../../database/tables/roadworks'
 import {
   featureLayer,
-  hosted,
+  hostedUrl,
   mapService,
   popup,
   server,
   sublayer,
-  town,
+  townCenter,
   type default as WebMap,
 } from './WebMap'
 
@@ -18,7 +18,7 @@ const map: WebMap = {
   title: 'Control Room',
   snippet: 'Requests, roadwork and collisions, with live locations of buses, snowplows and crews',
   tags: ['city', 'live', 'traffic'],
-  extent: town,
+  extent: townCenter,
   baseMap: 'dark-base-map',
   layers: [
     mapService('traffic', 'Traffic in 2025', `${server}/Transportation/Traffic/MapServer`, {
@@ -27,7 +27,7 @@ const map: WebMap = {
         sublayer(1, popup('{STREET}', roadworks.fields)),
       ],
     }),
-    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
+    featureLayer('requests', 'Citizen Requests', `${hostedUrl}/CitizenRequests/FeatureServer/0`, {
       layerDefinition: { definitionExpression: "STATUS <> 'done'" },
       popupInfo: popup('{DESCRIPTION}', requests.fields),
     }),

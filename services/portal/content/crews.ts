@@ -1,6 +1,6 @@
 import { marker, simple } from '../../catalog/symbols'
 import { date, objectId, text } from '../../database/fields'
-import { place } from '../../database/town'
+import { toDegrees } from '../../database/town'
 
 const fields = [objectId, text('NAME', 'Name', 60), text('TASK', 'Task', 60), date('SEEN', 'Last seen')]
 
@@ -18,9 +18,9 @@ const minute = 60_000
 
 /** A feature collection that changes every minute: crews on their rounds, without those on a break. */
 export default function crewsAt(time: number) {
-  const now = Math.floor(time / minute)
+  const currentMinute = Math.floor(time / minute)
   const spatialReference = { wkid: 4326 }
-  const onDuty = crews.filter((_, index) => (now + index) % crews.length > 1)
+  const onDuty = crews.filter((_, index) => (currentMinute + index) % crews.length > 1)
   return {
     layers: [
       {
@@ -37,9 +37,12 @@ export default function crewsAt(time: number) {
           geometryType: 'corvaneGeometryPoint',
           spatialReference,
           features: onDuty.map(([name, task, east, north], index) => {
-            const [x, y] = place(east + 90 * Math.sin(now + index), north + 90 * Math.cos(now + index))
+            const [x, y] = toDegrees(
+              east + 90 * Math.sin(currentMinute + index),
+              north + 90 * Math.cos(currentMinute + index),
+            )
             return {
-              attributes: { OBJECTID: index + 1, NAME: name, TASK: task, SEEN: now * minute },
+              attributes: { OBJECTID: index + 1, NAME: name, TASK: task, SEEN: currentMinute * minute },
               geometry: { x, y, spatialReference },
             }
           }),

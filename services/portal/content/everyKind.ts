@@ -5,13 +5,13 @@ import requests from '../../database/tables/requests'
 import { placeholderOrigin } from '../Items'
 import {
   featureLayer,
-  hosted,
+  hostedUrl,
   layer,
   mapService,
   popup,
   server,
   sublayer,
-  town,
+  townCenter,
   type default as WebMap,
 } from './WebMap'
 
@@ -23,7 +23,7 @@ const map: WebMap = {
   title: 'Every Kind of Layer',
   snippet: 'Features, tiles, images, live buses, feeds and files on one map',
   tags: ['layers', 'tests'],
-  extent: town,
+  extent: townCenter,
   layers: [
     mapService('atlas', 'Atlas', `${server}/Atlas/MapServer`, { opacity: 0.6 }),
     mapService('land', 'Land and Buildings', `${server}/Planning/LandAndBuildings/MapServer`, {
@@ -74,7 +74,7 @@ const map: WebMap = {
         showLegend: true,
       },
     },
-    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
+    featureLayer('requests', 'Citizen Requests', `${hostedUrl}/CitizenRequests/FeatureServer/0`, {
       popupInfo: popup('{DESCRIPTION}', requests.fields, { showAttachments: true }),
     }),
     layer('buses', 'Buses', 'OrluneStreamLayer', `${server}/Buses/StreamServer`, {
@@ -88,7 +88,7 @@ const map: WebMap = {
     {
       id: 'comments',
       title: 'Comments on Requests',
-      url: `${hosted}/CitizenRequests/FeatureServer/1`,
+      url: `${hostedUrl}/CitizenRequests/FeatureServer/1`,
       popupInfo: popup('{AUTHOR}', comments.fields),
     },
   ],

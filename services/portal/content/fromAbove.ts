@@ -1,6 +1,6 @@
 import pictures from '../../database/tables/aerial_pictures'
 import type WebMap from './WebMap'
-import { bookmark, popup, server, tiled, vectorTiles } from './WebMap'
+import { bookmark, popup, server, tiledLayer, vectorTileLayer } from './WebMap'
 
 interface Imagery {
   id: string
@@ -11,7 +11,7 @@ interface Imagery {
   [member: string]: unknown
 }
 
-function imagery({ service, title, values = {}, ...more }: Imagery) {
+function imageryLayer({ service, title, values = {}, ...properties }: Imagery) {
   const fieldInfos = Object.entries(values).map(([name, label]) => ({
     fieldName: `Raster.${name}`,
     label,
@@ -25,11 +25,11 @@ function imagery({ service, title, values = {}, ...more }: Imagery) {
     visibility: false,
     opacity: 1,
     popupInfo: { title, description: null, fieldInfos },
-    ...more,
+    ...properties,
   }
 }
 
-const pictureInfo = {
+const imagePopup = {
   title: 'Picture {NAME}',
   description: null,
   fieldInfos: [
@@ -51,60 +51,65 @@ const map: WebMap = {
   baseMap: {
     title: 'Aerial Imagery',
     baseMapLayers: [
-      tiled('ground', 'Light'),
-      imagery({ id: 'from-above', title: 'Aerial Imagery', service: 'AerialPictures', visibility: true }),
+      tiledLayer('ground', 'Light'),
+      imageryLayer({
+        id: 'from-above',
+        title: 'Aerial Imagery',
+        service: 'AerialPictures',
+        visibility: true,
+      }),
     ],
   },
   layers: [
-    imagery({
+    imageryLayer({
       id: 'heights',
       title: 'Elevation',
       service: 'Heights',
       layerType: 'RasterLayer',
       values: { ServicePixelValue: 'Meters above sea level' },
     }),
-    imagery({
+    imageryLayer({
       id: 'relief',
       title: 'Relief',
       service: 'Heights',
       renderingRule: { rasterFunction: 'Shaded Relief' },
       values: { 'ServicePixelValue.Raw': 'Meters above sea level' },
     }),
-    imagery({
+    imageryLayer({
       id: 'cover',
       title: 'Land Cover',
       service: 'LandCover',
       values: { ClassName: 'Land cover' },
     }),
-    imagery({
+    imageryLayer({
       id: 'runoff',
       title: 'Runoff',
       service: 'Runoff',
       layerType: 'RasterLayer',
       values: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
     }),
-    imagery({
+    imageryLayer({
       id: 'older',
       title: 'Aerial Pictures of 2016',
       service: 'AerialPictures',
       mosaicRule: { mosaicMethod: 'corvaneMosaicNone', where: "NAME LIKE '2016%'" },
-      popupInfo: pictureInfo,
+      popupInfo: imagePopup,
     }),
-    imagery({
+    imageryLayer({
       id: 'pictures',
       // Stored applications know the layer to measure in only by this title.
       title: 'Aerial Pictures',
       service: 'AerialPictures',
-      popupInfo: pictureInfo,
+      popupInfo: imagePopup,
     }),
-    imagery({
+    imageryLayer({
       id: 'flow',
       title: 'Runoff as Arrows',
       service: 'Runoff',
       layerType: 'OrluneImageServiceVectorLayer',
       values: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
     }),
-    vectorTiles('street-names', 'Street Names', 'names'),
+    vectorTileLayer('street-names', 'Street Names', 'names'),
   ],
   bookmarks: [
     bookmark('Towers', -96.706, 40.811, -96.699, 40.816),

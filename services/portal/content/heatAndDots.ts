@@ -3,8 +3,8 @@ import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
 import { featureLayer, popup, server, type default as WebMap } from './WebMap'
 
-const town = marker([255, 200, 90, 255], 5, [60, 30, 10, 255], 0.75)
-const heat = {
+const townSymbol = marker([255, 200, 90, 255], 5, [60, 30, 10, 255], 0.75)
+const heatmap = {
   type: 'heatmap',
   blurRadius: 8,
   colorStops: [
@@ -52,8 +52,12 @@ const map: WebMap = {
           renderer: {
             type: 'scaleDependent',
             rendererInfos: [
-              { minScale: 0, maxScale: 3_000_000, renderer: heat },
-              { minScale: 3_000_000, maxScale: 0, renderer: { type: 'simple', symbol: town, label: 'Town' } },
+              { minScale: 0, maxScale: 3_000_000, renderer: heatmap },
+              {
+                minScale: 3_000_000,
+                maxScale: 0,
+                renderer: { type: 'simple', symbol: townSymbol, label: 'Town' },
+              },
             ],
           },
           labelingInfo: [

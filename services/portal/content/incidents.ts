@@ -5,7 +5,15 @@ import closures from '../../database/tables/closures'
 import incidents from '../../database/tables/incidents'
 import schools from '../../database/tables/schools'
 import streets from '../../database/tables/streets'
-import { featureLayer, mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+import {
+  featureLayer,
+  mapService,
+  popup,
+  server,
+  sublayer,
+  townCenter,
+  type default as WebMap,
+} from './WebMap'
 
 /** Incidents such as fires and spills, and what may be near them. */
 const map: WebMap = {
@@ -13,7 +21,7 @@ const map: WebMap = {
   title: 'Incidents',
   snippet: 'Fires, spills and floods in the town, and the houses, schools and streets around them',
   tags: ['city', 'emergency', 'incidents'],
-  extent: town,
+  extent: townCenter,
   layers: [
     mapService('land', 'Land and Buildings', `${server}/Planning/LandAndBuildings/MapServer`, {
       visibleLayers: [1, 4],

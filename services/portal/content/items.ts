@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import type { ServiceEntry } from '../../catalog/types'
 import type Settings from '../../settings'
-import { type Delivered, type Item, undescribed } from '../Items'
+import { type BuiltInItem, createItemDefaults, type Item } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
 import cityRegions from './cityRegions'
@@ -55,20 +55,20 @@ const maps: WebMap[] = [
   everyKind,
 ]
 
-const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
+const configPath = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
 
 /** The items that come with the system. */
-export default function delivered(
+export default function createBuiltInItems(
   { accounts }: Settings,
   services: ServiceEntry[],
   hasSwitches = false,
-  found: WebMap[] = [],
-): Delivered[] {
+  folderMaps: WebMap[] = [],
+): BuiltInItem[] {
   const owner = accounts.publisher.username
-  const listed = [...maps, troubled].map(({ id }) => id)
-  const others = found.filter(({ id }) => !listed.includes(id))
+  const listedIds = [...maps, troubled].map(({ id }) => id)
+  const unlisted = folderMaps.filter(({ id }) => !listedIds.includes(id))
   return [
-    ...[...maps, ...others, ...(hasSwitches ? [troubled] : [])].map((map) => ({
+    ...[...maps, ...unlisted, ...(hasSwitches ? [troubled] : [])].map((map) => ({
       item: itemOf(owner, { ...describe(map), typeKeywords: ['Map', 'Online Map', 'Web Map'] }),
       data: webMapOf(map),
     })),
@@ -95,9 +95,9 @@ export default function delivered(
         url: null,
       }),
       get data() {
-        if (!existsSync(configuration)) return undefined
+        if (!existsSync(configPath)) return undefined
         // This also removes the byte order mark that some editors on Windows add.
-        return JSON.parse(new TextDecoder().decode(readFileSync(configuration)))
+        return JSON.parse(new TextDecoder().decode(readFileSync(configPath)))
       },
     },
     {
@@ -121,10 +121,10 @@ function describe({ id, title, snippet, tags, extent, access, groups = [] }: Web
   return { id, title, snippet, tags, extent, access: access ?? ('public' as const), groups, type: 'Web Map' }
 }
 
-function itemOf(owner: string, given: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {
+function itemOf(owner: string, properties: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {
   const created = Date.UTC(2026, 0, 12, 9)
   return {
-    ...undescribed(),
+    ...createItemDefaults(),
     owner,
     extent: [
       [-170, -56],
@@ -134,6 +134,6 @@ function itemOf(owner: string, given: Partial<Item> & Pick<Item, 'id' | 'title' 
     created,
     modified: created,
     thumbnail: 'thumbnail/thumbnail.png',
-    ...given,
+    ...properties,
   }
 }

@@ -3,9 +3,9 @@ import busStops from '../../database/tables/bus_stops'
 import clinics from '../../database/tables/clinics'
 import parks from '../../database/tables/parks'
 import schools from '../../database/tables/schools'
-import { mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+import { mapService, popup, server, sublayer, townCenter, type default as WebMap } from './WebMap'
 
-const withPictures = { showAttachments: true }
+const withAttachments = { showAttachments: true }
 
 /** What people look for near their homes. */
 const map: WebMap = {
@@ -13,13 +13,13 @@ const map: WebMap = {
   title: 'Neighborhood',
   snippet: 'Schools, doctors, bus stops, bicycle routes and parks in the town',
   tags: ['city', 'schools', 'health', 'parks', 'transport'],
-  extent: town,
+  extent: townCenter,
   layers: [
     mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
     mapService('neighbourhood', 'Neighborhood', `${server}/Neighbourhood/MapServer`, {
       layers: [
-        sublayer(0, popup('{NAME}', schools.fields, withPictures)),
-        sublayer(1, popup('{DOCTOR}: {FIELD}', clinics.fields, withPictures)),
+        sublayer(0, popup('{NAME}', schools.fields, withAttachments)),
+        sublayer(1, popup('{DOCTOR}: {FIELD}', clinics.fields, withAttachments)),
         sublayer(2, popup('{NAME}', busStops.fields)),
         sublayer(3, popup('{NAME}', bicycleRoutes.fields)),
         sublayer(4, popup('{NAME}', parks.fields)),

@@ -1,6 +1,6 @@
 import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
-import { bookmark, mapService, popup, server, sublayer, tiled, type default as WebMap } from './WebMap'
+import { bookmark, mapService, popup, server, sublayer, tiledLayer, type default as WebMap } from './WebMap'
 
 /** The map that the application opens by default. */
 const map: WebMap = {
@@ -12,7 +12,7 @@ const map: WebMap = {
     [-124.8, 25],
     [-66.9, 49.1],
   ],
-  baseMap: { title: 'Ground', baseMapLayers: [tiled('ground', 'Ground')] },
+  baseMap: { title: 'Ground', baseMapLayers: [tiledLayer('ground', 'Ground')] },
   layers: [
     mapService('land', 'Counties and States', `${server}/Settlement/Land/MapServer`, {
       layers: [sublayer(1, popup('{NAME}', counties.fields))],

@@ -6,7 +6,7 @@ import roadworks from '../../database/tables/roadworks'
 import streets from '../../database/tables/streets'
 import trees from '../../database/tables/trees'
 import zoning from '../../database/tables/zoning'
-import { mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+import { mapService, popup, server, sublayer, townCenter, type default as WebMap } from './WebMap'
 
 const land = `${server}/Planning/LandAndBuildings/MapServer`
 
@@ -16,7 +16,7 @@ const map: WebMap = {
   title: 'Planning and Traffic',
   snippet: 'Buildings with their inspections, streets, trees, zoning and a year of traffic',
   tags: ['planning', 'buildings', 'traffic', 'time'],
-  extent: town,
+  extent: townCenter,
   groups: ['planning'],
   layers: [
     mapService('land', 'Land and Buildings', land, {

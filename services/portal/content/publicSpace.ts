@@ -4,11 +4,19 @@ import greenery from '../../database/tables/greenery'
 import lamps from '../../database/tables/lamps'
 import requests from '../../database/tables/requests'
 import signs from '../../database/tables/signs'
-import { featureLayer, hosted, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
+import {
+  featureLayer,
+  hostedUrl,
+  mapService,
+  popup,
+  server,
+  sublayer,
+  type default as WebMap,
+} from './WebMap'
 
-const space = `${server}/PublicSpace`
+const publicSpaceUrl = `${server}/PublicSpace`
 const onlySelected = { mode: 2 }
-const withPictures = { showAttachments: true }
+const withAttachments = { showAttachments: true }
 
 /**
  * Layers for editing. The server draws lamps and greenery, and the page only those that are selected. Citizen requests
@@ -25,30 +33,32 @@ const map: WebMap = {
   ],
   baseMap: 'streets-base-map',
   layers: [
-    mapService('lamps-and-greenery', 'Lamps and Greenery', `${space}/MapServer`, {
+    mapService('lamps-and-greenery', 'Lamps and Greenery', `${publicSpaceUrl}/MapServer`, {
       visibleLayers: [2, 4],
       layers: [
-        sublayer(2, popup('{LAMP_NO}', lamps.fields, withPictures)),
+        sublayer(2, popup('{LAMP_NO}', lamps.fields, withAttachments)),
         sublayer(4, popup('{KIND}', greenery.fields)),
       ],
     }),
-    featureLayer('greenery', 'Greenery', `${space}/FeatureServer/4`, {
+    featureLayer('greenery', 'Greenery', `${publicSpaceUrl}/FeatureServer/4`, {
       popupInfo: popup('{KIND}', greenery.fields),
       ...onlySelected,
     }),
-    featureLayer('closures', 'Closures', `${space}/FeatureServer/3`, {
+    featureLayer('closures', 'Closures', `${publicSpaceUrl}/FeatureServer/3`, {
       popupInfo: popup('{REASON}', closures.fields),
     }),
-    featureLayer('lamps', 'Street Lamps', `${space}/FeatureServer/2`, {
-      popupInfo: popup('{LAMP_NO}', lamps.fields, withPictures),
+    featureLayer('lamps', 'Street Lamps', `${publicSpaceUrl}/FeatureServer/2`, {
+      popupInfo: popup('{LAMP_NO}', lamps.fields, withAttachments),
       ...onlySelected,
     }),
-    featureLayer('furniture', 'Street Furniture', `${space}/FeatureServer/1`, {
-      popupInfo: popup('{KIND}', furniture.fields, withPictures),
+    featureLayer('furniture', 'Street Furniture', `${publicSpaceUrl}/FeatureServer/1`, {
+      popupInfo: popup('{KIND}', furniture.fields, withAttachments),
     }),
-    featureLayer('signs', 'Signs', `${space}/FeatureServer/0`, { popupInfo: popup('{SIGN}', signs.fields) }),
-    featureLayer('requests', 'Citizen Requests', `${hosted}/OwnRequests/FeatureServer/0`, {
-      popupInfo: popup('{DESCRIPTION}', requests.fields, withPictures),
+    featureLayer('signs', 'Signs', `${publicSpaceUrl}/FeatureServer/0`, {
+      popupInfo: popup('{SIGN}', signs.fields),
+    }),
+    featureLayer('requests', 'Citizen Requests', `${hostedUrl}/OwnRequests/FeatureServer/0`, {
+      popupInfo: popup('{DESCRIPTION}', requests.fields, withAttachments),
     }),
   ],
 }

@@ -1,5 +1,5 @@
 import { type Item, placeholderOrigin } from '../Items'
-import { town } from './WebMap'
+import { townCenter } from './WebMap'
 
 const unitedStates: Item['extent'] = [
   [-125, 24],
@@ -25,9 +25,9 @@ const layers: [id: string, title: string, snippet: string, service: string, kind
       'boundaries',
       unitedStates,
     ],
-    ['districts', 'Districts', 'The districts of the sample town', 'Districts', 'boundaries', town],
+    ['districts', 'Districts', 'The districts of the sample town', 'Districts', 'boundaries', townCenter],
     ['cities', 'Cities', 'All towns of the world with at least 1,000 people', 'World', 'places'],
-    ['schools', 'Schools', 'The schools of the sample town', 'Neighbourhood', 'places', town],
+    ['schools', 'Schools', 'The schools of the sample town', 'Neighbourhood', 'places', townCenter],
     [
       'hexagons',
       'Hexagon_Bins',
@@ -42,7 +42,7 @@ const layers: [id: string, title: string, snippet: string, service: string, kind
       'Traffic accidents in the sample town in 2025',
       'Transportation/Traffic',
       'transportation',
-      town,
+      townCenter,
     ],
   ]
 

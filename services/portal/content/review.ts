@@ -4,8 +4,8 @@ import reviewPoints from '../../database/tables/review_points'
 import signs from '../../database/tables/signs'
 import { featureLayer, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
 
-const space = `${server}/PublicSpace/FeatureServer`
-const reports = `${server}/DataReview/FeatureServer`
+const publicSpaceUrl = `${server}/PublicSpace/FeatureServer`
+const reportsUrl = `${server}/DataReview/FeatureServer`
 const report = popup('{origintable}: {reviewstatus}', reviewPoints.fields)
 
 /**
@@ -23,13 +23,15 @@ const map: WebMap = {
   ],
   layers: [
     mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
-    featureLayer('greenery', 'Greenery', `${space}/4`, { popupInfo: popup('{KIND}', greenery.fields) }),
-    featureLayer('signs', 'Signs', `${space}/0`, { popupInfo: popup('{SIGN}', signs.fields) }),
+    featureLayer('greenery', 'Greenery', `${publicSpaceUrl}/4`, {
+      popupInfo: popup('{KIND}', greenery.fields),
+    }),
+    featureLayer('signs', 'Signs', `${publicSpaceUrl}/0`, { popupInfo: popup('{SIGN}', signs.fields) }),
     mapService('hydrants', 'Hydrants', `${server}/Hydrants/MapServer`, {
       layers: [sublayer(0, popup('{HYDRANT_NO}', hydrants.fields))],
     }),
     ...['Areas', 'Lines', 'Points'].map((kind, index) =>
-      featureLayer(`reported-${kind.toLowerCase()}`, `Reported ${kind}`, `${reports}/${2 - index}`, {
+      featureLayer(`reported-${kind.toLowerCase()}`, `Reported ${kind}`, `${reportsUrl}/${2 - index}`, {
         popupInfo: report,
         visibility: false,
       }),

@@ -1,7 +1,15 @@
 import bicycleRoutes from '../../database/tables/bicycle_routes'
 import hydrants from '../../database/tables/hydrants'
 import waterMains from '../../database/tables/water_mains'
-import { featureLayer, mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+import {
+  featureLayer,
+  mapService,
+  popup,
+  server,
+  sublayer,
+  townCenter,
+  type default as WebMap,
+} from './WebMap'
 
 /** Everyone can open this map, but the water network requires signing in. */
 const map: WebMap = {
@@ -9,7 +17,7 @@ const map: WebMap = {
   title: 'Water Network',
   snippet: 'Water mains and hydrants, for signed-in users only',
   tags: ['water', 'utilities', 'sign-in'],
-  extent: town,
+  extent: townCenter,
   layers: [
     featureLayer('bicycle-routes', 'Bicycle Routes', `${server}/CityProjects/FeatureServer/0`, {
       popupInfo: popup('{NAME}', bicycleRoutes.fields),

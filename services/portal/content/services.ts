@@ -1,22 +1,22 @@
 import type { ServiceEntry } from '../../catalog/types'
 import locators from '../../geocode/locators'
-import { kindNames, wordsOf } from '../../pages/names'
+import { kindNames, titleOf } from '../../pages/titles'
 import processing from '../../processing/services'
-import { networkService } from '../../routes/addresses'
+import { networkService } from '../../routes/urls'
 import { type Item, placeholderOrigin } from '../Items'
 
-type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
+type ServiceItem = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 
 interface Service extends Pick<ServiceEntry, 'name' | 'description' | 'hosted' | 'secured'> {
   kinds: string[]
 }
 
 /** Every published service is also an item, so that users can find and select it in the portal. */
-export default function serviceItems(published: ServiceEntry[]): Described[] {
+export default function serviceItems(published: ServiceEntry[]): ServiceItem[] {
   return [...published, ...tools].flatMap(({ name, description, kinds, hosted, secured }) =>
     kinds.map((kind) => ({
       id: `${name.replaceAll('/', '-')}-${kindNames[kind].replaceAll(' ', '-')}`.toLowerCase(),
-      title: wordsOf(name),
+      title: titleOf(name),
       snippet: description,
       type: kindNames[kind],
       typeKeywords: ['Data', 'Service', kindNames[kind], ...(hosted ? ['Hosted Service'] : [])],

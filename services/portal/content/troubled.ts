@@ -1,8 +1,8 @@
 import { placeholderOrigin } from '../Items'
 import { featureLayer, mapService, server, type default as WebMap } from './WebMap'
 
-const troubled = (what: string, path: string) =>
-  `${placeholderOrigin}/switch/${what}${server.slice(placeholderOrigin.length)}/${path}`
+const failingUrl = (failure: string, path: string) =>
+  `${placeholderOrigin}/switch/${failure}${server.slice(placeholderOrigin.length)}/${path}`
 
 /** Each layer fails in its own way, and the others have to work anyway. */
 const map: WebMap = {
@@ -19,14 +19,14 @@ const map: WebMap = {
       opacity: 0.5,
       visibleLayers: [2],
     }),
-    featureLayer('late', 'Responds after three seconds', troubled('late:3000', 'World/FeatureServer/1')),
-    featureLayer('refused', 'Responds with an error', troubled('error:400', 'World/FeatureServer/1')),
-    featureLayer('unavailable', 'Server unavailable', troubled('status:503', 'World/FeatureServer/1')),
-    featureLayer('page', 'Responds with a web page', troubled('html', 'World/FeatureServer/1')),
-    mapService('cut', 'Responses are cut off', troubled('cut', 'World/MapServer')),
+    featureLayer('late', 'Responds after three seconds', failingUrl('late:3000', 'World/FeatureServer/1')),
+    featureLayer('refused', 'Responds with an error', failingUrl('error:400', 'World/FeatureServer/1')),
+    featureLayer('unavailable', 'Server unavailable', failingUrl('status:503', 'World/FeatureServer/1')),
+    featureLayer('page', 'Responds with a web page', failingUrl('html', 'World/FeatureServer/1')),
+    mapService('cut', 'Responses are cut off', failingUrl('cut', 'World/MapServer')),
     mapService('missing', 'Service no longer exists', `${server}/Gone/MapServer`),
     mapService('half', 'One layer has lost its data', `${server}/Surveys/MapServer`),
-    featureLayer('silent', 'Never responds', troubled('never', 'World/FeatureServer/1')),
+    featureLayer('silent', 'Never responds', failingUrl('never', 'World/FeatureServer/1')),
   ],
 }
 export default map

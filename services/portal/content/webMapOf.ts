@@ -7,10 +7,10 @@ export default function webMapOf(
   map: Omit<WebMap, 'id' | 'title' | 'snippet' | 'tags' | 'extent' | 'access' | 'groups'>,
 ) {
   const { baseMap = baseMaps[0].id, layers, tables, bookmarks = [], spatialReference = mercator } = map
-  const chosen = baseMaps.find(({ id }) => id === baseMap)
+  const selected = baseMaps.find(({ id }) => id === baseMap)
   return {
     operationalLayers: layers,
-    baseMap: chosen ? { title: chosen.title, baseMapLayers: chosen.baseMapLayers } : baseMap,
+    baseMap: selected ? { title: selected.title, baseMapLayers: selected.baseMapLayers } : baseMap,
     ...(tables && { tables }),
     bookmarks,
     ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),

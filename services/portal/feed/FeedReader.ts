@@ -3,10 +3,10 @@ import Thread from '../../thread/Thread'
 /** Parses feeds in a separate thread, because some are designed to keep a parser busy forever. */
 export default class FeedReader extends Thread {
   constructor() {
-    super('feed reader', new URL('./answers.ts', import.meta.url), {
-      memory: 300,
-      limit: 30_000,
-      patience: 60_000,
+    super('feed reader', new URL('./handlers.ts', import.meta.url), {
+      maxMemory: 300,
+      taskTimeout: 30_000,
+      idleTimeout: 60_000,
     })
   }
 

@@ -3,21 +3,21 @@ import { fromGeoJson } from '../../geometry/json'
 import toMercator from '../../geometry/toMercator'
 import ServiceFault from '../../ServiceFault'
 import { type Element, elementsOf, textOf } from './elements'
-import placesOf, { type Place, type Position } from './placesOf'
+import locationsOf, { type FeedLocation, type Position } from './locationsOf'
 
-type Kind = Place['kind']
+type Kind = FeedLocation['kind']
 
 const fields = ['title', 'description', 'link', 'author', 'published'] as const
 
-interface Entry extends Place {
+interface Entry extends FeedLocation {
   attributes: Record<(typeof fields)[number], string>
 }
 
 /** CDATA markers around the markup of a text. */
-const marks = /<!\[CDATA\[|\]\]>/g
+const cdataMarkers = /<!\[CDATA\[|\]\]>/g
 
 /** Converts a GeoRSS feed to a feature collection. */
-export default function toCollection(text: string, mercator: boolean) {
+export default function toCollection(text: string, isMercator: boolean) {
   const parser = new XMLParser({
     ignoreAttributes: false,
     parseTagValue: false,
@@ -38,8 +38,8 @@ export default function toCollection(text: string, mercator: boolean) {
   const items = elementsOf(channel.item ?? channel.entry ?? (root.RDF as Element)?.item)
   const entries = items.flatMap(entriesOf)
   const positions = entries.flatMap(({ parts }) => parts.flat())
-  const project = mercator ? toMercator : (position: Position) => position
-  const spatialReference = mercator ? { wkid: 102100, latestWkid: 3857 } : { wkid: 4326 }
+  const project = isMercator ? toMercator : (position: Position) => position
+  const spatialReference = isMercator ? { wkid: 102100, latestWkid: 3857 } : { wkid: 4326 }
   const [xmin, ymin] = project(corner(positions, Math.min))
   const [xmax, ymax] = project(corner(positions, Math.max))
   return {
@@ -84,10 +84,10 @@ function layerOf(
       geometryType,
       spatialReference,
       features: entries.map(({ parts, attributes }, index) => {
-        const placed = parts.map((part) => part.map(project))
+        const projected = parts.map((part) => part.map(project))
         return {
           attributes: { OBJECTID: index + 1, ...attributes },
-          geometry: { ...geometryOf(kind, placed), spatialReference },
+          geometry: { ...geometryOf(kind, projected), spatialReference },
         }
       }),
     },
@@ -109,17 +109,17 @@ function geometryOf(kind: Kind, parts: Position[][]) {
 function entriesOf(item: Element): Entry[] {
   const attributes = {
     title: textOf(item.title),
-    description: textOf(item.description ?? item.summary ?? item.content).replace(marks, ''),
+    description: textOf(item.description ?? item.summary ?? item.content).replace(cdataMarkers, ''),
     link: textOf(item.link) || textOf(elementsOf(item.link)[0]?.['@_href']),
     author: textOf(item.author ?? item.creator),
     published: textOf(item.pubDate ?? item.published ?? item.updated ?? item.date),
   }
-  return placesOf(item).map((place) => ({ ...place, attributes }))
+  return locationsOf(item).map((location) => ({ ...location, attributes }))
 }
 
-function corner(positions: Position[], choose: (...values: number[]) => number): Position {
+function corner(positions: Position[], pick: (...values: number[]) => number): Position {
   return positions.reduce(
-    ([x, y], position) => [choose(x, position[0]), choose(y, position[1])],
+    ([x, y], position) => [pick(x, position[0]), pick(y, position[1])],
     positions[0] ?? [0, 0],
   )
 }

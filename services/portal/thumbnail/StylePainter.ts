@@ -1,17 +1,17 @@
 import Thread from '../../thread/Thread'
-import type { Part, Read } from '../../vectorTiles/drawing/readDrawing'
+import type { FetchUrl, ImageView } from '../../vectorTiles/drawing/loadVectorTiles'
 
 /** Draws vector tiles in a separate thread, because users can store any style document. */
 export default class StylePainter extends Thread {
   constructor() {
-    super('thumbnail painter', new URL('./answers.ts', import.meta.url), {
-      memory: 300,
-      limit: 30_000,
-      patience: 60_000,
+    super('thumbnail painter', new URL('./handlers.ts', import.meta.url), {
+      maxMemory: 300,
+      taskTimeout: 30_000,
+      idleTimeout: 60_000,
     })
   }
 
-  draw(styleUrl: string, part: Part, read: Read): Promise<Uint8Array> {
-    return this.call(['draw'], [styleUrl, part], { help: { read } })
+  draw(styleUrl: string, view: ImageView, read: FetchUrl): Promise<Uint8Array> {
+    return this.call(['draw'], [styleUrl, view], { callbacks: { read } })
   }
 }

@@ -5,23 +5,23 @@ import type Database from '../../database/Database'
 import type { DrawnLayer } from '../../maps/drawing/paintLayers'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import type { View } from '../../maps/readMap'
-import type AnswerReader from '../AnswerReader'
 import type { LayerJson } from '../definition'
+import type ResponseReader from '../ResponseReader'
 
 /** What the services provide for a print. */
-export interface Help {
+export interface PrintServices {
   database: Database
-  reader: AnswerReader
+  reader: ResponseReader
   /** A published service by its name. */
-  service(name: string, isHosted: boolean): Promise<ServiceEntry | undefined>
+  findService(name: string, isHosted: boolean): Promise<ServiceEntry | undefined>
   /** Adds a message about the progress. */
-  say(text: string): void
+  info(text: string): void
   /** Adds a warning about something that differs from the request. */
   warn(text: string): void
 }
 
 /** What layers need to draw themselves. */
-export interface Print extends Help {
+export interface Print extends PrintServices {
   view: View
   time?: [from: number | null, to: number | null]
   localeOptions: LocaleOptions
@@ -38,7 +38,7 @@ export interface LegendItem {
   /** The values that the symbol stands for. Undefined for the symbol of all other values. */
   values?: unknown[]
   /** An image of a whole legend, with its own size and text. */
-  picture?: Image
+  image?: Image
 }
 
 /** A sublayer in the legend. Its name is omitted if it's the same as the layer's. */
@@ -54,8 +54,8 @@ export interface LegendGroup {
 export interface Printable {
   /** Paints in pixels of the view. */
   paint(context: SKRSContext2D): Promise<void> | void
-  /** The painted layers that have labels, which are drawn above all layers. */
-  named?: DrawnLayer[]
+  /** The painted layers that have labels, which are drawn above all layers except sketches. */
+  labeledLayers?: DrawnLayer[]
   legend?(): Promise<LegendGroup[]> | LegendGroup[]
   /** The source of the data. */
   source?: string
@@ -66,4 +66,4 @@ export interface Printable {
 }
 
 /** Makes layers of one type printable, and returns undefined for other types. */
-export type Kind = (layer: LayerJson, print: Print) => Promise<Printable | undefined> | undefined
+export type PrepareLayer = (layer: LayerJson, print: Print) => Promise<Printable | undefined> | undefined

@@ -2,16 +2,16 @@ import isInScale from '../../../rules/scales/isInScale'
 import type { LayerEntry } from '../../catalog/types'
 import { attributeOf, symbolsOf } from '../../maps/drawing/rendering'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
-import placeFeatures, { type FeatureJson, type FeatureLayer, groupsOf } from '../../maps/placeFeatures'
+import prepareFeatures, { type FeatureJson, type FeatureLayer, groupBy } from '../../maps/prepareFeatures'
 import { swatchesOf } from '../../maps/swatches'
-import drawnByPage from './drawnByPage'
-import type { Kind, LegendItem, Print, Printable } from './Printable'
+import createPagePainter from './createPagePainter'
+import type { LegendItem, PrepareLayer, Print, Printable } from './Printable'
 
 /** Features that the page sent with the request. */
-const collection: Kind = ({ featureCollection }, print) => {
+const collection: PrepareLayer = ({ featureCollection }, print) => {
   const layers = featureCollection?.layers
   if (!Array.isArray(layers)) return
-  return printable(
+  return createPrintable(
     layers.flatMap(({ layerDefinition = {}, featureSet }) => {
       const { name = '', ...definition } = layerDefinition
       if (!featureSet?.features?.length || !isInScale(print.view.scale, layerDefinition)) return []
@@ -24,29 +24,29 @@ const collection: Kind = ({ featureCollection }, print) => {
 export default collection
 
 /** Makes features printable, with their own symbols or renderers. The bottom layer comes first. */
-export async function printable(features: FeatureLayer[], print: Print): Promise<Printable> {
+export async function createPrintable(featureLayers: FeatureLayer[], print: Print): Promise<Printable> {
   const { database, view, localeOptions } = print
-  const symbols = features.flatMap(({ drawingInfo, features }) => [
+  const symbols = featureLayers.flatMap(({ drawingInfo, features }) => [
     ...symbolsOf(drawingInfo?.renderer ?? {}),
     ...features.map(({ symbol }) => symbol),
   ])
-  await fetchPictures(symbols, print)
-  const { layers, read } = await placeFeatures(database, features, view)
+  await fetchImages(symbols, print)
+  const { layers, read } = await prepareFeatures(database, featureLayers, view)
   return {
-    ...drawnByPage({ view, layers, localeOptions }, read),
+    ...createPagePainter({ view, layers, localeOptions }, read),
     legend: () =>
       layers.map(({ id, layer: { name, fields }, drawingInfo }) => ({
         id,
         name,
-        items: itemsOf(drawingInfo, fields, features[id].features),
+        items: itemsOf(drawingInfo, fields, featureLayers[id].features),
       })),
   }
 }
 
 /** If features have more symbols of their own, the legend lists none of them. */
-const mostSymbols = 30
+const maxSymbols = 30
 /** How many features that share a symbol are named next to it. */
-const mostNames = 3
+const maxNames = 3
 
 /** The renderer's symbols, or else those of the features, with the features' names. */
 function itemsOf(
@@ -56,28 +56,28 @@ function itemsOf(
 ): LegendItem[] {
   const swatches = swatchesOf(drawingInfo.renderer, fields)
   if (swatches.length) return swatches.map((swatch) => ({ ...swatch, drawingInfo }))
-  const drawn = features.filter(({ symbol }) => symbol && symbol.type !== 'corvaneTS')
-  const alike = [...groupsOf(drawn, ({ symbol }) => JSON.stringify(symbol)).values()]
-  if (alike.length > mostSymbols) return []
-  return alike.map((some) => {
-    const names = new Set(some.map(({ attributes = {} }) => String(attributeOf(attributes, 'name') ?? '')))
-    const label = [...names].filter(Boolean).slice(0, mostNames).join(', ')
-    return { label: names.size > mostNames ? `${label} …` : label, symbol: some[0].symbol }
+  const withSymbols = features.filter(({ symbol }) => symbol && symbol.type !== 'corvaneTS')
+  const groups = [...groupBy(withSymbols, ({ symbol }) => JSON.stringify(symbol)).values()]
+  if (groups.length > maxSymbols) return []
+  return groups.map((group) => {
+    const names = new Set(group.map(({ attributes = {} }) => String(attributeOf(attributes, 'name') ?? '')))
+    const label = [...names].filter(Boolean).slice(0, maxNames).join(', ')
+    return { label: names.size > maxNames ? `${label} …` : label, symbol: group[0].symbol }
   })
 }
 
 /** Loads images that symbols refer to by URL. If that fails, the symbol becomes a plain marker. */
-async function fetchPictures(symbols: (MapSymbol | null | undefined)[], { reader }: Print) {
-  const wanted = new Set(
+async function fetchImages(symbols: (MapSymbol | null | undefined)[], { reader }: Print) {
+  const remoteSymbols = new Set(
     symbols.filter((symbol) => symbol && 'url' in symbol && symbol.url && !symbol.imageData),
   )
-  const byAddress = groupsOf([...wanted], (symbol) => (symbol as { url: string }).url)
+  const byUrl = groupBy([...remoteSymbols], (symbol) => (symbol as { url: string }).url)
   await Promise.all(
-    [...byAddress].map(async ([address, some]) => {
-      if (!address || address.startsWith('data:')) return
-      const picture = await reader.read(address).catch(() => undefined)
-      if (!picture) return
-      for (const symbol of some) Object.assign(symbol!, { imageData: picture.data.toString('base64') })
+    [...byUrl].map(async ([url, group]) => {
+      if (!url || url.startsWith('data:')) return
+      const image = await reader.read(url).catch(() => undefined)
+      if (!image) return
+      for (const symbol of group) Object.assign(symbol!, { imageData: image.data.toString('base64') })
     }),
   )
 }

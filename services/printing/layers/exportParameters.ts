@@ -1,4 +1,4 @@
-import withGroups from '../../../rules/layers/groups'
+import createGroupFinder from '../../../rules/layers/groups'
 import type { LayerJson, SublayerJson } from '../definition'
 
 /** The part of a map service's description that is needed here. */
@@ -17,10 +17,10 @@ export interface ServiceDescription {
 /** The parameters for a map service's `export` that select and style its layers. */
 export default function exportParameters(
   { visibleLayers, layers = [] }: LayerJson,
-  { layers: described = [] }: ServiceDescription,
+  { layers: serviceLayers = [] }: ServiceDescription,
 ): Record<string, string | undefined> {
-  const groups = new Set(described.filter(({ subLayerIds }) => subLayerIds?.length).map(({ id }) => id))
-  const visible = visibleLayers ? visibleLayers.map(Number) : shownAtFirst(described)
+  const groups = new Set(serviceLayers.filter(({ subLayerIds }) => subLayerIds?.length).map(({ id }) => id))
+  const visible = visibleLayers ? visibleLayers.map(Number) : initiallyVisible(serviceLayers)
   const definitions = new Map(layers.map(({ id, layerDefinition = {} }) => [id, layerDefinition]))
   const times = [...definitions].flatMap(([id, { layerTimeOptions }]) =>
     layerTimeOptions ? [[id, layerTimeOptions]] : [],
@@ -48,16 +48,16 @@ export default function exportParameters(
 
 /** If the request defines all visible layers, its order applies. Services number theirs from the top. */
 function orderOf(layers: SublayerJson[], visible: number[]): number[] {
-  const isOwnOrder = visible.every((id) =>
+  const definesOrder = visible.every((id) =>
     layers.some((layer) => layer.id === id && layer.layerDefinition?.source),
   )
-  return isOwnOrder
+  return definesOrder
     ? layers.map(({ id }) => id).filter((id) => visible.includes(id))
     : visible.toSorted((a, b) => a - b)
 }
 
-function shownAtFirst(layers: NonNullable<ServiceDescription['layers']>): number[] {
-  const chainOf = withGroups(layers)
+function initiallyVisible(layers: NonNullable<ServiceDescription['layers']>): number[] {
+  const chainOf = createGroupFinder(layers)
   return layers
     .filter((layer) => chainOf(layer).every(({ defaultVisibility }) => defaultVisibility !== false))
     .map(({ id }) => id)

@@ -1,26 +1,26 @@
-import { drawnBy, legendOf, timeText } from './mapService'
-import type { Kind } from './Printable'
+import { legendOf, requestImage, timeText } from './mapService'
+import type { PrepareLayer } from './Printable'
 
-const imageService: Kind = async (
+const imageService: PrepareLayer = async (
   { url = '', token, format, bandIds, mosaicRule, renderingRule, ...layer },
   { reader, view, time, localeOptions },
 ) => {
   if (!/\/ImageServer\/?$/i.test(url)) return
-  const look = {
+  const rendering = {
     bandIds: bandIds?.join(),
     ...(renderingRule && { renderingRule: JSON.stringify(renderingRule) }),
   }
   const parameters = {
-    ...look,
+    ...rendering,
     token,
     format: format || 'png32',
     time: timeText(time),
     ...(mosaicRule && { mosaicRule: JSON.stringify(mosaicRule) }),
   }
-  const picture = await drawnBy(reader, `${url}/exportImage`, parameters, view)
+  const image = await requestImage(reader, `${url}/exportImage`, parameters, view)
   return {
-    paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height),
-    legend: () => legendOf({ ...layer, url, token }, reader, localeOptions, look),
+    paint: (context) => context.drawImage(image, 0, 0, view.width, view.height),
+    legend: () => legendOf({ ...layer, url, token }, reader, localeOptions, rendering),
   }
 }
 export default imageService

@@ -1,5 +1,5 @@
 import isInScale from '../../../rules/scales/isInScale'
-import paintFaintly from '../../maps/drawing/paintFaintly'
+import paintWithOpacity from '../../maps/drawing/paintWithOpacity'
 import type { View } from '../../maps/readMap'
 import ServiceFault from '../../ServiceFault'
 import type { LayerJson } from '../definition'
@@ -8,16 +8,16 @@ import featureLayer from './featureLayer'
 import imageService from './imageService'
 import mapService from './mapService'
 import ownService from './ownService'
-import type { Kind, Print, Printable } from './Printable'
-import sentPicture from './sentPicture'
+import type { PrepareLayer, Print, Printable } from './Printable'
+import sentImage from './sentImage'
 import tiles from './tiles'
 import vectorTiles from './vectorTiles'
 import wms from './wms'
 
-/** The first kind that supports a layer prepares it. */
-const kinds: Kind[] = [
+/** The first function that supports a layer prepares it. */
+const preparers: PrepareLayer[] = [
   collection,
-  sentPicture,
+  sentImage,
   wms,
   vectorTiles,
   ownService,
@@ -32,23 +32,23 @@ const kinds: Kind[] = [
  * but paper may show more, so the layer's service is preferred if it has one.
  */
 export default async function prepare(layer: LayerJson, print: Print): Promise<Printable | undefined> {
-  const { service, covered, isIncomplete, ...sent } = layer
+  const { service, covered, isIncomplete, ...sentLayer } = layer
   if (service) {
-    const whole = await prepareOne(
-      { ...sent, featureCollection: undefined, type: undefined, ...service },
+    const fromService = await prepareOne(
+      { ...sentLayer, featureCollection: undefined, type: undefined, ...service },
       print,
     )
       .then((printable) => ({ printable }))
       .catch(() => undefined)
-    if (whole) return whole.printable
+    if (fromService) return fromService.printable
   }
-  const printable = await prepareOne(sent, print)
-  if (!printable || !(isIncomplete || (covered && !holds(covered, print.view)))) return printable
+  const printable = await prepareOne(sentLayer, print)
+  if (!printable || !(isIncomplete || (covered && !covers(covered, print.view)))) return printable
   return { ...printable, isIncomplete: true }
 }
 
 /** Clips a layer to one side of a swipe, except for its labels. */
-function clipped(
+function clipLayer(
   printable: Printable,
   clip: NonNullable<LayerJson['clip']>,
   { box, width }: View,
@@ -70,26 +70,31 @@ function clipped(
 }
 
 /** Whether the sent features cover the map. A slightly larger map isn't worth a note. */
-function holds(
+function covers(
   { xmin, ymin, xmax, ymax }: NonNullable<LayerJson['covered']>,
   { box: [left, bottom, right, top] }: View,
 ): boolean {
-  const leeway = (right - left) / 50
-  return xmin <= left + leeway && ymin <= bottom + leeway && xmax >= right - leeway && ymax >= top - leeway
+  const tolerance = (right - left) / 50
+  return (
+    xmin <= left + tolerance &&
+    ymin <= bottom + tolerance &&
+    xmax >= right - tolerance &&
+    ymax >= top - tolerance
+  )
 }
 
 async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | undefined> {
   const { opacity = 1 } = layer
   if (opacity <= 0 || !isInScale(print.view.scale, layer)) return
-  const timed = layer.timeAnimation === false ? { ...print, time: undefined } : print
-  for (const kind of kinds) {
-    const found = await kind(layer, timed)
-    if (!found) continue
-    const printable = layer.clip ? clipped(found, layer.clip, print.view) : found
+  const layerPrint = layer.timeAnimation === false ? { ...print, time: undefined } : print
+  for (const prepareLayer of preparers) {
+    const prepared = await prepareLayer(layer, layerPrint)
+    if (!prepared) continue
+    const printable = layer.clip ? clipLayer(prepared, layer.clip, print.view) : prepared
     const source = String(layer.copyright || printable.source || '')
     if (opacity >= 1) return { ...printable, source }
     const paint: Printable['paint'] = (context) =>
-      paintFaintly(context, print.view, opacity, (own) => printable.paint(own))
+      paintWithOpacity(context, print.view, opacity, (target) => printable.paint(target))
     return { ...printable, source, paint, opacity }
   }
   throw new ServiceFault(400, 'Layers of this type can’t be printed.')

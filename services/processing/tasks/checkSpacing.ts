@@ -2,8 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { line, simple } from '../../catalog/symbols'
 import type { Row } from '../../database/Database'
 import type { Renderer } from '../../maps/drawing/types'
-import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, idsWithin, lengthOf, wantedReference } from '../shapes'
+import metersOf from '../metersOf'
+import { asGeoJson, featuresFrom, fieldsOf, idsWithin, lengthOf, outputReference } from '../shapes'
 import task from '../Task'
 
 /** Milliseconds to pause after each block. Nobody waits for this check, so maps and searches take precedence. */
@@ -40,20 +40,20 @@ export default task({
   },
   async run({ Least_Distance, Area }, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
-    const least = metresOf(Least_Distance, { least: 0.1, most: 30 })
-    const within = Area?.features.length ? await idsWithin(run, 'buildings', [Area, 'Area']) : null
+    const reference = await outputReference(run)
+    const min = metersOf(Least_Distance, { min: 0.1, max: 30 })
+    const buildingIds = Area?.features.length ? await idsWithin(run, 'buildings', [Area, 'Area']) : null
     // The number of a parcel starts with that of its block.
     const blocks = await database.query<{ ids: number[] }>(
       `SELECT array_agg("OBJECTID") AS ids FROM buildings WHERE $1::int[] IS NULL OR "OBJECTID" = ANY($1)
       GROUP BY left("PARCEL_NO", 4) ORDER BY left("PARCEL_NO", 4)`,
-      [within],
+      [buildingIds],
     )
     const gaps: Row[] = []
     for (const [index, { ids }] of blocks.entries()) {
       run.signal.throwIfAborted()
       if (index % 50 === 0)
-        run.say(`Checked ${index} of ${blocks.length} blocks: ${gaps.length} pairs so far.`)
+        run.info(`Checked ${index} of ${blocks.length} blocks: ${gaps.length} pairs so far.`)
       gaps.push(
         ...(await database.query(
           `SELECT first AS "FIRST", second AS "SECOND", round(metres::numeric, 2)::float8 AS "METRES", ${asGeoJson('gap', 3)} AS shape
@@ -64,12 +64,12 @@ export default task({
               AND ST_DWithin(one.shape, other.shape, $2::float8 * 1.5)
             WHERE one."OBJECTID" = ANY($1::int[])) AS pairs) AS pairs
           WHERE metres < $2`,
-          [ids, least, reference.srid, within],
+          [ids, min, reference.srid, buildingIds],
         )),
       )
       await wait(pause)
     }
-    run.say(`Checked all ${blocks.length} blocks.`)
+    run.info(`Checked all ${blocks.length} blocks.`)
     return { Gaps: featuresFrom(gaps, 'corvaneGeometryPolyline', reference, fields), Count: gaps.length }
   },
 })

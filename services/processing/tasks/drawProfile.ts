@@ -1,23 +1,23 @@
 import ground from '../../files/ground'
 import { valueAt } from '../../formats/GeoRaster'
-import { readReference } from '../../geometry/references'
+import { readSpatialReference } from '../../geometry/references'
 import ServiceFault from '../../ServiceFault'
 import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
   lengthOf,
-  placedIn,
+  locatedFeatures,
+  outputReference,
+  shapeParameters,
   shapes,
-  shapesIn,
   tableFrom,
-  wantedReference,
 } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf({}, { METRES: 'Distance (m)', VALUE: 'Value' })
 
-const heights = 'Height of the ground (m)'
+const groundHeight = 'Height of the ground (m)'
 
 /** SQL expressions for the value at `point`, from the tables of the sample town. */
 const measures: Record<string, string> = {
@@ -40,8 +40,8 @@ export default task({
     Measure: {
       label: 'Values to show',
       dataType: 'GPString',
-      value: heights,
-      choices: [heights, ...Object.keys(measures)],
+      value: groundHeight,
+      choices: [groundHeight, ...Object.keys(measures)],
     },
     Surface: {
       label: 'Raster',
@@ -65,14 +65,14 @@ export default task({
   async run({ Line, Measure, Surface, Steps }, run) {
     const { database } = run.context
     if (!(Steps >= 2 && Steps <= 2000)) throw new ServiceFault(400, 'Enter 2 to 2000 steps.')
-    const lines = placedIn(Line)
+    const lines = locatedFeatures(Line)
     const isLine = ({ geometry }: (typeof lines)[number]) =>
       'paths' in geometry && geometry.paths.some((path) => new Set(path.map(String)).size > 1)
     if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
-    const reference = await wantedReference(run)
-    const line = await shapesIn(database, Line, 'Line')
-    const raster = Surface ? await run.raster(Surface) : Measure === heights && ground()
-    const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
+    const reference = await outputReference(run)
+    const line = await shapeParameters(database, Line, 'Line')
+    const raster = Surface ? await run.readRaster(Surface) : Measure === groundHeight && ground()
+    const srid = raster ? (await readSpatialReference(database, String(raster.wkid), 'Raster')).srid : 3857
     // Following a line with many corners can take long.
     const rows = await database.compute<{ METRES: number; shape: string; x: number; y: number; at: string }>(
       `WITH parts AS MATERIALIZED (SELECT geom AS line, ST_Length(geom) AS length, sum(ST_Length(geom)) OVER (ORDER BY path) AS until

@@ -22,9 +22,9 @@ export default task({
   outputs: { Output_File: { label: 'Printed map', dataType: 'GPDataFile' } },
   async run({ Web_Map_as_JSON, Format, Layout_Template }, run) {
     const layout = readLayouts(run.context.folder).find(({ name }) => name === Layout_Template)
-    const order = { map: Web_Map_as_JSON, layout, format: Format as Format }
-    const { title, type, data } = await run.print(order)
-    const ending = Format.replace(/\d+$/, '').toLowerCase()
-    return { Output_File: { url: await run.keep({ name: `${title}.${ending}`, type, data }) } }
+    const printRequest = { map: Web_Map_as_JSON, layout, format: Format as Format }
+    const { title, type, data } = await run.print(printRequest)
+    const extension = Format.replace(/\d+$/, '').toLowerCase()
+    return { Output_File: { url: await run.storeFile({ name: `${title}.${extension}`, type, data }) } }
   },
 })

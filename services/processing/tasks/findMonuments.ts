@@ -1,5 +1,13 @@
-import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, lengthOf, shapes, shapesIn, wantedReference } from '../shapes'
+import metersOf from '../metersOf'
+import {
+  asGeoJson,
+  featuresFrom,
+  fieldsOf,
+  lengthOf,
+  outputReference,
+  shapeParameters,
+  shapes,
+} from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
@@ -7,7 +15,7 @@ const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
 export default task({
   label: 'Find Monuments',
   description: 'Finds the monuments near a planned building site.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     Place: { label: 'Place', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
     Distance: {
@@ -28,7 +36,7 @@ export default task({
   },
   async run({ Place, Distance, Listed_Before }, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
+    const reference = await outputReference(run)
     const rows = await database.query<{ listed: number | null }>(
       `SELECT name AS "NAME", round(metres::numeric, 1)::float8 AS "METRES", ${asGeoJson('shape', 3)} AS shape,
         extract(epoch FROM listed)::float8 * 1000 AS listed
@@ -38,9 +46,9 @@ export default task({
         GROUP BY "OBJECTID") AS found
       WHERE metres <= $4 AND ($5::float8 IS NULL OR listed < to_timestamp($5 / 1000) AT TIME ZONE 'UTC') ORDER BY metres`,
       [
-        ...(await shapesIn(database, Place, 'Place')),
+        ...(await shapeParameters(database, Place, 'Place')),
         reference.srid,
-        metresOf(Distance, { least: 1, most: 5000 }),
+        metersOf(Distance, { min: 1, max: 5000 }),
         Listed_Before ?? null,
       ],
     )

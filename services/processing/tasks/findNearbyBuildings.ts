@@ -5,23 +5,23 @@ import { describeField } from '../../layers/describe'
 import query from '../../layers/query'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
-import metresOf from '../metresOf'
+import metersOf from '../metersOf'
 import { fieldsOf } from '../shapes'
 import task, { type FeatureSet } from '../Task'
 
-const system = { wkid: 102100, latestWkid: 3857 }
+const webMercator = { wkid: 102100, latestWkid: 3857 }
 
 const reachFields = fieldsOf({}, { Distance: 'Distance (m)' })
 
 function buildingsIn(catalog: Context['catalog']) {
-  const service = catalog.service('Planning/LandAndBuildings', false)!
-  return { service, layer: catalog.layer(service, 1)! }
+  const service = catalog.findService('Planning/LandAndBuildings', false)!
+  return { service, layer: catalog.findLayer(service, 1)! }
 }
 
 export default task({
   label: 'Find Nearby Buildings',
   description: 'Finds the buildings in the sample town that are within a distance of one or more locations.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     Places: { label: 'Places', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
     Distance: {
@@ -46,34 +46,34 @@ export default task({
     },
     Count: { label: 'Number of buildings', dataType: 'GPLong' },
   },
-  async run({ Places, Distance }, { context: { database, catalog }, outSR, say, warn, signal }) {
-    const distance = metresOf(Distance, { least: 1, most: 5000 })
+  async run({ Places, Distance }, { context: { database, catalog }, outSR, info, warn, signal }) {
+    const distance = metersOf(Distance, { min: 1, max: 5000 })
     const geometries = Places.features.flatMap(({ geometry }) => geometry ?? [])
     if (!geometries.length) throw new ServiceFault(400, 'Add at least one location.')
-    const own = geometries[0].spatialReference ?? Places.spatialReference ?? system
-    say(`Searching within ${Math.round(distance)} m of the locations.`)
-    const reach = (await buffer(database, {
+    const inputReference = geometries[0].spatialReference ?? Places.spatialReference ?? webMercator
+    info(`Searching within ${Math.round(distance)} m of the locations.`)
+    const searchArea = (await buffer(database, {
       geometries: JSON.stringify({ geometries }),
-      inSR: JSON.stringify(own),
+      inSR: JSON.stringify(inputReference),
       outSR: outSR ?? '102100',
       distances: String(distance),
       unit: '9001',
       unionResults: 'true',
     })) as { geometries: FeatureSet['features'][number]['geometry'][] }
     signal.throwIfAborted()
-    say('Finding buildings.')
+    info('Finding buildings.')
     const { service, layer } = buildingsIn(catalog)
-    const within = {
-      geometry: JSON.stringify(reach.geometries[0]),
+    const parameters = {
+      geometry: JSON.stringify(searchArea.geometries[0]),
       geometryType: 'corvaneGeometryPolygon',
       spatialRel: 'corvaneSpatialRelIntersects',
       inSR: outSR ?? '102100',
       outSR: outSR ?? '102100',
       outFields: '*',
     }
-    const buildings = JSON.parse((await query(database, service, layer, within)) as string) as FeatureSet
+    const buildings = JSON.parse((await query(database, service, layer, parameters)) as string) as FeatureSet
     // If there are very many buildings, the query only returns some.
-    const { count } = (await query(database, service, layer, { ...within, returnCountOnly: 'true' })) as {
+    const { count } = (await query(database, service, layer, { ...parameters, returnCountOnly: 'true' })) as {
       count: number
     }
     if (count > buildings.features.length)
@@ -84,7 +84,7 @@ export default task({
         geometryType: 'corvaneGeometryPolygon',
         spatialReference,
         fields: reachFields,
-        features: reach.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
+        features: searchArea.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
       },
       Buildings: buildings,
       Count: count,

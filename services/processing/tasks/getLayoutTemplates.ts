@@ -4,7 +4,7 @@ import task from '../Task'
 export default task({
   label: 'Get Layout Templates Info',
   description: 'Lists the available print layouts and their elements.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     Layout_Templates_Folder: { label: 'Folder', dataType: 'GPString', optional: true },
   },

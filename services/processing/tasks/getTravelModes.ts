@@ -4,7 +4,7 @@ import task from '../Task'
 export default task({
   label: 'Get Travel Modes',
   description: 'Lists the travel modes available on the streets of the sample town.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     serviceName: {
       label: 'Service',

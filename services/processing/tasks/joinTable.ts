@@ -1,14 +1,14 @@
 import { quote } from '../../database/columns'
 import type { FileLayer } from '../../formats/FileLayer'
 import inSlices from '../../layers/inSlices'
-import { checkAnswer } from '../../requests/writeAnswer'
+import { checkResponseSize } from '../../requests/writeJson'
 import ServiceFault from '../../ServiceFault'
 import Pause from '../../turns/Pause'
-import { asGeoJson, featuresFrom, fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, idsWithin, outputReference, tableFrom } from '../shapes'
 import task, { type Run } from '../Task'
 
 /** Places that rows can be joined to: a table, and the field that identifies its records. */
-const places: Record<string, [table: string, field: string]> = {
+const targets: Record<string, [table: string, field: string]> = {
   'Parcels by their number': ['parcels', 'PARCEL_NO'],
   'Parcels by their address': ['parcels', 'ADDRESS'],
   'Buildings by their number': ['buildings', 'BUILDING_NO'],
@@ -50,7 +50,7 @@ export default task({
       dataType: 'GPString',
       category: 'Places',
       value: 'Parcels by their number',
-      choices: Object.keys(places),
+      choices: Object.keys(targets),
     },
     Area: {
       label: 'Limit to this area',
@@ -78,70 +78,76 @@ export default task({
   },
   async run({ Table, Rows, Column, Places, Area, Keep_All }, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
+    const reference = await outputReference(run)
     const { fields, features } = await readTable(run, Table, Rows?.features)
     const rows = features.map(({ attributes }) => attributes)
-    run.say(`The table has ${rows.length.toLocaleString('en')} rows and ${fields.length} columns.`)
-    const [table, field] = places[Places]
+    run.info(`The table has ${rows.length.toLocaleString('en')} rows and ${fields.length} columns.`)
+    const [table, field] = targets[Places]
     const key = `lower(trim(${quote(field)}::text))`
-    const known = new Set(
+    const existingKeys = new Set(
       (await database.query<{ key: string }>(`SELECT ${key} AS key FROM ${quote(table)}`)).map(
         ({ key }) => key,
       ),
     )
-    const column = await columnOf(
+    const column = await findKeyColumn(
       fields.map(({ name }) => name),
       rows,
-      known,
+      existingKeys,
       Column,
     )
-    run.say(`Matching places by the column "${column}".`)
+    run.info(`Matching places by the column "${column}".`)
     run.signal.throwIfAborted()
-    const byKey = new Map<string, Row[]>()
-    const leftOver: Row[] = []
+    const rowsByKey = new Map<string, Row[]>()
+    const unmatchedRows: Row[] = []
     for (const row of rows) {
-      const place = keyOf(row[column])
-      if (!known.has(place)) leftOver.push(row)
-      else if (byKey.has(place)) byKey.get(place)!.push(row)
-      else byKey.set(place, [row])
+      const placeKey = keyOf(row[column])
+      if (!existingKeys.has(placeKey)) unmatchedRows.push(row)
+      else if (rowsByKey.has(placeKey)) rowsByKey.get(placeKey)!.push(row)
+      else rowsByKey.set(placeKey, [row])
     }
-    const within = Area?.features.length ? await idsWithin(run, table, [Area, 'Area']) : null
-    const found = await inSlices(database, table, 0, (first, last) =>
+    const areaIds = Area?.features.length ? await idsWithin(run, table, [Area, 'Area']) : null
+    const matches = await inSlices(database, table, 0, (first, last) =>
       database.query<{ key: string; PLACE: string; shape: string }>(
         `SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
         WHERE ($1::text[] IS NULL OR ${key} = ANY($1)) AND ($2::int[] IS NULL OR "OBJECTID" = ANY($2))
         AND "OBJECTID" BETWEEN $4::int AND $5::int`,
-        [Keep_All ? null : [...byKey.keys()], within, reference.srid, first, last],
+        [Keep_All ? null : [...rowsByKey.keys()], areaIds, reference.srid, first, last],
       ),
     )
-    found.sort((a, b) => (a.PLACE < b.PLACE ? -1 : 1))
+    matches.sort((a, b) => (a.PLACE < b.PLACE ? -1 : 1))
     // Each place is repeated for every matching row, with its whole shape.
-    const least = 8 * fields.length
-    checkAnswer(
-      found.reduce((sum, { key, shape }) => sum + (byKey.get(key)?.length ?? 1) * (shape.length + least), 0),
+    const minRowLength = 8 * fields.length
+    checkResponseSize(
+      matches.reduce(
+        (sum, { key, shape }) => sum + (rowsByKey.get(key)?.length ?? 1) * (shape.length + minRowLength),
+        0,
+      ),
     )
-    const taken = ['PLACE', 'shape']
-    const own = fields.map((field) => {
+    const usedNames = ['PLACE', 'shape']
+    const outputFields = fields.map((field) => {
       let { name } = field
-      for (let number = 1; isIn(taken, name); number++) name = `${field.name}_${number}`
-      taken.push(name)
+      for (let number = 1; isIn(usedNames, name); number++) name = `${field.name}_${number}`
+      usedNames.push(name)
       return { ...field, name }
     })
-    const joined = found.flatMap(({ key, PLACE, shape }) =>
-      (byKey.get(key) ?? [undefined]).map((row) => ({
-        ...Object.fromEntries(own.map(({ name }, index) => [name, row?.[fields[index].name] ?? null])),
+    const joined = matches.flatMap(({ key, PLACE, shape }) =>
+      (rowsByKey.get(key) ?? [undefined]).map((row) => ({
+        ...Object.fromEntries(
+          outputFields.map(({ name }, index) => [name, row?.[fields[index].name] ?? null]),
+        ),
         PLACE,
         shape,
       })),
     )
-    if (leftOver.length) run.warn(`Rows without a matching place: ${leftOver.length.toLocaleString('en')}.`)
+    if (unmatchedRows.length)
+      run.warn(`Rows without a matching place: ${unmatchedRows.length.toLocaleString('en')}.`)
     return {
       Joined: featuresFrom(joined, 'corvaneGeometryPolygon', reference, [
         ...fieldsOf({ PLACE: 'Place' }),
-        ...own,
+        ...outputFields,
       ]),
-      Left_Over: tableFrom(leftOver, fields),
-      Count: found.reduce((sum, { key }) => sum + (byKey.get(key)?.length ?? 0), 0),
+      Left_Over: tableFrom(unmatchedRows, fields),
+      Count: matches.reduce((sum, { key }) => sum + (rowsByKey.get(key)?.length ?? 0), 0),
     }
   },
 })
@@ -151,38 +157,38 @@ async function readTable(
   file: { url?: string; itemID?: string } | undefined,
   records: { attributes?: object }[] = [],
 ): Promise<FileLayer> {
-  const layers = file ? await run.layers(file) : []
+  const layers = file ? await run.readLayers(file) : []
   if (layers.length === 1) return layers[0]
   if (!file && !records.length) throw new ServiceFault(400, 'Select a file or add some rows.')
   // A file has a layer for each geometry type, but its rows form a single table.
   const rows = file ? layers.flatMap(({ features }) => features) : records
   const features = rows.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } }))
-  return (await run.records('The table', features))[0]
+  return (await run.convertRecords('The table', features))[0]
 }
 
 function isIn(names: string[], name: string): boolean {
   return names.some((other) => other.toLowerCase() === name.toLowerCase())
 }
 
-async function columnOf(
+async function findKeyColumn(
   columns: string[],
   rows: Row[],
-  known: Set<string>,
-  wanted?: string,
+  existingKeys: Set<string>,
+  requested?: string,
 ): Promise<string> {
-  if (wanted) {
-    const column = columns.find((name) => name.toLowerCase() === wanted.trim().toLowerCase())
+  if (requested) {
+    const column = columns.find((name) => name.toLowerCase() === requested.trim().toLowerCase())
     if (column) return column
-    throw new ServiceFault(400, `The table has no column "${wanted}".`, [`It has ${columns.join(', ')}.`])
+    throw new ServiceFault(400, `The table has no column "${requested}".`, [`It has ${columns.join(', ')}.`])
   }
   const pause = new Pause()
-  let [best, most] = ['', 0]
+  let [best, maxCount] = ['', 0]
   for (const column of columns) {
-    const count = rows.reduce((count, row) => count + Number(known.has(keyOf(row[column]))), 0)
-    if (count > most) [best, most] = [column, count]
+    const count = rows.reduce((count, row) => count + Number(existingKeys.has(keyOf(row[column]))), 0)
+    if (count > maxCount) [best, maxCount] = [column, count]
     if (pause.isDue) await pause.take()
   }
-  if (most) return best
+  if (maxCount) return best
   throw new ServiceFault(400, 'No column of the table matches any of these places.')
 }
 

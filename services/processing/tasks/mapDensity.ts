@@ -1,14 +1,22 @@
-import Analyst from '../../analysis/Analyst'
+import AnalysisThread from '../../analysis/AnalysisThread'
 import { marker, simple } from '../../catalog/symbols'
 import { writeRaster } from '../../formats/GeoRaster'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
-import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, placedIn, shapes, shapesIn, wantedReference } from '../shapes'
+import metersOf from '../metersOf'
+import {
+  asGeoJson,
+  featuresFrom,
+  fieldsOf,
+  locatedFeatures,
+  outputReference,
+  shapeParameters,
+  shapes,
+} from '../shapes'
 import task from '../Task'
 
-const mostCells = 4_000_000
-const mostWork = 2_000_000_000
+const maxCells = 4_000_000
+const maxWork = 2_000_000_000
 const fields = fieldsOf({}, { PER_KM2: 'Per km²' })
 
 export default task({
@@ -51,22 +59,22 @@ export default task({
   },
   async run({ Points, Weight, Radius, Cell_Size }, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
-    const metres = metresOf(Radius, { least: 1, most: 500_000 })
-    if (!(Cell_Size > 0 && Cell_Size <= metres))
+    const reference = await outputReference(run)
+    const meters = metersOf(Radius, { min: 1, max: 500_000 })
+    if (!(Cell_Size > 0 && Cell_Size <= meters))
       throw new ServiceFault(400, 'The cell size must be smaller than the search radius.')
-    const placed = placedIn(Points)
-    const points = await database.compute<{ place: number; x: number; y: number; latitude: number }>(
-      `SELECT place, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
-      FROM (SELECT place, ST_Centroid(shape) AS point FROM ${shapes} AS points) AS points`,
-      await shapesIn(database, Points, 'Points'),
+    const located = locatedFeatures(Points)
+    const points = await database.compute<{ index: number; x: number; y: number; latitude: number }>(
+      `SELECT index, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
+      FROM (SELECT index, ST_Centroid(shape) AS point FROM ${shapes} AS points) AS points`,
+      await shapeParameters(database, Points, 'Points'),
     )
-    const weights = points.map(({ place }) => weightOf(placed[place].attributes, Weight))
-    run.say(`Counting ${points.length.toLocaleString('en')} points.`)
+    const weights = points.map(({ index }) => weightOf(located[index].attributes, Weight))
+    run.info(`Counting ${points.length.toLocaleString('en')} points.`)
     // Web Mercator stretches distances, but nearly evenly within a region.
-    const middle = points.reduce((sum, { latitude }) => sum + latitude, 0) / points.length
-    const stretch = 1 / Math.cos((middle * Math.PI) / 180)
-    const [radius, cell] = [metres * stretch, Cell_Size * stretch]
+    const meanLatitude = points.reduce((sum, { latitude }) => sum + latitude, 0) / points.length
+    const stretch = 1 / Math.cos((meanLatitude * Math.PI) / 180)
+    const [radius, cellSize] = [meters * stretch, Cell_Size * stretch]
     let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const { x, y } of points) {
       west = Math.min(west, x - radius)
@@ -74,35 +82,48 @@ export default task({
       east = Math.max(east, x + radius)
       north = Math.max(north, y + radius)
     }
-    const [width, height] = [Math.ceil((east - west) / cell), Math.ceil((north - south) / cell)]
+    const [width, height] = [Math.ceil((east - west) / cellSize), Math.ceil((north - south) / cellSize)]
     const cells = width * height
-    const work = (radius / cell) ** 2 * 4 * points.length
-    if (!(cells >= 1 && cells <= mostCells && work <= mostWork))
+    const work = (radius / cellSize) ** 2 * 4 * points.length
+    if (!(cells >= 1 && cells <= maxCells && work <= maxWork))
       throw new ServiceFault(400, 'The raster would have too many cells. Enter a larger cell size.')
 
-    const grid = { west, south: north - height * cell, cell, width, height }
+    const grid = { west, south: north - height * cellSize, cellSize, width, height }
     // A square kilometer has a million square meters.
     const weighted = points.map(({ x, y }, index) => ({ x, y, weight: weights[index] * 1e6, stretch }))
-    const density = await Analyst.of(database).ask(run.signal, 'densityOf', grid, weighted, metres)
+    const density = await AnalysisThread.of(database).run(run.signal, 'densityOf', grid, weighted, meters)
     // Rasters start in the north.
     const values = new Float32Array(cells)
     for (let row = 0; row < height; row++)
       values.set(density.subarray(row * width, (row + 1) * width), (height - 1 - row) * width)
-    const top = values.reduce((top, value, index) => (value > values[top] ? index : top), 0)
-    const data = writeRaster({ values, width, height, corner: [west, north], cell: [cell, cell], wkid: 3857 })
-    const [summit] = await database.query(
+    const maxIndex = values.reduce(
+      (maxIndex, value, index) => (value > values[maxIndex] ? index : maxIndex),
+      0,
+    )
+    const data = writeRaster({
+      values,
+      width,
+      height,
+      corner: [west, north],
+      cellSize: [cellSize, cellSize],
+      wkid: 3857,
+    })
+    const [densest] = await database.query(
       `SELECT $4::float8 AS "PER_KM2", ${asGeoJson('ST_SetSRID(ST_MakePoint($1::float8, $2::float8), 3857)', 3)} AS shape`,
       [
-        west + ((top % width) + 0.5) * cell,
-        north - (Math.floor(top / width) + 0.5) * cell,
+        west + ((maxIndex % width) + 0.5) * cellSize,
+        north - (Math.floor(maxIndex / width) + 0.5) * cellSize,
         reference.srid,
-        round(values[top]),
+        round(values[maxIndex]),
       ],
     )
     return {
-      Density: { url: await run.keep({ name: 'Density.tif', type: 'image/tiff', data }), format: 'GeoTIFF' },
-      Densest: featuresFrom([summit], 'corvaneGeometryPoint', reference, fields),
-      Highest: round(values[top]),
+      Density: {
+        url: await run.storeFile({ name: 'Density.tif', type: 'image/tiff', data }),
+        format: 'GeoTIFF',
+      },
+      Densest: featuresFrom([densest], 'corvaneGeometryPoint', reference, fields),
+      Highest: round(values[maxIndex]),
     }
   },
 })

@@ -1,6 +1,6 @@
 import Reader from '../../printing/Reader'
 import ServiceFault from '../../ServiceFault'
-import { fieldsOf, shapes, shapesIn, tableFrom } from '../shapes'
+import { fieldsOf, shapeParameters, shapes, tableFrom } from '../shapes'
 import task, { type FeatureSet } from '../Task'
 
 const fields = fieldsOf({ STREET: 'Street' }, { MEASUREMENTS: 'Measurements' })
@@ -24,21 +24,21 @@ export default task({
       FROM (SELECT "NAME", ST_Expand(ST_Extent(ST_Intersection(streets.shape, area.shape)), 30) AS part
         FROM streets JOIN ${shapes} AS area ON ST_Intersects(streets.shape, area.shape) GROUP BY "OBJECTID") AS parts
       ORDER BY "NAME"`,
-      await shapesIn(database, Area, 'Area'),
+      await shapeParameters(database, Area, 'Area'),
     )
-    run.say(`Streets in the area: ${streets.length}.`)
+    run.info(`Streets in the area: ${streets.length}.`)
     if (!streets.length) run.warn('There are no streets in the area.')
-    const survey = `${run.origin}/server/rest/services/Surveys/MapServer/0/query`
+    const surveyUrl = `${run.origin}/server/rest/services/Surveys/MapServer/0/query`
     const reader = new Reader(run)
     const rows = []
     for (const { STREET, box } of streets) {
-      const within = {
+      const parameters = {
         geometry: box,
         geometryType: 'corvaneGeometryEnvelope',
         inSR: 102100,
         returnGeometry: false,
       }
-      const { features } = await reader.json<FeatureSet>(survey, within).catch((error: Error) => {
+      const { features } = await reader.json<FeatureSet>(surveyUrl, parameters).catch((error: Error) => {
         throw new ServiceFault(500, `The measurements for ${STREET} can't be read. ${error.message}`)
       })
       rows.push({ STREET, MEASUREMENTS: features.length })

@@ -1,7 +1,7 @@
 import cities from '../../database/tables/cities'
 import inSlices, { writeCost } from '../../layers/inSlices'
-import metresOf from '../metresOf'
-import { fieldsOf, idsWithin, tableFrom, wantedReference } from '../shapes'
+import metersOf from '../metersOf'
+import { fieldsOf, idsWithin, outputReference, tableFrom } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf(
@@ -12,12 +12,12 @@ const domain = cities.fields.find(({ name }) => name === 'KIND')!.domain!
 const kinds = new Map(
   domain.type === 'codedValue' ? domain.codedValues.map(({ name, code }) => [name, String(code)]) : [],
 )
-const orders: Record<string, string> = { Population: 'POPULATION', Name: 'NAME', Country: 'COUNTRY' }
+const sortColumns: Record<string, string> = { Population: 'POPULATION', Name: 'NAME', Country: 'COUNTRY' }
 
 export default task({
   label: 'Select Cities',
   description: 'Lists the cities of the world that meet your conditions, up to all 135,000 of them.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     Kinds: {
       label: 'Types',
@@ -79,7 +79,7 @@ export default task({
       dataType: 'GPString',
       category: 'List',
       value: 'Population',
-      choices: Object.keys(orders),
+      choices: Object.keys(sortColumns),
     },
     Descending: { label: 'Descending order', dataType: 'GPBoolean', category: 'List', value: true },
     Most: { label: 'Maximum number', dataType: 'GPLong', category: 'List', value: 150_000 },
@@ -97,62 +97,62 @@ export default task({
   },
   async run(values, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
-    const given: unknown[] = []
+    const reference = await outputReference(run)
+    const parameters: unknown[] = []
     const conditions: string[] = []
-    const add = (value: unknown, condition: (parameter: string) => string) => {
+    const addCondition = (value: unknown, condition: (parameter: string) => string) => {
       if (value == null || value === '' || (Array.isArray(value) && !value.length)) return
-      given.push(value)
-      conditions.push(condition(`$${given.length}`))
+      parameters.push(value)
+      conditions.push(condition(`$${parameters.length}`))
     }
     const area = values.Area?.features.length ? values.Area : undefined
     const near = values.Near?.features.length ? values.Near : undefined
-    const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })
-    const places = [
+    const distance = metersOf(values.Distance, { min: 1, max: 2_000_000 })
+    const matchingIds = [
       area && (await idsWithin(run, 'cities', [area, 'Area'])),
       near && (await idsWithin(run, 'cities', [near, 'Near'], distance)),
     ]
-    for (const found of places) {
-      if (!found) continue
-      given.push(found)
-      conditions.push(`"OBJECTID" = ANY($${given.length}::int[])`)
+    for (const ids of matchingIds) {
+      if (!ids) continue
+      parameters.push(ids)
+      conditions.push(`"OBJECTID" = ANY($${parameters.length}::int[])`)
     }
-    const lower = (list?: string[]) => list?.map((text) => text.trim().toLowerCase())
-    add(
+    const normalize = (list?: string[]) => list?.map((text) => text.trim().toLowerCase())
+    addCondition(
       values.Kinds?.map((name) => kinds.get(name)),
       (p) => `"KIND" = ANY(${p}::text[])`,
     )
-    add(values.Population_From, (p) => `"POPULATION" >= ${p}::float8`)
-    add(values.Population_To, (p) => `"POPULATION" <= ${p}::float8`)
-    add(values.Name_Begins, (p) => `starts_with(lower("NAME"), lower(${p}::text))`)
-    add(values.Name_Contains, (p) => `strpos(lower("NAME"), lower(${p}::text)) > 0`)
-    add(lower(values.Names), (p) => `lower("NAME") = ANY(${p}::text[])`)
-    add(lower(values.Without_Names), (p) => `lower("NAME") <> ALL(${p}::text[])`)
-    add(lower(values.Country_Codes), (p) => `lower("COUNTRY") = ANY(${p}::text[])`)
-    add(lower(values.Region_Codes), (p) => `lower("REGION") = ANY(${p}::text[])`)
-    add(values.South, (p) => `latitude >= ${p}::float8`)
-    add(values.North, (p) => `latitude <= ${p}::float8`)
-    add(values.West, (p) => `longitude >= ${p}::float8`)
-    add(values.East, (p) => `longitude <= ${p}::float8`)
+    addCondition(values.Population_From, (p) => `"POPULATION" >= ${p}::float8`)
+    addCondition(values.Population_To, (p) => `"POPULATION" <= ${p}::float8`)
+    addCondition(values.Name_Begins, (p) => `starts_with(lower("NAME"), lower(${p}::text))`)
+    addCondition(values.Name_Contains, (p) => `strpos(lower("NAME"), lower(${p}::text)) > 0`)
+    addCondition(normalize(values.Names), (p) => `lower("NAME") = ANY(${p}::text[])`)
+    addCondition(normalize(values.Without_Names), (p) => `lower("NAME") <> ALL(${p}::text[])`)
+    addCondition(normalize(values.Country_Codes), (p) => `lower("COUNTRY") = ANY(${p}::text[])`)
+    addCondition(normalize(values.Region_Codes), (p) => `lower("REGION") = ANY(${p}::text[])`)
+    addCondition(values.South, (p) => `latitude >= ${p}::float8`)
+    addCondition(values.North, (p) => `latitude <= ${p}::float8`)
+    addCondition(values.West, (p) => `longitude >= ${p}::float8`)
+    addCondition(values.East, (p) => `longitude <= ${p}::float8`)
     run.signal.throwIfAborted()
-    run.say(`Searching all cities.`)
-    const found = await inSlices(database, 'cities', writeCost, (first, last) =>
+    run.info(`Searching all cities.`)
+    const matches = await inSlices(database, 'cities', writeCost, (first, last) =>
       database.query<{ x: number; y: number } & Record<string, string | number | null>>(
         `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
         FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,
-            ST_Transform(shape, $${given.length + 1}::int) AS place
+            ST_Transform(shape, $${parameters.length + 1}::int) AS place
           FROM (SELECT *, ST_Transform(shape, 4326) AS degrees FROM cities
-            WHERE "OBJECTID" BETWEEN $${given.length + 2}::int AND $${given.length + 3}::int) AS cities) AS cities
+            WHERE "OBJECTID" BETWEEN $${parameters.length + 2}::int AND $${parameters.length + 3}::int) AS cities) AS cities
         WHERE ${conditions.join(' AND ')} ORDER BY "OBJECTID"`,
-        [...given, reference.srid, first, last],
+        [...parameters, reference.srid, first, last],
       ),
     )
-    const [order, sign] = [orders[values.Order], values.Descending ? -1 : 1]
-    found.sort(({ [order]: one }, { [order]: other }) => {
-      if (one === other) return 0
-      return one !== null && (other === null || one < other === sign > 0) ? -1 : 1
+    const [sortColumn, direction] = [sortColumns[values.Order], values.Descending ? -1 : 1]
+    matches.sort(({ [sortColumn]: a }, { [sortColumn]: b }) => {
+      if (a === b) return 0
+      return a !== null && (b === null || a < b === direction > 0) ? -1 : 1
     })
-    const rows = found.slice(0, Math.max(0, values.Most))
+    const rows = matches.slice(0, Math.max(0, values.Most))
     const names = new Map([...kinds].map(([name, code]) => [code, name]))
     const records = rows.map(({ x, y, ...row }) => ({
       geometry: { x, y },

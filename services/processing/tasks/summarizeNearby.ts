@@ -5,30 +5,30 @@ import type { GeometryJson } from '../../geometry/json'
 import inSlices from '../../layers/inSlices'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
-import metresOf from '../metresOf'
+import featureTypes, { featureTypeNames, nameSql } from '../featureTypes'
+import metersOf from '../metersOf'
 import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
-  placedIn,
+  locatedFeatures,
+  outputReference,
+  shapeParameters,
   shapes,
-  shapesIn,
   systemOf,
   tableFrom,
-  wantedReference,
 } from '../shapes'
 import task from '../Task'
-import things, { nameIn, thingNames } from '../townThings'
 
-const mostFound = 20_000
+const maxFeatures = 20_000
 /** Kilometers or hectares. Anything smaller is a rounding error. */
-const least = 1e-5
+const minAmount = 1e-5
 const summaryFields = fieldsOf(
   { KIND: 'Type', UNIT: 'Unit' },
   { NUMBER: 'Count', AMOUNT: 'Length or area', PER_HECTARE: 'Count per hectare' },
 )
 const foundFields = fieldsOf({ KIND: 'Type', NAME: 'Name' })
-const amounts = {
+const amountSql = {
   km: 'ST_Length(ST_Transform(part, 4326)::geography) / 1000',
   ha: 'ST_Area(ST_Transform(part, 4326)::geography) / 10000',
 }
@@ -36,7 +36,7 @@ const amounts = {
 export default task({
   label: 'Summarize Nearby Features',
   description: 'Summarizes what is in and around an area of the sample town.',
-  isQuestion: true,
+  allowsGet: true,
   inputs: {
     Area: {
       label: 'Area',
@@ -54,7 +54,7 @@ export default task({
       label: 'What to count',
       dataType: 'GPMultiValue:GPString',
       value: ['Buildings', 'Streets', 'Trees'],
-      choices: thingNames,
+      choices: featureTypeNames,
     },
     Since: {
       label: 'Collisions since',
@@ -81,55 +81,60 @@ export default task({
   },
   async run({ Area, Distance, Kinds, Since }, run) {
     const { database } = run.context
-    const reference = await wantedReference(run)
-    const places = placedIn(Area).map(({ geometry }) => geometry)
-    if (!places.length) throw new ServiceFault(400, 'Draw or select an area.')
-    const isAreal = places.every((geometry) => 'rings' in geometry)
-    const distance = metresOf(Distance, { least: isAreal ? 0 : 1, most: 5000 })
+    const reference = await outputReference(run)
+    const inputGeometries = locatedFeatures(Area).map(({ geometry }) => geometry)
+    if (!inputGeometries.length) throw new ServiceFault(400, 'Draw or select an area.')
+    const hasOnlyPolygons = inputGeometries.every((geometry) => 'rings' in geometry)
+    const distance = metersOf(Distance, { min: hasOnlyPolygons ? 0 : 1, max: 5000 })
     const { geometries } = (await buffer(database, {
-      geometries: JSON.stringify({ geometries: places }),
+      geometries: JSON.stringify({ geometries: inputGeometries }),
       inSR: systemOf(Area),
       outSR: '102100',
       distances: String(distance),
       unit: '9001',
       unionResults: 'true',
     })) as { geometries: GeometryJson[] }
-    const reach = await shapesIn(database, { features: [{ geometry: geometries[0] }] }, 'Area')
+    const searchArea = await shapeParameters(database, { features: [{ geometry: geometries[0] }] }, 'Area')
     const [area] = await database.query<{ HECTARES: number }>(
-      `SELECT ${amounts.ha} AS "HECTARES", ${asGeoJson('part', 3)} AS shape FROM (SELECT shape AS part FROM ${shapes} AS reach) AS reach`,
-      [...reach, reference.srid],
+      `SELECT ${amountSql.ha} AS "HECTARES", ${asGeoJson('part', 3)} AS shape FROM (SELECT shape AS part FROM ${shapes} AS reach) AS reach`,
+      [...searchArea, reference.srid],
     )
     const summary = []
     const found = []
     for (const kind of new Set(Kinds)) {
       run.signal.throwIfAborted()
-      run.say(`Finding ${kind.toLowerCase()}.`)
-      const thing = things[kind]
-      const met = await inSlices(database, thing.table.name, reach[0].length / 200, (first, last) => {
-        run.signal.throwIfAborted()
-        return database.query<{ amount: number; NAME: string; shape: string }>(
-          `SELECT ${thing.unit ? amounts[thing.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
+      run.info(`Finding ${kind.toLowerCase()}.`)
+      const featureType = featureTypes[kind]
+      const matches = await inSlices(
+        database,
+        featureType.table.name,
+        searchArea[0].length / 200,
+        (first, last) => {
+          run.signal.throwIfAborted()
+          return database.query<{ amount: number; NAME: string; shape: string }>(
+            `SELECT ${featureType.unit ? amountSql[featureType.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
             ${asGeoJson('ST_PointOnSurface(part)', 3)} AS shape
-          FROM (SELECT ${nameIn(thing, 'thing')} AS name, ${thing.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
-            FROM ${quote(thing.table.name)} AS thing, ${shapes} AS reach WHERE ST_Intersects(thing.shape, reach.shape)
+          FROM (SELECT ${nameSql(featureType, 'thing')} AS name, ${featureType.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
+            FROM ${quote(featureType.table.name)} AS thing, ${shapes} AS reach WHERE ST_Intersects(thing.shape, reach.shape)
             AND thing."OBJECTID" BETWEEN $6::int AND $7::int
-            AND ($4::float8 IS NULL OR ${thing.date ? `thing.${quote(thing.date)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'})) AS found`,
-          [...reach, reference.srid, Since ?? null, kind, first, last],
-        )
-      })
-      // Neighboring features only touch the area.
-      const rows = thing.unit ? met.filter(({ amount }) => amount > least) : met
+            AND ($4::float8 IS NULL OR ${featureType.dateField ? `thing.${quote(featureType.dateField)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'})) AS found`,
+            [...searchArea, reference.srid, Since ?? null, kind, first, last],
+          )
+        },
+      )
+      // Leave out neighboring features that only touch the area.
+      const rows = featureType.unit ? matches.filter(({ amount }) => amount > minAmount) : matches
       summary.push({
         KIND: kind,
-        UNIT: thing.unit ?? '',
+        UNIT: featureType.unit ?? '',
         NUMBER: rows.length,
-        AMOUNT: thing.unit ? round(rows.reduce((sum, { amount }) => sum + amount, 0)) : null,
+        AMOUNT: featureType.unit ? round(rows.reduce((sum, { amount }) => sum + amount, 0)) : null,
         PER_HECTARE: round(rows.length / area.HECTARES),
       })
       for (const { amount: _, ...row } of rows) found.push(row)
     }
-    if (found.length > mostFound)
-      run.warn(`Only ${mostFound} of ${found.length} features are shown, but all are counted.`)
+    if (found.length > maxFeatures)
+      run.warn(`Only ${maxFeatures} of ${found.length} features are shown, but all are counted.`)
     return {
       Reach: featuresFrom(
         [{ ...area, HECTARES: round(area.HECTARES) }],
@@ -137,7 +142,7 @@ export default task({
         reference,
         fieldsOf({}, { HECTARES: 'Hectares' }),
       ),
-      Found: featuresFrom(found.slice(0, mostFound), 'corvaneGeometryPoint', reference, foundFields),
+      Found: featuresFrom(found.slice(0, maxFeatures), 'corvaneGeometryPoint', reference, foundFields),
       Summary: tableFrom(summary, summaryFields),
     }
   },

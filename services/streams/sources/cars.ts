@@ -1,7 +1,7 @@
-import { type Colour, classBreaks, marker } from '../../catalog/symbols'
+import { type Color, classBreaks, marker } from '../../catalog/symbols'
 import { date, smallInteger, text } from '../../database/fields'
 import { Random } from '../../database/town'
-import along from '../rides'
+import positionAt from '../positionAt'
 import { roundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
@@ -10,10 +10,10 @@ const cars = Array.from({ length: 1000 }, (_, index) => ({
   name: String(index + 1),
   ride: {
     corners: roundTrip(random, 20),
-    leg: 120,
-    drive: random.whole(9, 16),
-    rest: random.whole(0, 8),
-    ahead: random.whole(0, 9000),
+    stopSpacing: 120,
+    driveSeconds: random.integer(9, 16),
+    stopSeconds: random.integer(0, 8),
+    secondsAhead: random.integer(0, 9000),
   },
 }))
 
@@ -29,18 +29,18 @@ const stream: Stream = {
     date('OBSERVED', 'Observed'),
   ],
   renderer: classBreaks('SPEED', 0, [
-    [5, 'Stopped', car([205, 40, 40, 255])],
-    [30, 'Slow', car([245, 160, 30, 255])],
-    [200, 'Moving', car([40, 160, 80, 255])],
+    [5, 'Stopped', carSymbol([205, 40, 40, 255])],
+    [30, 'Slow', carSymbol([245, 160, 30, 255])],
+    [200, 'Moving', carSymbol([40, 160, 80, 255])],
   ]),
   observe: (time) =>
     cars.map(({ name, ride }) => {
-      const { geometry, heading, speed } = along(ride, time)
+      const { geometry, heading, speed } = positionAt(ride, time)
       return { geometry, attributes: { CAR: name, SPEED: speed, HEADING: heading, OBSERVED: time } }
     }),
 }
 export default stream
 
-function car(colour: Colour) {
-  return marker(colour, 6, [255, 255, 255, 255], 0.5)
+function carSymbol(color: Color) {
+  return marker(color, 6, [255, 255, 255, 255], 0.5)
 }

@@ -1,14 +1,20 @@
-import { type Colour, marker, uniqueValues } from '../../catalog/symbols'
+import { type Color, marker, uniqueValues } from '../../catalog/symbols'
 import { coded, date, smallInteger, text } from '../../database/fields'
 import { Random } from '../../database/town'
-import along from '../rides'
+import positionAt from '../positionAt'
 import { roundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
 const random = new Random(71)
-const ploughs = Array.from({ length: 14 }, (_, index) => ({
+const plows = Array.from({ length: 14 }, (_, index) => ({
   name: `P-${String(index + 1).padStart(2, '0')}`,
-  ride: { corners: roundTrip(random, 9), leg: 120, drive: 18, rest: 1, ahead: random.whole(0, 9000) },
+  ride: {
+    corners: roundTrip(random, 9),
+    stopSpacing: 120,
+    driveSeconds: 18,
+    stopSeconds: 1,
+    secondsAhead: random.integer(0, 9000),
+  },
 }))
 
 /** Seconds that a load of salt lasts, and seconds of plowing without salt before that. */
@@ -30,17 +36,17 @@ const stream: Stream = {
     date('OBSERVED', 'Observed'),
   ],
   renderer: uniqueValues('TASK', [
-    ['clearing', 'Plowing', plough([235, 120, 40, 255])],
-    ['salting', 'Spreading salt', plough([40, 170, 190, 255])],
+    ['clearing', 'Plowing', plowSymbol([235, 120, 40, 255])],
+    ['salting', 'Spreading salt', plowSymbol([40, 170, 190, 255])],
   ]),
   observe: (time) =>
-    ploughs.map(({ name, ride }) => {
-      const { geometry, heading, speed } = along(ride, time)
-      const since = (time / 1000 + ride.ahead) % (clearing + salting)
+    plows.map(({ name, ride }) => {
+      const { geometry, heading, speed } = positionAt(ride, time)
+      const secondsInCycle = (time / 1000 + ride.secondsAhead) % (clearing + salting)
       const attributes = {
         PLOUGH: name,
-        TASK: since < clearing ? 'clearing' : 'salting',
-        SALT: Math.round(100 * Math.min(1, (clearing + salting - since) / salting)),
+        TASK: secondsInCycle < clearing ? 'clearing' : 'salting',
+        SALT: Math.round(100 * Math.min(1, (clearing + salting - secondsInCycle) / salting)),
         SPEED: speed,
         HEADING: heading,
         OBSERVED: time,
@@ -50,6 +56,6 @@ const stream: Stream = {
 }
 export default stream
 
-function plough(colour: Colour) {
-  return { ...marker(colour, 14, [255, 255, 255, 255], 2), style: 'corvaneSMSDiamond' }
+function plowSymbol(color: Color) {
+  return { ...marker(color, 14, [255, 255, 255, 255], 2), style: 'corvaneSMSDiamond' }
 }

@@ -19,13 +19,13 @@ export interface LayerJson {
 }
 
 /** The properties of each type of layer. */
-type Known = Record<string, Record<string, { default?: unknown }>>
+type PropertySpecs = Record<string, Record<string, { default?: unknown }>>
 
 /** One layer of a style document at one zoom level. */
 export default class StyleLayer {
   readonly type: string
   readonly source?: string
-  readonly from?: string
+  readonly sourceLayer?: string
   #expressions = new Map<string, StylePropertyExpression>()
   #filter: ReturnType<typeof featureFilter>
 
@@ -35,11 +35,11 @@ export default class StyleLayer {
   ) {
     this.type = json.type
     this.source = json.source
-    this.from = json['source-layer']
+    this.sourceLayer = json['source-layer']
     this.#filter = featureFilter(json.filter as Parameters<typeof featureFilter>[0], json.id)
   }
 
-  get isShown(): boolean {
+  get isVisible(): boolean {
     const { minzoom = 0, maxzoom = Infinity, layout } = this.json
     return this.zoom >= minzoom && this.zoom < maxzoom && layout?.visibility !== 'none'
   }
@@ -51,13 +51,17 @@ export default class StyleLayer {
   /** The value of a property for a feature, or its default if the style doesn't set it. */
   value<T>(name: string, feature?: VectorTileFeature): T {
     const kind = this.json.paint && name in this.json.paint ? 'paint' : 'layout'
-    const given = this.json[kind]?.[name]
-    const known = latest as unknown as Known
-    const property = known[`paint_${this.type}`]?.[name] ?? known[`layout_${this.type}`]?.[name]
-    if (given === undefined) return property?.default as T
+    const specified = this.json[kind]?.[name]
+    const specs = latest as unknown as PropertySpecs
+    const property = specs[`paint_${this.type}`]?.[name] ?? specs[`layout_${this.type}`]?.[name]
+    if (specified === undefined) return property?.default as T
     let expression = this.#expressions.get(name)
     if (!expression) {
-      expression = normalizePropertyExpression(given as never, `${this.json.id}.${name}`, property as never)
+      expression = normalizePropertyExpression(
+        specified as never,
+        `${this.json.id}.${name}`,
+        property as never,
+      )
       this.#expressions.set(name, expression)
     }
     return expression.evaluate(this.#globals, feature && asFeature(feature)) as T

@@ -1,17 +1,20 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import type { PlacedTile } from './readDrawing'
+import type { PlacedTile } from './loadVectorTiles'
 import type StyleLayer from './StyleLayer'
 
-/** Fills or strokes the features of a style layer in a tile. `unit` is the number of image pixels per screen pixel. */
+/**
+ * Fills or strokes the features of a style layer in a tile. `pixelRatio` is the number of image pixels per screen
+ * pixel.
+ */
 export default function paintShapes(
   context: SKRSContext2D,
   layer: StyleLayer,
   tile: PlacedTile,
-  unit: number,
+  pixelRatio: number,
 ) {
   const features = tile.featuresOf(layer)
   if (!features.length) return
-  const [left, top, right, bottom] = tile.place
+  const [left, top, right, bottom] = tile.box
   context.save()
   context.beginPath()
   context.rect(left, top, right - left, bottom - top)
@@ -32,9 +35,9 @@ export default function paintShapes(
       const outline = layer.value('fill-outline-color', feature)
       if (!outline) continue
       context.strokeStyle = String(outline)
-      context.lineWidth = unit
+      context.lineWidth = pixelRatio
     } else {
-      const width = layer.value<number>('line-width', feature) * unit
+      const width = layer.value<number>('line-width', feature) * pixelRatio
       context.strokeStyle = color('line-color')
       context.lineWidth = width
       context.lineCap = layer.value('line-cap', feature)

@@ -2,27 +2,27 @@ import { afterEach, expect, test, vi } from 'vitest'
 import FeatureLayer from '../../layers/FeatureLayer'
 import whenLoaded from '../../layers/whenLoaded'
 import request from '../../request'
-import openTool, { answer, input, layers, map, run, services, tool } from './openTool.fixture'
+import openTool, { fillIn, findInput, layers, map, run, services, tool } from './openTool.fixture'
 
 afterEach(() => vi.restoreAllMocks())
 
 const schools = { inputLayers: ['schools' as const] }
-const said = () => tool.domNode.querySelector('form > [role=alert]')!.textContent
+const getAlert = () => tool.domNode.querySelector('form > [role=alert]')!.textContent
 
 test('saves a result in the portal under a valid name, and then proposes the next one', async () => {
   await openTool('CreateBuffers', schools, { returnFeatureCollection: false })
-  const name = input('Result name')
+  const name = findInput('Result name')
   await expect.poll(() => name.value).toMatch(/^Buffers around Schools/)
-  const asked = vi.spyOn(window, 'fetch')
-  answer('Distance (one or more)', '0.1')
-  expect(asked).not.toHaveBeenCalled()
+  const fetchSpy = vi.spyOn(window, 'fetch')
+  fillIn('Distance (one or more)', '0.1')
+  expect(fetchSpy).not.toHaveBeenCalled()
   const title = `Near schools: ${Date.now()}`
-  answer('Result name', title)
+  fillIn('Result name', title)
   await run()
   expect(tool.domNode.textContent).toContain('Names can’t contain these')
-  answer('Result name', title.replace(':', ''))
-  const { told, results } = await run()
-  const { OutputName } = Object.fromEntries(told)['job-submit'] as { OutputName: string }
+  fillIn('Result name', title.replace(':', ''))
+  const { events, results } = await run()
+  const { OutputName } = Object.fromEntries(events)['job-submit'] as { OutputName: string }
   const { itemId } = results[0]!.value as { itemId: string }
   expect(JSON.parse(OutputName).itemProperties.itemId).toBe(itemId)
   const url = `${services}/portal/sharing/rest/content/items/${itemId}`
@@ -33,63 +33,63 @@ test('saves a result in the portal under a valid name, and then proposes the nex
 
 test('if the service rejects a job, the form says why and keeps all values', async () => {
   await openTool('CreateBuffers', schools)
-  answer('Distance (one or more)', '0.25')
+  fillIn('Distance (one or more)', '0.25')
   const { helperServices } = tool.portalSelf!
   const analysis = helperServices!['analysis']!
   const { url } = analysis
-  for (const disturbance of ['error:400', 'status:503', 'html', 'cut']) {
-    analysis.url = url!.replace('/server/', `/switch/${disturbance}/server/`)
-    const { told } = await run()
-    expect(told.at(-1)).toEqual(['job-fail', { type: 'warning', message: said() }])
-    expect(said()).toBeTruthy()
-    expect(input('Distance (one or more)').value).toBe('0.25')
+  for (const failure of ['error:400', 'status:503', 'html', 'cut']) {
+    analysis.url = url!.replace('/server/', `/switch/${failure}/server/`)
+    const { events } = await run()
+    expect(events.at(-1)).toEqual(['job-fail', { type: 'warning', message: getAlert() }])
+    expect(getAlert()).toBeTruthy()
+    expect(findInput('Distance (one or more)').value).toBe('0.25')
   }
   analysis.url = url
   expect((await run()).results).toHaveLength(1)
-  expect(said()).toBe('')
+  expect(getAlert()).toBe('')
 })
 
-test('a job that can no longer be followed ends, and is canceled at the service', async () => {
+test("if a job's status can no longer be read, the job fails, and is canceled at the service", async () => {
   await openTool('CreateBuffers', schools)
   const { fetch } = window
-  const asked: string[] = []
-  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
-    const url = given instanceof Request ? given.url : String(given)
+  const urls: string[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (resource, init) => {
+    const url = resource instanceof Request ? resource.url : String(resource)
     if (/\/jobs\/\w+(\?|$)/.test(url)) return Response.json({ error: { code: 403, message: 'Not yours.' } })
-    asked.push(url)
-    return fetch(given, init)
+    urls.push(url)
+    return fetch(resource, init)
   })
   const { types } = await run()
   expect(types.at(-1)).toBe('job-fail')
-  await expect.poll(() => asked.some((url) => url.includes('/cancel'))).toBe(true)
+  await expect.poll(() => urls.some((url) => url.includes('/cancel'))).toBe(true)
 })
 
 test("a result that can't be read doesn't make the analysis a failure", async () => {
   await openTool('CreateBuffers', schools)
   const { fetch } = window
-  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
-    const url = given instanceof Request ? given.url : String(given)
+  vi.spyOn(window, 'fetch').mockImplementation(async (resource, init) => {
+    const url = resource instanceof Request ? resource.url : String(resource)
     return /\/results\//.test(url)
       ? Response.json({ error: { code: 403, message: 'Not yours.' } })
-      : fetch(given, init)
+      : fetch(resource, init)
   })
-  const { types, told } = await run()
+  const { types, events } = await run()
   expect(types).not.toContain('job-fail')
   expect(types).toContain('job-success')
   const message = 'The analysis is finished, but its result can’t be read: Not yours.'
-  expect(told.at(-1)).toEqual(['job-status', expect.objectContaining({ message })])
+  expect(events.at(-1)).toEqual(['job-status', expect.objectContaining({ message })])
 })
 
 test('canceling ends the job at the service, even before the service has responded', async () => {
   await openTool('InterpolatePoints', { inputLayers: ['trees'] })
-  answer('Value to interpolate', 'Height (m)')
+  fillIn('Value to interpolate', 'Height (m)')
   tool.on('job-submit', () => void tool.cancel())
-  const { types, told } = await run()
+  const { types, events } = await run()
   expect(types.at(-1)).toBe('job-cancel')
-  expect(told.at(-2)).toEqual(['job-status', expect.objectContaining({ jobStatus: 'corvaneJobCancelled' })])
+  expect(events.at(-2)).toEqual(['job-status', expect.objectContaining({ jobStatus: 'corvaneJobCancelled' })])
 })
 
-test('sends a layer that exists only on the page with the records that it shows, unless they are too many', async () => {
+test('sends the visible records of a layer that exists only on the page, unless there are too many', async () => {
   const features = Array.from({ length: 20 }, (_, index) => ({
     geometry: { x: -96.7 + index / 1000, y: 40.8, spatialReference: { wkid: 4326 } },
     attributes: { ID: index, NAME: `Sight ${index}` },
@@ -112,9 +112,9 @@ test('sends a layer that exists only on the page with the records that it shows,
   expect((results[0]!.value as { featureSet: { features: object[] } }).featureSet.features).toHaveLength(5)
 
   layer.graphics[0]!.attributes['NAME'] = 'x'.repeat(20_000_000)
-  const { told } = await run()
-  expect(told.map(([type]) => type)).toEqual(['start', 'job-fail'])
-  expect(said()).toMatch(/“Sights” exists only on this page, and its 5 features are too many/)
+  const { events } = await run()
+  expect(events.map(([type]) => type)).toEqual(['start', 'job-fail'])
+  expect(getAlert()).toMatch(/“Sights” exists only on this page, and its 5 features are too many/)
 })
 
 test('can limit the analysis to what the map shows', async () => {
@@ -123,30 +123,30 @@ test('can limit the analysis to what the map shows', async () => {
     const [result] = (await run()).results
     return (result!.value as { featureSet: { features: object[] } }).featureSet.features.length
   }
-  const all = await count()
+  const totalCount = await count()
   await map.setScale(25_000)
-  answer('Limit to current map extent', 'yes')
+  fillIn('Limit to current map extent', 'yes')
   const { features } = await layers.schools.queryFeatures({ geometry: map.extent })
   expect(await count()).toBe(features.length)
-  expect(features.length).toBeLessThan(all)
+  expect(features.length).toBeLessThan(totalCount)
 })
 
 test("doesn't offer what is turned off in the options", async () => {
-  const lists = { analysisLayers: ['schools' as const], nearLayers: ['doctors' as const] }
-  await openTool('FindNearest', lists, {
+  const layerNames = { analysisLayers: ['schools' as const], nearLayers: ['doctors' as const] }
+  await openTool('FindNearest', layerNames, {
     returnFeatureCollection: false,
     showSelectFolder: false,
     enableTravelModes: false,
     disableRunAnalysis: true,
   })
-  expect(input('Measure distance by').checkVisibility()).toBe(false)
+  expect(findInput('Measure distance by').checkVisibility()).toBe(false)
   expect(tool.domNode.textContent).not.toContain('Folder')
-  expect(said()).toBe('You can view this tool here, but you can’t run it.')
+  expect(getAlert()).toBe('You can view this tool here, but you can’t run it.')
   expect(tool.domNode.querySelector<HTMLButtonElement>('.corvaneAnalysisSubmitButton')!.disabled).toBe(true)
   tool.set('disableRunAnalysis', false)
-  const { told } = await run()
-  expect(Object.fromEntries(told)['job-submit']).not.toHaveProperty('measurementType')
-  expect(told.at(-1)![0]).toBe('job-result')
+  const { events } = await run()
+  expect(Object.fromEntries(events)['job-submit']).not.toHaveProperty('measurementType')
+  expect(events.at(-1)![0]).toBe('job-result')
 })
 
 test('conditions that still make sense are kept when the user selects another layer to search', async () => {
@@ -154,20 +154,20 @@ test('conditions that still make sense are kept when the user selects another la
     analysisLayers: ['trees', 'doctors'],
     inputLayers: ['schools', 'stops'],
   })
-  answer('Layer', 'Bus stops')
-  answer('Distance', '0.2')
-  answer('Layer to search', 'Doctors')
-  const { told, results } = await run()
-  const { expressions } = Object.fromEntries(told)['job-submit'] as { expressions: string[] }
+  fillIn('Layer', 'Bus stops')
+  fillIn('Distance', '0.2')
+  fillIn('Layer to search', 'Doctors')
+  const { events, results } = await run()
+  const { expressions } = Object.fromEntries(events)['job-submit'] as { expressions: string[] }
   expect(expressions.map((text) => JSON.parse(text))).toMatchObject([{ selectingLayer: 0, distance: 0.2 }])
   expect(results).toHaveLength(1)
 })
 
 test('a ready-to-use layer from the portal can be used if the map has no suitable one', async () => {
   await openTool('CreateDriveTimeAreas', {}, { showReadyToUseLayers: true })
-  const select = input('Starting locations') as HTMLSelectElement
+  const select = findInput('Starting locations') as HTMLSelectElement
   await expect.poll(() => select.textContent).toContain('Select a ready-to-use layer')
-  answer('Starting locations', 'Select a ready-to-use layer')
+  fillIn('Starting locations', 'Select a ready-to-use layer')
   const { layersSelect } = tool._browsedlg!
   const selection = {
     id: 'schools',
@@ -187,25 +187,25 @@ interface County {
 }
 
 test('two tools in a row find the counties with the most people within 50 km of a big city', async () => {
-  const addresses = [
+  const paths = [
     'server/rest/services/World/MapServer/0',
     'demo/server/rest/services/UnitedStatesCounties/FeatureServer/0',
   ]
   const [cities, counties] = await Promise.all(
-    addresses.map((address) => whenLoaded(new FeatureLayer(`${services}/${address}`))),
+    paths.map((layerPath) => whenLoaded(new FeatureLayer(`${services}/${layerPath}`))),
   )
   await openTool('FindExistingLocations', {}, { analysisLayers: [cities], inputLayers: [cities] })
-  answer('Condition', 'Population')
-  answer('Value', '1,000,000')
+  fillIn('Condition', 'Population')
+  fillIn('Value', '1,000,000')
   const [first] = (await run()).results
   const bigCities = await whenLoaded(new FeatureLayer(first!.value as never))
   tool.destroy()
   const inputLayers = [bigCities, counties]
   await openTool('FindExistingLocations', {}, { analysisLayers: [counties], inputLayers })
-  answer('Distance', '50')
+  fillIn('Distance', '50')
   const { results } = await run()
   const { featureSet } = results[0]!.value as { featureSet: { features: { attributes: County }[] } }
   const found = featureSet.features.map(({ attributes }) => attributes)
-  const most = found.sort((a, b) => b.TOWN_POPULATION - a.TOWN_POPULATION).slice(0, 3)
-  expect(most.map(({ NAME }) => NAME)).toEqual(['Los Angeles', 'New York', 'Cook'])
+  const largest = found.sort((a, b) => b.TOWN_POPULATION - a.TOWN_POPULATION).slice(0, 3)
+  expect(largest.map(({ NAME }) => NAME)).toEqual(['Los Angeles', 'New York', 'Cook'])
 })

@@ -5,7 +5,7 @@ import type CorvaneMap from '../../map'
 import analysis from '../../nls/analysis'
 import AnalysisJob, { type JobEvents } from './AnalysisJob'
 import type DrawButton from './DrawButton'
-import CheckField from './fields/CheckField'
+import CheckboxField from './fields/CheckboxField'
 import type Field from './fields/Field'
 import LayerField, { type LayerOptions } from './fields/LayerField'
 import ResultField from './fields/ResultField'
@@ -53,7 +53,7 @@ interface Events extends JobEvents {
 
 type BrowseEvent = Parameters<NonNullable<ToolControl['_handleBrowseItemsSelect']>>[0]
 
-interface Source {
+interface LayerSource {
   /** The option with the layers to select from. By default, its name is the parameter's name with an "s" at the end. */
   from?: string
   shape?: Shape
@@ -61,7 +61,7 @@ interface Source {
 }
 
 /** At a scale of 1:1, with 96 pixels per inch. */
-const pixelsPerKilometre = (96 / 0.0254) * 1000
+const pixelsPerKilometer = (96 / 0.0254) * 1000
 
 const template = `
 <div class="corvaneAnalysis">
@@ -94,7 +94,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   #fields = new Map<string, Field>()
   #result: ResultField | null = null
-  #useExtent = this.own(new CheckField(texts.useExtent))
+  #useExtent = this.own(new CheckboxField(texts.useExtent))
   #runButton = this.attached<HTMLButtonElement>('runButton')
   #drawing: DrawButton | null = null
   #job: AnalysisJob | null = null
@@ -110,23 +110,23 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     this.#runButton.classList.add(options.primaryActionButttonClass ?? 'corvaneAnalysisSubmitButton')
     if (options.disableRunAnalysis) {
       this.#runButton.disabled = true
-      this.#fail(texts.runOff)
+      this.#showError(texts.runOff)
     }
     const ending = this.attached('ending')
     if (!options.returnFeatureCollection)
       this.#result = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(ending)
     this.#useExtent.isShown = !!options.showChooseExtent
     this.#useExtent.placeAt(ending)
-    this.#useExtent.on('change', () => this.#changed())
+    this.#useExtent.on('change', () => this.#updateForm())
     if (options.showHelp) {
-      this.#result?.offerHelp('outputName')
-      this.#useExtent.offerHelp('context')
+      this.#result?.addHelpLink('outputName')
+      this.#useExtent.addHelpLink('context')
     }
     this.listen(this.attached('form'), 'submit', (event) => {
       event.preventDefault()
       void this.run()
     })
-    this.signInPromise.catch(({ message }: Error) => this.#fail(message))
+    this.signInPromise.catch(({ message }: Error) => this.#showError(message))
   }
 
   override startup(): void {
@@ -134,7 +134,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     if (this.options.showHelp) utils.initHelpLinks(this.domNode)
     const selects = this.#layerFields.map(({ select }) => select)
     utils.addReadyToUseLayerOption(this, selects).catch((error) => console.warn(error))
-    this.#changed()
+    this.#updateForm()
   }
 
   // For subclasses
@@ -143,45 +143,46 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   protected add<T extends Field>(parameter: string, field: T, rule?: () => string): T {
     this.#fields.set(parameter, this.own(field))
     if (rule) field.rule = rule
-    if (this.options.showHelp && !(field instanceof UnitField)) field.offerHelp(parameter)
+    if (this.options.showHelp && !(field instanceof UnitField)) field.addHelpLink(parameter)
     field.placeAt(this.attached('fields'))
-    field.on('change', () => this.#changed())
+    field.on('change', () => this.#updateForm())
     return field
   }
 
   /** Adds a field to select a layer. Its default is a layer that no other field has selected. */
-  protected layer(
+  protected addLayerField(
     parameter: string,
     label: string,
-    { from = `${parameter}s`, shape, rule, ...options }: LayerOptions & Source = {},
+    { from = `${parameter}s`, shape, rule, ...options }: LayerOptions & LayerSource = {},
   ): LayerField {
-    const layers = this.layers(from, shape)
-    const taken = this.#chosenLayers
-    const isOpen = options.isOptional || options.draws
-    const value = options.value ?? (isOpen ? undefined : layers.find((layer) => !taken.includes(layer)))
+    const layers = this.getLayers(from, shape)
+    const selectedLayers = this.#selectedLayers
+    const startsEmpty = options.isOptional || options.drawType
+    const value =
+      options.value ?? (startsEmpty ? undefined : layers.find((layer) => !selectedLayers.includes(layer)))
     return this.add(parameter, new LayerField(label, layers, this, { ...options, value }), rule)
   }
 
-  protected layers(option: string, shape?: Shape): FeatureLayer[] {
+  protected getLayers(option: string, shape?: Shape): FeatureLayer[] {
     const layers = (this.options[option] ?? []) as FeatureLayer[]
     return shape ? layers.filter((layer) => shapeOf(layer) === shape) : layers
   }
 
   /** A round number of kilometers that is visible at the map's current scale. */
-  protected get seenDistance(): number {
+  protected get visibleDistance(): number {
     const { map } = this
-    const distance = (map.width * map.getScale()) / pixelsPerKilometre / 50
+    const distance = (map.width * map.getScale()) / pixelsPerKilometer / 50
     const power = 10 ** Math.floor(Math.log10(distance))
     return map.loaded ? [5, 2, 1].find((factor) => factor * power <= distance)! * power : 1
   }
 
   /** Whether the analysis is limited to what the map shows. */
-  protected get isInView(): boolean {
+  protected get isLimitedToView(): boolean {
     return this.#useExtent.isShown && this.#useExtent.value
   }
 
   /** Called at the start and after each change, to show only the fields that apply. */
-  protected adapt(): void {}
+  protected updateFields(): void {}
 
   // For the tool's owner
 
@@ -210,9 +211,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   }
 
   /** Shows or hides what was drawn for the tool on the map. The fields keep their values. */
-  showMarks(areShown: boolean): void {
-    for (const mark of [...this.#fields.values()].flatMap(({ marks }) => marks))
-      areShown ? mark.show() : mark.hide()
+  showGraphics(areShown: boolean): void {
+    for (const graphic of [...this.#fields.values()].flatMap(({ graphics }) => graphics))
+      areShown ? graphic.show() : graphic.hide()
   }
 
   /** Removes from the map what was drawn for the tool. */
@@ -236,21 +237,21 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
       const { helperServices } = await this.signInPromise
       const url = helperServices?.['analysis']?.url
       if (!url) throw new Error(texts.noService)
-      const parameters = this.#parameters()
+      const parameters = this.#getParameters()
       this.#job = new AnalysisJob(`${url}/${this.task}`, (type, event) => {
-        if (type === 'job-fail') this.#fail((event as JobEvents['job-fail']).message)
+        if (type === 'job-fail') this.#showError((event as JobEvents['job-fail']).message)
         this.emit(type, ...([event] as never))
       })
       this.emit('job-submit', parameters)
       await this.#job.run(parameters)
     } catch (error) {
       const { message } = error as Error
-      this.#fail(message)
+      this.#showError(message)
       this.emit('job-fail', { type: 'warning', message })
     } finally {
       this.#job = null
       this.#runButton.disabled = false
-      void this.#result?.renew()
+      void this.#result?.proposeNextName()
     }
   }
 
@@ -266,43 +267,44 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   async _handleBrowseItemsSelect({ selection, layersSelect }: BrowseEvent): Promise<void> {
     const field = this.#layerFields.find(({ select }) => select === layersSelect)
-    if (selection) await field?.takeItem(selection).catch(({ message }: Error) => this.#fail(message))
+    if (selection)
+      await field?.selectPortalItem(selection).catch(({ message }: Error) => this.#showError(message))
   }
 
-  protected override welcome({ user, availableCredits: credits }: PortalSelf): void {
-    if (!this.options.disableRunAnalysis) this.#fail('')
+  protected override handleSignIn({ user, availableCredits: credits }: PortalSelf): void {
+    if (!this.options.disableRunAnalysis) this.#showError('')
     if (this.options.showCredits)
       this.attached('credits').textContent =
         credits === undefined ? texts.noCredits : substitute({ credits }, texts.credits)
     // If the folders can't be loaded, results go to the root folder.
     if (user)
-      this.#result?.welcome({ portalUrl: this.portalUrl, ...user }).catch((error) => console.warn(error))
-    this.#changed()
+      this.#result?.loadFolders({ portalUrl: this.portalUrl, ...user }).catch((error) => console.warn(error))
+    this.#updateForm()
   }
 
   get #layerFields(): LayerField[] {
     return [...this.#fields.values()].filter((field) => field instanceof LayerField)
   }
 
-  get #chosenLayers(): FeatureLayer[] {
+  get #selectedLayers(): FeatureLayer[] {
     return this.#layerFields.flatMap(({ layer }) => layer ?? [])
   }
 
-  #changed(): void {
+  #updateForm(): void {
     // Fields report their first values before all of them have been created.
     if (!this.started || this.destroyed) return
-    this.adapt()
-    this.attached('lacking').textContent = this.#lacking()
+    this.updateFields()
+    this.attached('lacking').textContent = this.#describeMissingLayers()
     const names = [...this.#fields].map(([parameter, { title }]) => [parameter, title])
-    void this.#result?.propose(substitute(Object.fromEntries(names), this.resultTitle))
+    void this.#result?.proposeName(substitute(Object.fromEntries(names), this.resultTitle))
   }
 
   /** Says which layers the map lacks for this tool. Empty if there are enough. */
-  #lacking(): string {
+  #describeMissingLayers(): string {
     const { options, task: toolName } = this
     const lists = Object.values(options).filter(Array.isArray) as FeatureLayer[][]
     // Selected layers may come from the portal.
-    const featureLayers = [...new Set([...lists.flat(), ...this.#chosenLayers])]
+    const featureLayers = [...new Set([...lists.flat(), ...this.#selectedLayers])]
     const { validationMessage } = utils.isValidAnalysisLayer({
       toolName,
       featureLayers,
@@ -315,24 +317,24 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   /** Whether the form is valid. If not, shows the errors and focuses the first wrong field. */
   #reportValidity(): boolean {
     const fields = [...this.#fields.values(), ...(this.#result ? [this.#result] : [])]
-    const wrong = fields.filter((field) => !field.reportValidity())
-    wrong[0]?.focus()
-    const lacking = this.#lacking()
-    this.#fail(lacking)
-    return !wrong.length && !lacking
+    const invalidFields = fields.filter((field) => !field.reportValidity())
+    invalidFields[0]?.focus()
+    const message = this.#describeMissingLayers()
+    this.#showError(message)
+    return !invalidFields.length && !message
   }
 
-  #parameters(): Record<string, unknown> {
+  #getParameters(): Record<string, unknown> {
     const { map } = this
-    const shown = [...this.#fields].filter(([, field]) => field.isShown)
-    const parts = shown.map(([name, field]) => field.parameters(name))
-    const extent = this.isInView ? map.extent.toJson() : undefined
+    const visibleFields = [...this.#fields].filter(([, field]) => field.isShown)
+    const parts = visibleFields.map(([name, field]) => field.getParameters(name))
+    const extent = this.isLimitedToView ? map.extent.toJson() : undefined
     const context = JSON.stringify({ extent, outSR: map.spatialReference.toJson() })
     const all = { ...Object.assign({}, ...parts), context, OutputName: this.#result?.read() }
     return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined))
   }
 
-  #fail(message: string): void {
+  #showError(message: string): void {
     this.attached('failure').textContent = message
   }
 }

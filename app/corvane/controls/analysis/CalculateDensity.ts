@@ -13,20 +13,20 @@ export default class CalculateDensity extends AnalysisTool {
   protected readonly task = 'CalculateDensity'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
-  weight = this.add('field', new ColumnField(texts.weight, this.input, { nothing: texts.allAlike }))
+  input = this.addLayerField('inputLayer', texts.input)
+  weight = this.add('field', new ColumnField(texts.weight, this.input, { emptyLabel: texts.allAlike }))
   radius = this.add(
     'radius',
     new NumbersField(texts.radius, { isOptional: true, placeholder: texts.usualRadius }),
   )
   radiusUnits = this.add('radiusUnits', new UnitField(this.radius))
   areaUnits = this.add('areaUnits', new ChoiceField(texts.per, units.areas))
-  bounds = this.layer('boundingPolygonLayer', surface.bounds, {
+  bounds = this.addLayerField('boundingPolygonLayer', surface.bounds, {
     isOptional: true,
-    nothing: surface.everywhere,
-    draws: 'polygon',
+    emptyLabel: surface.everywhere,
+    drawType: 'polygon',
   })
   _bndgPolyDrawBtn = this.bounds.drawButton
   classes = this.add('classificationType', new ChoiceField(surface.classes, surface.classTypes))
-  count = this.add('numClasses', new NumbersField(surface.count, { value: 10, max: 32, isWhole: true }))
+  count = this.add('numClasses', new NumbersField(surface.count, { value: 10, max: 32, isInteger: true }))
 }

@@ -8,7 +8,7 @@ import UnitField from './fields/UnitField'
 
 const texts = analysis.analysisTools.ChooseBestFacilities
 const { travel } = analysis.analysisTools.form
-const places = { from: 'featureLayers', shape: 'point', isOptional: true } as const
+const facilityOptions = { from: 'featureLayers', shape: 'point', isOptional: true } as const
 
 /** Selects the possible facilities that serve people best. */
 export default class ChooseBestFacilities extends AnalysisTool {
@@ -16,20 +16,20 @@ export default class ChooseBestFacilities extends AnalysisTool {
   protected readonly resultTitle = texts.result
 
   goal = this.add('goal', new ChoiceField(texts.goal, texts.goals))
-  demand = this.layer('demandLocationLayer', texts.demand)
-  weight = this.add('demandField', new ColumnField(texts.weight, this.demand, { nothing: texts.allAlike }))
-  existing = this.layer('requiredFacilitiesLayer', texts.existing, places)
-  candidates = this.layer('candidateFacilitiesLayer', texts.candidates, places)
-  count = this.add('candidateCount', new NumbersField(texts.count, { value: 1, max: 200, isWhole: true }))
+  demand = this.addLayerField('demandLocationLayer', texts.demand)
+  weight = this.add('demandField', new ColumnField(texts.weight, this.demand, { emptyLabel: texts.allAlike }))
+  existing = this.addLayerField('requiredFacilitiesLayer', texts.existing, facilityOptions)
+  candidates = this.addLayerField('candidateFacilitiesLayer', texts.candidates, facilityOptions)
+  count = this.add('candidateCount', new NumbersField(texts.count, { value: 1, max: 200, isInteger: true }))
   travelMode = this.add('travelMode', new TravelField(travel, this))
   range = this.add('maxTravelRange', new NumbersField(texts.range, { placeholder: texts.anyRange }))
   rangeUnits = this.add('maxTravelRangeUnits', new UnitField(this.range, this.travelMode))
 
-  protected override adapt(): void {
-    const addsMore = this.goal.value !== 'Allocate'
-    this.candidates.isShown = this.count.isShown = addsMore
-    this.existing.isOptional = addsMore
-    this.candidates.isOptional = !addsMore
+  protected override updateFields(): void {
+    const addsFacilities = this.goal.value !== 'Allocate'
+    this.candidates.isShown = this.count.isShown = addsFacilities
+    this.existing.isOptional = addsFacilities
+    this.candidates.isOptional = !addsFacilities
     this.range.isOptional = this.goal.value !== 'MaximizeCoverage'
   }
 }

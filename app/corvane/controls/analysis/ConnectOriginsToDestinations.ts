@@ -7,7 +7,7 @@ import utils from './utils'
 
 const texts = analysis.analysisTools.ConnectOriginsToDestinations
 const { travel } = analysis.analysisTools.form
-const keys = { kinds: ['string', 'number'], nothing: texts.inOrder } as const
+const keyOptions = { kinds: ['string', 'number'], emptyLabel: texts.inOrder } as const
 
 /** Finds the route from each origin to its destination. */
 export default class ConnectOriginsToDestinations extends AnalysisTool {
@@ -15,39 +15,41 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
   protected readonly resultTitle = texts.result
   #counts = new Map<FeatureLayer, Promise<number>>()
 
-  origins = this.layer('originsLayer', texts.origins)
-  destinations = this.layer('destinationsLayer', texts.destinations, { from: 'featureLayers' })
-  originKey = this.add('originsLayerRouteIDField', new ColumnField(texts.originKey, this.origins, keys))
+  origins = this.addLayerField('originsLayer', texts.origins)
+  destinations = this.addLayerField('destinationsLayer', texts.destinations, { from: 'featureLayers' })
+  originKey = this.add('originsLayerRouteIDField', new ColumnField(texts.originKey, this.origins, keyOptions))
   destinationKey = this.add(
     'destinationsLayerRouteIDField',
-    new ColumnField(texts.destinationKey, this.destinations, { kinds: keys.kinds }),
+    new ColumnField(texts.destinationKey, this.destinations, { kinds: keyOptions.kinds }),
   )
   travelMode = this.add('travelMode', new TravelField(travel, this))
 
-  protected override adapt(): void {
+  protected override updateFields(): void {
     this.destinationKey.isShown = !!this.originKey.value
-    void this.#askForKey()
+    void this.#requireKey()
   }
 
   /**
    * Requires a field to match by if there are several origins and several destinations, but not equally many. Their
    * order isn't enough then.
    */
-  async #askForKey(): Promise<void> {
-    const { isInView } = this
+  async #requireKey(): Promise<void> {
+    const { isLimitedToView } = this
     const layers = [this.origins.layer, this.destinations.layer]
-    const counts = layers.map((layer) => (layer && !isInView ? this.#countOf(layer) : 1))
-    const [from, to] = await Promise.all(counts)
-    const isOld = layers[0] !== this.origins.layer || layers[1] !== this.destinations.layer
-    if (this.destroyed || isOld || isInView !== this.isInView) return
-    this.originKey.need(from !== to && from !== 1 && to !== 1)
+    const counts = layers.map((layer) => (layer && !isLimitedToView ? this.#countFeatures(layer) : 1))
+    const [originCount, destinationCount] = await Promise.all(counts)
+    const isOutdated = layers[0] !== this.origins.layer || layers[1] !== this.destinations.layer
+    if (this.destroyed || isOutdated || isLimitedToView !== this.isLimitedToView) return
+    this.originKey.setRequired(
+      originCount !== destinationCount && originCount !== 1 && destinationCount !== 1,
+    )
     this.destinationKey.isShown = !!this.originKey.value
   }
 
   /** If the records can't be counted, assumes one. The service will report what is missing. */
-  #countOf(layer: FeatureLayer): Promise<number> {
-    const known = this.#counts.get(layer) ?? utils.getLayerFeatureCount(layer).catch(() => 1)
-    this.#counts.set(layer, known)
-    return known
+  #countFeatures(layer: FeatureLayer): Promise<number> {
+    const count = this.#counts.get(layer) ?? utils.getLayerFeatureCount(layer).catch(() => 1)
+    this.#counts.set(layer, count)
+    return count
   }
 }

@@ -13,14 +13,14 @@ export default class CreateDriveTimeAreas extends AnalysisTool {
   protected readonly task = 'CreateDriveTimeAreas'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
+  input = this.addLayerField('inputLayer', texts.input)
   travelMode = this.add('travelMode', new TravelField(travel, this))
-  breaks = this.add('breakValues', new NumbersField(texts.breaks, { value: 5, most: 10 }))
+  breaks = this.add('breakValues', new NumbersField(texts.breaks, { value: 5, maxCount: 10 }))
   units = this.add('breakUnits', new UnitField(this.breaks, this.travelMode))
   overlaps = this.add('overlapPolicy', new ChoiceField(texts.overlaps, texts.policies))
   rings = this.add('ringType', new ChoiceField(rings.label, rings.types))
 
-  protected override adapt(): void {
+  protected override updateFields(): void {
     this.rings.isShown = this.breaks.values.length > 1
   }
 }

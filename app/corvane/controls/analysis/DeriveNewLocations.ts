@@ -9,9 +9,9 @@ export default class DeriveNewLocations extends AnalysisTool {
   protected readonly task = 'DeriveNewLocations'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('analysisLayer', texts.input)
+  input = this.addLayerField('analysisLayer', texts.input)
   conditions = this.add(
     'expressions',
-    new ConditionsField(texts.conditions, this.input, this.layers('inputLayers'), false),
+    new ConditionsField(texts.conditions, this.input, this.getLayers('inputLayers'), false),
   )
 }

@@ -1,6 +1,6 @@
 import analysis from '../../nls/analysis'
 import AnalysisTool from './AnalysisTool'
-import CheckField from './fields/CheckField'
+import CheckboxField from './fields/CheckboxField'
 import ColumnsField from './fields/ColumnsField'
 import SummaryField from './fields/SummaryField'
 
@@ -11,15 +11,15 @@ export default class DissolveBoundaries extends AnalysisTool {
   protected readonly task = 'DissolveBoundaries'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
+  input = this.addLayerField('inputLayer', texts.input)
   fields = this.add(
     'dissolveFields',
     new ColumnsField(texts.fields, this.input, { isOptional: true, kinds: ['string', 'number'] }),
   )
-  areMany = this.add('multiPartFeatures', new CheckField(texts.areMany))
+  multipart = this.add('multiPartFeatures', new CheckboxField(texts.areMany))
   summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.input))
 
-  protected override adapt(): void {
-    this.areMany.isShown = this.fields.chosen.length > 0
+  protected override updateFields(): void {
+    this.multipart.isShown = this.fields.selected.length > 0
   }
 }

@@ -13,7 +13,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
     private tool: AnalysisTool,
     private type: DrawType,
     /** Whether the button stays pressed after the first shape. */
-    private takesSeveral = false,
+    private staysActive = false,
   ) {
     super({
       template: '<button type="button" class="secondary" aria-pressed="false">${label}</button>',
@@ -21,7 +21,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
     })
     this.listen(this.domNode, 'click', () => {
       if (!this.checked) this.activate()
-      else if (this.toolbar!.isAtWork) this.deactivate()
+      else if (this.toolbar!.isReceivingClicks) this.deactivate()
       else this.toolbar!.resume()
     })
     this.listen(this.domNode, 'keydown', ({ key }) => key === 'Escape' && this.deactivate())
@@ -54,13 +54,13 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
   #makeToolbar(): Draw {
     const toolbar = new Draw(this.tool.map, { node: this.domNode })
     this.own(
-      toolbar.on('work', ({ isAtWork }) => {
-        this.domNode.ariaPressed = String(isAtWork)
+      toolbar.on('active-change', ({ isReceivingClicks }) => {
+        this.domNode.ariaPressed = String(isReceivingClicks)
       }),
     )
     this.own(
       toolbar.on('draw-end', ({ geometry }) => {
-        if (!this.takesSeveral) this.deactivate()
+        if (!this.staysActive) this.deactivate()
         this.emit('draw', { geometry })
       }),
     )

@@ -1,6 +1,6 @@
 import analysis from '../../nls/analysis'
 import AnalysisTool from './AnalysisTool'
-import CheckField from './fields/CheckField'
+import CheckboxField from './fields/CheckboxField'
 import ChoiceField from './fields/ChoiceField'
 import LayersField from './fields/LayersField'
 
@@ -11,28 +11,31 @@ export default class ExtractData extends AnalysisTool {
   protected readonly task = 'ExtractData'
   protected readonly resultTitle = texts.result
 
-  input = this.add('inputLayers', new LayersField(texts.layers, this.layers('featureLayers').filter(isFree)))
-  bounds = this.layer('extent', texts.bounds, {
+  input = this.add(
+    'inputLayers',
+    new LayersField(texts.layers, this.getLayers('featureLayers').filter(canExport)),
+  )
+  bounds = this.addLayerField('extent', texts.bounds, {
     from: 'featureLayers',
     shape: 'area',
     isOptional: true,
-    nothing: texts.everywhere,
-    draws: 'extent',
+    emptyLabel: texts.everywhere,
+    drawType: 'extent',
   })
   _drawExtentBtn = this.bounds.drawButton
-  clips = this.add('clip', new CheckField(texts.clips))
+  clipToArea = this.add('clip', new CheckboxField(texts.clips))
   format = this.add('dataFormat', new ChoiceField(texts.format, texts.formats))
 
   get _toolbar() {
     return this._drawExtentBtn?.toolbar ?? null
   }
 
-  protected override adapt(): void {
-    this.clips.isShown = this.bounds.hasAnswer
+  protected override updateFields(): void {
+    this.clipToArea.isShown = this.bounds.hasValue
   }
 }
 
 /** Whether the layer's owner allows users to export its records. */
-function isFree({ capabilities }: { capabilities: string }): boolean {
+function canExport({ capabilities }: { capabilities: string }): boolean {
   return capabilities.split(',').includes('Extract')
 }

@@ -9,9 +9,9 @@ export default class FindExistingLocations extends AnalysisTool {
   protected readonly task = 'FindExistingLocations'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('analysisLayer', texts.input)
+  input = this.addLayerField('analysisLayer', texts.input)
   conditions = this.add(
     'expressions',
-    new ConditionsField(texts.conditions, this.input, this.layers('inputLayers'), true),
+    new ConditionsField(texts.conditions, this.input, this.getLayers('inputLayers'), true),
   )
 }

@@ -12,13 +12,16 @@ export default class FindHotSpots extends AnalysisTool {
   protected readonly task = 'FindHotSpots'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('analysisLayer', texts.input)
-  value = this.add('analysisField', new ColumnField(texts.value, this.input, { nothing: texts.count }))
-  cells = this.layer('aggregationPolygonLayer', texts.cells, { isOptional: true, nothing: texts.equalCells })
-  bounds = this.layer('boundingPolygonLayer', texts.bounds, {
+  input = this.addLayerField('analysisLayer', texts.input)
+  value = this.add('analysisField', new ColumnField(texts.value, this.input, { emptyLabel: texts.count }))
+  cells = this.addLayerField('aggregationPolygonLayer', texts.cells, {
     isOptional: true,
-    nothing: texts.wherePoints,
-    draws: 'polygon',
+    emptyLabel: texts.equalCells,
+  })
+  bounds = this.addLayerField('boundingPolygonLayer', texts.bounds, {
+    isOptional: true,
+    emptyLabel: texts.wherePoints,
+    drawType: 'polygon',
   })
   _boundingDrawBtn = this.bounds.drawButton
   band = this.add(
@@ -27,7 +30,7 @@ export default class FindHotSpots extends AnalysisTool {
   )
   units = this.add('units', new UnitField(this.band))
 
-  protected override adapt(): void {
+  protected override updateFields(): void {
     const arePoints = shapeOf(this.input.layer) === 'point'
     // The value is optional for points, because they can be counted instead.
     this.value.isOptional = arePoints

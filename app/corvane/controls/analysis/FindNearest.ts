@@ -12,13 +12,13 @@ export default class FindNearest extends AnalysisTool {
   protected readonly task = 'FindNearest'
   protected readonly resultTitle = texts.result
 
-  places = this.layer('analysisLayer', texts.places)
-  near = this.layer('nearLayer', texts.near)
-  measured = this.add('measurementType', new TravelField(measured, this, true))
-  count = this.add('maxCount', new NumbersField(texts.count, { value: 1, max: 100, isWhole: true }))
+  input = this.addLayerField('analysisLayer', texts.places)
+  near = this.addLayerField('nearLayer', texts.near)
+  measurementType = this.add('measurementType', new TravelField(measured, this, true))
+  count = this.add('maxCount', new NumbersField(texts.count, { value: 1, max: 100, isInteger: true }))
   cutoff = this.add(
     'searchCutoff',
     new NumbersField(texts.cutoff, { isOptional: true, placeholder: texts.any }),
   )
-  units = this.add('units', new UnitField(this.cutoff, this.measured))
+  units = this.add('units', new UnitField(this.cutoff, this.measurementType))
 }

@@ -12,18 +12,18 @@ export default class FindSimilarLocations extends AnalysisTool {
   protected readonly task = 'FindSimilarLocations'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
-  chosen = this.add('inputQuery', new SelectionField(texts.chosen, this.input, this))
-  _selectBtn = this.chosen.selectButton
-  search = this.layer('searchLayer', texts.search, { value: this.layers('searchLayers')[0] })
+  input = this.addLayerField('inputLayer', texts.input)
+  selectedFeatures = this.add('inputQuery', new SelectionField(texts.chosen, this.input, this))
+  _selectBtn = this.selectedFeatures.selectButton
+  search = this.addLayerField('searchLayer', texts.search, { value: this.getLayers('searchLayers')[0] })
   fields = this.add('analysisFields', new ColumnsField(texts.fields, this.search, { sharedWith: this.input }))
   order = this.add('returnMost', new ChoiceField(texts.order, texts.orders))
   count = this.add(
     'numberOfResults',
-    new NumbersField(texts.count, { value: 10, isWhole: true, isOptional: true }),
+    new NumbersField(texts.count, { value: 10, isInteger: true, isOptional: true }),
   )
 
   get selectionLayer() {
-    return this.chosen.layer ?? null
+    return this.selectedFeatures.layer ?? null
   }
 }

@@ -1,6 +1,6 @@
 import { locale } from 'toolkit/i18n'
 import { afterEach, expect, test, vi } from 'vitest'
-import placeHelp from './shared/placeHelp'
+import findHelpPosition from './shared/findHelpPosition'
 import utils from './utils'
 
 afterEach(() => {
@@ -30,8 +30,8 @@ test.each([
   ],
   ['above the bottom edge of the page', { x: 300, y: 700 }, false, null, { left: 340, top: 240 }],
   ['inside the right edge of the page', { x: 1300, y: 5 }, false, null, { left: 958, top: 15 }],
-])('help opens %s', (_, click, isRightToLeft, panel, place) => {
-  expect(placeHelp(click, size, page, isRightToLeft, panel)).toEqual(place)
+])('help opens %s', (_, click, isRightToLeft, panel, position) => {
+  expect(findHelpPosition(click, size, page, isRightToLeft, panel)).toEqual(position)
 })
 
 test.each([
@@ -42,10 +42,10 @@ test.each([
   ['he-il', true, '/help/he/CreateBuffers.html#distances-PortalOnly'],
 ])(
   'a link opens its topic in the language %s if the page is translated: %s',
-  async (language, isThere, address) => {
+  async (language, isTranslated, helpPath) => {
     locale.current = language
     vi.spyOn(window, 'fetch').mockImplementation(
-      async () => new Response('{}', { status: isThere ? 200 : 404 }),
+      async () => new Response('{}', { status: isTranslated ? 200 : 404 }),
     )
     document.body.innerHTML = '<p><a href="#" corvaneHelpTopic="distances">?</a></p>'
     const link = document.querySelector('a')!
@@ -54,7 +54,7 @@ test.each([
     link.click()
     const popups = document.querySelectorAll('.corvaneHelpPopup')
     expect(popups).toHaveLength(1)
-    await expect.poll(() => popups[0]!.querySelector('iframe')!.src).toContain(address)
+    await expect.poll(() => popups[0]!.querySelector('iframe')!.src).toContain(helpPath)
     expect(popups[0]!.querySelector<HTMLElement>('.actions')!.hidden).toBe(true)
     popups[0]!.querySelector('button')!.click()
     await expect.poll(() => document.querySelector('.corvaneHelpPopup')).toBeNull()

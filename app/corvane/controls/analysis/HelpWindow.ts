@@ -5,16 +5,16 @@ import analysis from '../../nls/analysis'
 import jsapi from '../../nls/jsapi'
 import request from '../../request'
 import _EventedWidget from '../_EventedWidget'
+import findHelpPosition from './shared/findHelpPosition'
 import {
-  documentationAddress,
+  findLanguage,
+  getDocumentationUrl,
+  getHelpUrl,
+  getTopicSize,
   type HelpMap,
-  helpAddress,
-  languageOf,
-  pages,
+  helpLanguages,
   showTopic,
-  sizeOf,
 } from './shared/helpPages'
-import placeHelp from './shared/placeHelp'
 import './css/closeIcon.css'
 import './css/helpWindow.css'
 
@@ -28,7 +28,7 @@ export interface HelpOptions {
 }
 
 /** The languages of the online documentation. */
-const documentation = 'ar de es fr it ja ko ru nl pl pt-br pt-pt ro zh-cn zh-hk zh-tw'
+const documentationLanguages = 'ar de es fr it ja ko ru nl pl pt-br pt-pt ro zh-cn zh-hk zh-tw'
 
 const classes = 'corvaneHelpPopup corvaneHelpPopupWrapper corvaneAnalyisHelpWindow'
 // A popover closes when the user clicks elsewhere or presses Escape, and then returns the focus.
@@ -52,7 +52,7 @@ export default class HelpWindow extends _EventedWidget {
 
   constructor() {
     super({ baseClass: 'corvaneAnalyisHelpWindow' })
-    request<{ map?: HelpMap }>({ url: helpAddress('helpmap.json') }).then(
+    request<{ map?: HelpMap }>({ url: getHelpUrl('helpmap.json') }).then(
       ({ map }) => (this.onlineHelpMap = map ?? {}),
       (error) => console.warn("The links to the online documentation can't be read.", error),
     )
@@ -70,7 +70,13 @@ export default class HelpWindow extends _EventedWidget {
     const { clientWidth, clientHeight } = document.documentElement
     const page = { width: clientWidth, height: clientHeight }
     const panel = options.helpParentNode?.getBoundingClientRect()
-    const { left, top } = placeHelp(placeOf(event), { width, height }, page, this.isRightToLeft, panel)
+    const { left, top } = findHelpPosition(
+      getClickPosition(event),
+      { width, height },
+      page,
+      this.isRightToLeft,
+      panel,
+    )
     Object.assign(popup.style, { left: `${left}px`, top: `${top}px` })
   }
 
@@ -91,19 +97,19 @@ export default class HelpWindow extends _EventedWidget {
     popup.addEventListener('toggle', () => !popup.matches(':popover-open') && popup.remove())
 
     const frame = popup.querySelector('iframe')!
-    const { w, h } = sizeOf(topic)
+    const { w, h } = getTopicSize(topic)
     const size = has('corvane-mobile') ? ['50vw', '90vh'] : [`${w}px`, `${h}px`]
     Object.assign(frame, { id: topic, title: analysis.analysisHelp.help })
     Object.assign(frame.style, { width: size[0], height: size[1] })
     const anchor = `${topic}${this.isPortal ? '-PortalOnly' : '-OnlineOnly'}`
-    void showTopic(frame, helpFileName, languageOf(pages), anchor)
+    void showTopic(frame, helpFileName, findLanguage(helpLanguages), anchor)
 
     const path = this.onlineHelpMap[helpFileName]?.[topic]
     this.showLearnMore = !!path
     const link = popup.querySelector('a')!
     link.textContent = analysis.analysisHelp.learnMore
     link.href = path
-      ? documentationAddress(path, languageOf(documentation) ?? 'en', this.#analysisGpServer)
+      ? getDocumentationUrl(path, findLanguage(documentationLanguages) ?? 'en', this.#analysisGpServer)
       : '#'
     link.parentElement!.hidden = !path
     document.body.append(popup)
@@ -112,7 +118,7 @@ export default class HelpWindow extends _EventedWidget {
 }
 
 /** A click by keyboard has no position, so use that of the link. */
-function placeOf({ detail, clientX, clientY, target }: MouseEvent): { x: number; y: number } {
+function getClickPosition({ detail, clientX, clientY, target }: MouseEvent): { x: number; y: number } {
   if (detail || !(target instanceof Element)) return { x: clientX, y: clientY }
   const { left, right, bottom } = target.getBoundingClientRect()
   return { x: (left + right) / 2, y: bottom }

@@ -12,16 +12,19 @@ export default class InterpolatePoints extends AnalysisTool {
   protected readonly task = 'InterpolatePoints'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
+  input = this.addLayerField('inputLayer', texts.input)
   value = this.add('field', new ColumnField(texts.value, this.input))
-  bounds = this.layer('boundingPolygonLayer', surface.bounds, {
+  bounds = this.addLayerField('boundingPolygonLayer', surface.bounds, {
     isOptional: true,
-    nothing: surface.everywhere,
-    draws: 'polygon',
+    emptyLabel: surface.everywhere,
+    drawType: 'polygon',
   })
   _bndgPolyDrawBtn = this.bounds.drawButton
-  places = this.layer('predictAtPointLayer', texts.places, { isOptional: true, draws: 'points' })
-  _predictPointDrawBtn = this.places.drawButton
+  predictionPoints = this.addLayerField('predictAtPointLayer', texts.places, {
+    isOptional: true,
+    drawType: 'points',
+  })
+  _predictPointDrawBtn = this.predictionPoints.drawButton
   classes = this.add('classificationType', new ChoiceField(surface.classes, surface.classTypes))
-  count = this.add('numClasses', new NumbersField(surface.count, { value: 10, max: 32, isWhole: true }))
+  count = this.add('numClasses', new NumbersField(surface.count, { value: 10, max: 32, isInteger: true }))
 }

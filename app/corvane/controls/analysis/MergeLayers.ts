@@ -10,13 +10,15 @@ export default class MergeLayers extends AnalysisTool {
   protected readonly task = 'MergeLayers'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
-  other = this.layer('mergeLayer', texts.other, {
-    value: this.layers('mergeLayers').find((layer) => layer !== this.input.layer && this.#fits(layer)),
-    rule: () => (this.#fits(this.other.layer) ? '' : texts.otherKind),
+  input = this.addLayerField('inputLayer', texts.input)
+  other = this.addLayerField('mergeLayer', texts.other, {
+    value: this.getLayers('mergeLayers').find(
+      (layer) => layer !== this.input.layer && this.#hasSameShape(layer),
+    ),
+    rule: () => (this.#hasSameShape(this.other.layer) ? '' : texts.otherKind),
   })
 
-  #fits(layer?: FeatureLayer): boolean {
+  #hasSameShape(layer?: FeatureLayer): boolean {
     return shapeOf(layer) === shapeOf(this.input.layer)
   }
 }

@@ -10,11 +10,11 @@ export default class OverlayLayers extends AnalysisTool {
   protected readonly task = 'OverlayLayers'
   protected readonly resultTitle = texts.result
 
-  input = this.layer('inputLayer', texts.input)
-  overlay = this.layer('overlayLayer', texts.overlay, { from: 'overlayLayer' })
-  kind = this.add('overlayType', new ChoiceField(texts.kind, texts.kinds), () => this.#problem())
+  input = this.addLayerField('inputLayer', texts.input)
+  overlay = this.addLayerField('overlayLayer', texts.overlay, { from: 'overlayLayer' })
+  kind = this.add('overlayType', new ChoiceField(texts.kind, texts.kinds), () => this.#getProblem())
 
-  #problem(): string {
+  #getProblem(): string {
     const shapes = [shapeOf(this.input.layer), shapeOf(this.overlay.layer)]
     return this.kind.value === 'Union' && shapes.some((shape) => shape !== 'area') ? texts.noAreas : ''
   }

@@ -5,8 +5,8 @@ import type CardGrid from '../browseItems/CardGrid'
 type Browser = Pick<BrowseItems, '_portal' | '_fetchItems'>
 type Groups = { id: string }[]
 
-const featured = 'title:"Featured Maps And Apps"'
-const wanted = 'title:"Quorvath Analysis Layers"'
+const featuredQuery = 'title:"Featured Maps And Apps"'
+const analysisQuery = 'title:"Quorvath Analysis Layers"'
 
 /** Makes a `BrowseItems` show the layers that a portal offers for analysis. */
 export default class PluginAnalysisLayers implements BrowsePlugin {
@@ -35,10 +35,10 @@ export default class PluginAnalysisLayers implements BrowsePlugin {
 
   /** Requests the groups only once, unless there were none: the portal may get some later. */
   async #findGroups(key: string): Promise<Groups> {
-    const known = this.#groups.get(key)
-    if (known) return known
+    const cached = this.#groups.get(key)
+    if (cached) return cached
     const { _portal: portal } = this.parent
-    const q = portal.quorvathGroupQuery.replace(featured, wanted) || wanted
+    const q = portal.quorvathGroupQuery.replace(featuredQuery, analysisQuery) || analysisQuery
     const { results, total } = await portal.queryGroups({ q, num: 100, start: 0 })
     if (total > 0 && results.length) this.#groups.set(key, results)
     return results

@@ -29,7 +29,7 @@ export default abstract class PortalControl<Events extends object> extends Contr
   }
 
   /** Called when the user has signed in. */
-  protected welcome(_self: PortalSelf): void {}
+  protected handleSignIn(_self: PortalSelf): void {}
 
   async #signIn(): Promise<PortalSelf> {
     let self = await this._getSelf()
@@ -38,7 +38,7 @@ export default abstract class PortalControl<Events extends object> extends Contr
       self = await this._getSelf()
     }
     this.portalSelf = self
-    if (!this.destroyed) this.welcome(self)
+    if (!this.destroyed) this.handleSignIn(self)
     return self
   }
 }

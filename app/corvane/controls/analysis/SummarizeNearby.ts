@@ -14,11 +14,14 @@ export default class SummarizeNearby extends AnalysisTool {
   protected readonly task = 'SummarizeNearby'
   protected readonly resultTitle = texts.result
 
-  places = this.layer('sumNearbyLayer', texts.places)
-  things = this.layer('summaryLayer', texts.things)
-  measured = this.add('nearType', new TravelField(measured, this, true))
-  distances = this.add('distances', new NumbersField(texts.distances, { value: this.seenDistance, most: 10 }))
-  units = this.add('units', new UnitField(this.distances, this.measured))
-  size = this.add('shapeUnits', new ShapeUnitField(size, this.things))
-  summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.things))
+  input = this.addLayerField('sumNearbyLayer', texts.places)
+  summarized = this.addLayerField('summaryLayer', texts.things)
+  measurementType = this.add('nearType', new TravelField(measured, this, true))
+  distances = this.add(
+    'distances',
+    new NumbersField(texts.distances, { value: this.visibleDistance, maxCount: 10 }),
+  )
+  units = this.add('units', new UnitField(this.distances, this.measurementType))
+  size = this.add('shapeUnits', new ShapeUnitField(size, this.summarized))
+  summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.summarized))
 }

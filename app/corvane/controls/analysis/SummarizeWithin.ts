@@ -10,8 +10,8 @@ export default class SummarizeWithin extends AnalysisTool {
   protected readonly task = 'SummarizeWithin'
   protected readonly resultTitle = texts.result
 
-  areas = this.layer('sumWithinLayer', texts.areas)
-  things = this.layer('summaryLayer', texts.things)
-  size = this.add('shapeUnits', new ShapeUnitField(analysis.analysisTools.form.size, this.things))
-  summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.things))
+  areas = this.addLayerField('sumWithinLayer', texts.areas)
+  summarized = this.addLayerField('summaryLayer', texts.things)
+  size = this.add('shapeUnits', new ShapeUnitField(analysis.analysisTools.form.size, this.summarized))
+  summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.summarized))
 }

@@ -3,34 +3,36 @@ import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
 import TimeExtent from '../../TimeExtent'
 import Select from './form/Select'
-import { known } from './shared/travelModes'
+import { travelModeCache } from './shared/travelModes'
 import utils from './utils'
 
 afterEach(() => document.body.replaceChildren())
 
 test('escapes the texts of a service, and sanitizes the markup around them', () => {
-  const say = (message: string | string[], style: string, more = {}) =>
-    utils.buildReport([{ message, style, ...more }], { known: '${n} found', parts_1: 'second' })
-  expect(say('<b>5 & 6</b>', '<p></p>')).toBe('<p>&lt;b&gt;5 &amp; 6&lt;/b&gt;</p>')
-  expect(say('', '<p></p>', { messageCode: 'known', params: { n: '<i>7</i>' } })).toBe(
+  const report = (message: string | string[], style: string, options = {}) =>
+    utils.buildReport([{ message, style, ...options }], { known: '${n} found', parts_1: 'second' })
+  expect(report('<b>5 & 6</b>', '<p></p>')).toBe('<p>&lt;b&gt;5 &amp; 6&lt;/b&gt;</p>')
+  expect(report('', '<p></p>', { messageCode: 'known', params: { n: '<i>7</i>' } })).toBe(
     '<p>&lt;i&gt;7&lt;/i&gt; found</p>',
   )
-  expect(say('Done', '<p onclick="alert(1)"></p><img src="x" onerror="alert(1)">')).not.toMatch(/on\w+=/)
-  expect(say(['a', 'b', 'dropped'], '<p></p><p></p>', { messageCode: 'parts' })).toBe('<p>a</p><p>second</p>')
-  expect(say('$& and $1', '<hr>')).toBe('$&amp; and $1<hr>')
+  expect(report('Done', '<p onclick="alert(1)"></p><img src="x" onerror="alert(1)">')).not.toMatch(/on\w+=/)
+  expect(report(['a', 'b', 'dropped'], '<p></p><p></p>', { messageCode: 'parts' })).toBe(
+    '<p>a</p><p>second</p>',
+  )
+  expect(report('$& and $1', '<hr>')).toBe('$&amp; and $1<hr>')
 })
 
 const services = inject('services')
 
-async function layerAt(url: string, expression: string | null = null): Promise<FeatureLayer> {
-  const layer = new FeatureLayer(url, { definitionExpression: expression, resourceInfo: described })
+async function loadLayer(url: string, expression: string | null = null): Promise<FeatureLayer> {
+  const layer = new FeatureLayer(url, { definitionExpression: expression, resourceInfo: description })
   await expect.poll(() => layer.loaded).toBe(true)
   const times = [new Date(2026, 4, 3, 14, 5, 6), null] as const
   layer.getMap = () => ({ timeExtent: new TimeExtent(...times) }) as never
   return layer
 }
 
-const described = {
+const description = {
   type: 'Feature Layer',
   currentVersion: 10.5,
   fields: [],
@@ -45,19 +47,19 @@ test('a tool only analyzes what the layer shows', async () => {
     ["KIND = 'road or rail'", `KIND = 'road or rail' AND ${clause}`],
     ['LANES = 1 or LANES = 2', `(LANES = 1 or LANES = 2) AND ${clause}`],
   ]) {
-    const layer = await layerAt(`${url}?key=a%26b`, expression)
+    const layer = await loadLayer(`${url}?key=a%26b`, expression)
     expect(utils.constructAnalysisInputLyrObj(layer)).toEqual({ url, filter, key: 'a&b' })
   }
   const [a, b] = [1, 2].map((KIND) => ({ attributes: { KIND }, geometry: { x: 1, y: 1 } }))
-  const inPage = new FeatureLayer(
-    { layerDefinition: described, featureSet: { features: [a!, b!] } },
+  const pageLayer = new FeatureLayer(
+    { layerDefinition: description, featureSet: { features: [a!, b!] } },
     { definitionExpression: 'KIND = 2' },
   )
-  await expect.poll(() => inPage.loaded).toBe(true)
-  expect(utils.constructAnalysisInputLyrObj(inPage)).toMatchObject({
+  await expect.poll(() => pageLayer.loaded).toBe(true)
+  expect(utils.constructAnalysisInputLyrObj(pageLayer)).toMatchObject({
     featureSet: { features: [{ attributes: { KIND: 2 } }] },
   })
-  const hosted = await layerAt('https://services.orlune.com/x/rest/services/A/FeatureServer/0')
+  const hosted = await loadLayer('https://services.orlune.com/x/rest/services/A/FeatureServer/0')
   expect(utils.constructAnalysisInputLyrObj(hosted)).toMatchObject({
     filter: "BEGUN > '2026-05-03 14:05:06'",
   })
@@ -91,16 +93,19 @@ test('if two layers have the same name, the right one is selected', () => {
   expect(_analysisSelect.value).toBe(4)
 })
 
-const layer = (geometryType: string, more = {}) => ({
+const createLayer = (geometryType: string, properties = {}) => ({
   geometryType: `corvaneGeometry${geometryType}`,
-  ...more,
+  ...properties,
 })
-const [point, other, line, area] = [
-  ...[layer('Point', { id: 'a' }), layer('Point', { id: 'b' })],
-  ...[layer('Polyline', { id: 'c' }), layer('Polygon', { id: 'd', capabilities: 'Query,Extract' })],
+const [point, otherPoint, line, area] = [
+  ...[createLayer('Point', { id: 'a' }), createLayer('Point', { id: 'b' })],
+  ...[
+    createLayer('Polyline', { id: 'c' }),
+    createLayer('Polygon', { id: 'd', capabilities: 'Query,Extract' }),
+  ],
 ] as const
 
-const unnamed = layer('Point', { id: '' })
+const withoutId = createLayer('Point', { id: '' })
 const ready = { showReadyToUseLayers: true }
 
 test.each([
@@ -112,26 +117,29 @@ test.each([
   ['FindNearest', 'overlayValidationMsg', [line], { analysisLayer: line }],
   ['FindNearest', '', [line], { analysisLayer: area }],
   ['ConnectOriginsToDestinations', 'odPointMsg', [point], {}],
-  ['ConnectOriginsToDestinations', '', [point, other], { analysisLayer: point }],
+  ['ConnectOriginsToDestinations', '', [point, otherPoint], { analysisLayer: point }],
   ['ConnectOriginsToDestinations', 'odPointMsg', [point, line], { analysisLayer: point, ...ready }],
-  ['ConnectOriginsToDestinations', '', [unnamed, { ...unnamed }], { analysisLayer: unnamed }],
+  ['ConnectOriginsToDestinations', '', [withoutId, { ...withoutId }], { analysisLayer: withoutId }],
   ['ChooseBestFacilities', 'cblPointMsg', [area], {}],
   ['ChooseBestFacilities', 'cblPointMsg', [point, area], { analysisLayer: point }],
   ['AggregatePoints', '', [point], ready],
-  ['AggregatePoints', 'aggregatePolyMsg', [point, other], {}],
+  ['AggregatePoints', 'aggregatePolyMsg', [point, otherPoint], {}],
   ['MergeLayers', 'mergeValidationMsg', [point, area], {}],
   ['MergeLayers', '', [line, { ...line, id: 'e' }], {}],
   ['SummarizeWithin', '', [point, area], { analysisLayer: area }],
   ['SummarizeWithin', 'selectPolyLayer', [point, area], { analysisLayer: point }],
   ['ExtractData', '', [point, area], {}],
   ['ExtractData', 'extractValidationMsg', [point], {}],
-] as const)('checking the layers for %s returns the message "%s"', (toolName, text, featureLayers, more) => {
-  const answer = utils.isValidAnalysisLayer({ toolName, featureLayers: [...featureLayers], ...more })
-  const texts = utils.i18n as unknown as Record<string, string>
-  const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]
-  const validationMessage = text && substitute({ toolName: name }, texts[text])
-  expect(answer).toEqual({ isValid: !text, validationMessage })
-})
+] as const)(
+  'checking the layers for %s returns the message "%s"',
+  (toolName, text, featureLayers, options) => {
+    const result = utils.isValidAnalysisLayer({ toolName, featureLayers: [...featureLayers], ...options })
+    const texts = utils.i18n as unknown as Record<string, string>
+    const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]
+    const validationMessage = text && substitute({ toolName: name }, texts[text])
+    expect(result).toEqual({ isValid: !text, validationMessage })
+  },
+)
 
 test('offers the travel modes of the portal, and escapes their names', async () => {
   const emit = vi.fn()
@@ -159,7 +167,7 @@ test('offers the travel modes of the portal, and escapes their names', async () 
   )
   expect(emit).toHaveBeenCalledWith('travelmodes-added', { travelOptions: kinds })
 
-  known.travelModes = [{ name: '<img src=x> Time', type: 'WALK' }]
+  travelModeCache.travelModes = [{ name: '<img src=x> Time', type: 'WALK' }]
   await utils.populateTravelModes({ widget, selectWidget, value: '' } as never)
   expect(selectWidget.getOptions()[0]!.label).toBe(
     '<span class="bufferIcon corvaneWalkingTimeIcon"></span>&lt;img src=x&gt; Time',
@@ -167,7 +175,7 @@ test('offers the travel modes of the portal, and escapes their names', async () 
 })
 
 test('without a sign-in, only the straight line is offered', async () => {
-  known.travelModes = []
+  travelModeCache.travelModes = []
   const selectWidget = new Select()
   const widget = { emit: vi.fn(), signInPromise: Promise.reject(new Error('Not signed in')) }
   await utils.populateTravelModes({ widget, selectWidget, addStraightLine: true } as never)

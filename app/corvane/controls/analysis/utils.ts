@@ -2,7 +2,7 @@ import addBrowseAnalysisDialog from './shared/addBrowseAnalysisDialog'
 import buildReport from './shared/buildReport'
 import FolderStore from './shared/FolderStore'
 import getLayerFeatureCount from './shared/getLayerFeatureCount'
-import initHelpLinks, { helpDialog } from './shared/initHelpLinks'
+import initHelpLinks, { getHelpDialog } from './shared/initHelpLinks'
 import isValidAnalysisLayer from './shared/isValidAnalysisLayer'
 import {
   constructAnalysisFeatColl,
@@ -13,18 +13,18 @@ import {
 import { getMaxInputByMode, updateModeConstraints } from './shared/limits'
 import populateAnalysisLayers from './shared/populateAnalysisLayers'
 import { addAnalysisReadyLayer, addReadyToUseLayerOption } from './shared/readyToUseLayers'
-import validateServiceName from './shared/serviceName'
 import setupFoldersUI from './shared/setupFoldersUI'
 import { _getNumberLabel, getStepNumber } from './shared/stepNumbers'
 import { createPointFeatureCollection, createPolygonFeatureCollection } from './shared/templates'
-import analysisTexts, { type AnalysisTexts } from './shared/texts'
-import { getTravelModes, known, populateTravelModes } from './shared/travelModes'
+import getAnalysisTexts, { type AnalysisTexts } from './shared/texts'
+import { getTravelModes, populateTravelModes, travelModeCache } from './shared/travelModes'
+import validateServiceName from './shared/validateServiceName'
 
 /** Functions that the forms of all analysis tools share. */
 const utils = {
   i18n: undefined as AnalysisTexts | undefined,
   initI18n(): void {
-    utils.i18n ??= analysisTexts()
+    utils.i18n ??= getAnalysisTexts()
   },
   formatDate,
   isHostedService,
@@ -45,10 +45,10 @@ const utils = {
   getMaxInputByMode,
   updateModeConstraints,
   get travelModes() {
-    return known.travelModes
+    return travelModeCache.travelModes
   },
   get defaultTravelModeId() {
-    return known.defaultTravelModeId
+    return travelModeCache.defaultTravelModeId
   },
   getTravelModes,
   populateTravelModes,
@@ -57,7 +57,7 @@ const utils = {
   addAnalysisReadyLayer,
   initHelpLinks,
   get _helpDialog() {
-    return helpDialog()
+    return getHelpDialog()
   },
 }
 

@@ -1,14 +1,14 @@
-import { domainOf, typeOf } from 'rules/fields/codeName'
+import { domainOf, typeOf } from 'rules/fields/getCodedValueName'
 import Control from 'toolkit/Control'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
 import Domain from '../../layers/Domain'
 import FieldRow, { type Draft } from './FieldRow'
 import { type FieldInfo, type LayerInfo, trackingFieldsOf } from './layerInfos'
-import type { Conditions } from './makeEditor'
+import type { EditorOptions } from './makeEditor'
 
 /** Values by field, before and after the user has changed them. */
-export interface Entered {
+export interface EnteredValues {
   before: Attributes
   after: Attributes
 }
@@ -31,25 +31,25 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
   }
 
   show(feature: Graphic, layerInfo: LayerInfo, canUpdate: boolean): void {
-    this.leave()
-    if (layerInfo !== this.#layerInfo) this.#begin(layerInfo)
+    this.leaveFeature()
+    if (layerInfo !== this.#layerInfo) this.#setLayer(layerInfo)
     this.#feature = feature
     this.#canUpdate = canUpdate
     const { typeIdField } = layerInfo
-    const type = typeIdField ? this.#draftsOf(feature).get(typeIdField) : undefined
-    this.#typeId = type ? type.value : typeIdField && feature.attributes[typeIdField]
-    for (const info of this.#shown) this.#rowOf(info).show(...this.#valueOf(info))
+    const typeDraft = typeIdField ? this.#draftsOf(feature).get(typeIdField) : undefined
+    this.#typeId = typeDraft ? typeDraft.value : typeIdField && feature.attributes[typeIdField]
+    for (const info of this.#visibleFields) this.#getRow(info).show(...this.#getValueAndDraft(info))
     // The rows now contain the drafts.
     this.#draftsOf(feature).clear()
   }
 
   refresh(): void {
     for (const row of this.#rows) row.refresh(this.#feature!.attributes[row.info.fieldName] ?? null)
-    this.#followType()
+    this.#updateForType()
   }
 
   /** Call this before another feature is shown: reports valid input, and keeps the rest as drafts. */
-  leave(): void {
+  leaveFeature(): void {
     this.commit()
     if (!this.#feature) return
     const drafts = this.#draftsOf(this.#feature)
@@ -62,15 +62,17 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
   }
 
   /** Keeps a value that the service rejected as a draft, even if another feature is shown by now. */
-  keep(feature: Graphic, fieldName: string, draft: Draft): void {
+  keepRejectedValue(feature: Graphic, fieldName: string, draft: Draft): void {
     const row = this.#rows.find(({ info }) => info.fieldName === fieldName)
     if (feature !== this.#feature) this.#draftsOf(feature).set(fieldName, draft)
-    else row?.refuse(feature.attributes[fieldName] ?? null, draft)
+    else row?.showRejected(feature.attributes[fieldName] ?? null, draft)
   }
 
   /** The invalid input for the current feature, with the reasons. */
-  get problem(): string {
-    const drafts = this.#rows.flatMap(({ draft, info }) => (draft && !draft.isRefused ? { draft, info } : []))
+  get invalidInput(): string {
+    const drafts = this.#rows.flatMap(({ draft, info }) =>
+      draft && !draft.isRejected ? { draft, info } : [],
+    )
     return drafts.map(({ draft, info }) => `${info.label}: ${draft.reason} ${draft.value ?? ''}`).join(' ')
   }
 
@@ -80,9 +82,9 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
   }
 
-  get entered(): Entered {
-    const entered: Entered = { before: {}, after: {} }
-    for (const { info, entered: values } of this.#rows) {
+  get enteredValues(): EnteredValues {
+    const entered: EnteredValues = { before: {}, after: {} }
+    for (const { info, enteredValues: values } of this.#rows) {
       if (!values) continue
       entered.before[info.fieldName] = values.before
       entered.after[info.fieldName] = values.after
@@ -90,13 +92,13 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return entered
   }
 
-  replacedIn(fieldName: string): unknown {
-    return this.#rows.find(({ info }) => info.fieldName === fieldName)?.replaced
+  getReplacedValue(fieldName: string): unknown {
+    return this.#rows.find(({ info }) => info.fieldName === fieldName)?.replacedValue
   }
 
   forgetDrafts(): void {
     this.#drafts = new WeakMap()
-    for (const row of this.#rows) row.show(...this.#valueOf(row.info))
+    for (const row of this.#rows) row.show(...this.#getValueAndDraft(row.info))
   }
 
   isValid(): boolean {
@@ -105,9 +107,9 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
 
   /** Shows each error beside its field, and focuses the first. */
   validate(): boolean {
-    const wrong = this.#rows.filter((row) => !row.validate())
-    wrong[0]?.editor.focus()
-    return !wrong.length
+    const invalidRows = this.#rows.filter((row) => !row.validate())
+    invalidRows[0]?.editor.focus()
+    return !invalidRows.length
   }
 
   override destroy(): void {
@@ -115,13 +117,13 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     super.destroy()
   }
 
-  get #shown(): FieldInfo[] {
+  get #visibleFields(): FieldInfo[] {
     const { hideFields = [], fieldInfos = [], featureLayer } = this.#layerInfo!
     const hidden = new Set([...hideFields, ...trackingFieldsOf(featureLayer)])
     return fieldInfos.filter(({ fieldName }) => !hidden.has(fieldName))
   }
 
-  #begin(layerInfo: LayerInfo): void {
+  #setLayer(layerInfo: LayerInfo): void {
     for (const row of this.#rows.splice(0)) row.destroy()
     this.#layerInfo = layerInfo
     const { types = [] } = layerInfo
@@ -130,15 +132,15 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
   }
 
   /** Offers the choices for the type that is selected now, saved or not. The feature's values don't change. */
-  #followType(): void {
+  #updateForType(): void {
     const row = this.#rows.find(({ info }) => this.#isType(info))
     const id = row?.editor.getValue()
     if (!row || id === this.#typeId) return
     this.#typeId = id
-    for (const info of this.#shown) {
-      const before = this.#find(info)
-      const after = this.#rowOf(info)
-      if (after !== before) after.show(...this.#valueOf(info))
+    for (const info of this.#visibleFields) {
+      const before = this.#findRow(info)
+      const after = this.#getRow(info)
+      if (after !== before) after.show(...this.#getValueAndDraft(info))
     }
   }
 
@@ -146,7 +148,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return fieldName.toLowerCase() === this.#layerInfo!.typeIdField?.toLowerCase()
   }
 
-  #valueOf({ fieldName }: FieldInfo): [stored: unknown, draft?: Draft] {
+  #getValueAndDraft({ fieldName }: FieldInfo): [stored: unknown, draft?: Draft] {
     const feature = this.#feature!
     return [feature.attributes[fieldName] ?? null, this.#draftsOf(feature).get(fieldName)]
   }
@@ -157,25 +159,25 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return drafts
   }
 
-  #find(info: FieldInfo): FieldRow | undefined {
+  #findRow(info: FieldInfo): FieldRow | undefined {
     return this.#rows.find((row) => row.info === info)
   }
 
   /** The field's row. It is replaced if its editor doesn't suit the current feature. */
-  #rowOf(info: FieldInfo): FieldRow {
-    const before = this.#find(info)
-    const conditions = this.#conditionsOf(info)
-    if (before && isSame(before.conditions, conditions)) return before
-    const row = new FieldRow(info, conditions)
-    row.on('put-back', () => this.#followType())
+  #getRow(info: FieldInfo): FieldRow {
+    const currentRow = this.#findRow(info)
+    const editorOptions = this.#getEditorOptions(info)
+    if (currentRow && isSame(currentRow.editorOptions, editorOptions)) return currentRow
+    const row = new FieldRow(info, editorOptions)
+    row.on('reset', () => this.#updateForType())
     row.on('change', ({ value }) => {
-      this.#followType()
+      this.#updateForType()
       this.emit('change', { fieldInfo: info, value })
     })
-    if (before) {
-      row.placeAt(before.domNode, 'before')
-      before.destroy()
-      this.#rows.splice(this.#rows.indexOf(before), 1, row)
+    if (currentRow) {
+      row.placeAt(currentRow.domNode, 'before')
+      currentRow.destroy()
+      this.#rows.splice(this.#rows.indexOf(currentRow), 1, row)
     } else {
       row.placeAt(this)
       this.#rows.push(row)
@@ -183,7 +185,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return row
   }
 
-  #conditionsOf(info: FieldInfo): Conditions {
+  #getEditorOptions(info: FieldInfo): EditorOptions {
     const { field, customField, isEditable } = info
     const { types, isEditable: isLayerEditable } = this.#layerInfo!
     const { domain, editable, type } = field!
@@ -195,14 +197,14 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
       editable &&
       !/(OID|GlobalID)$/.test(type) &&
       this.#canUpdate
-    const choice = isFixed ? null : (this.#types ?? domain)
+    const typeDomain = isFixed ? null : (this.#types ?? domain)
     return {
-      domain: this.#isType(info) ? choice : domainOf(field!, typeOf(this.#typeId, types)),
+      domain: this.#isType(info) ? typeDomain : domainOf(field!, typeOf(this.#typeId, types)),
       isReadOnly: !customField && !canEdit,
     }
   }
 }
 
-function isSame(one: Conditions, other: Conditions): boolean {
-  return (Object.keys(one) as (keyof Conditions)[]).every((key) => one[key] === other[key])
+function isSame(a: EditorOptions, b: EditorOptions): boolean {
+  return (Object.keys(a) as (keyof EditorOptions)[]).every((key) => a[key] === b[key])
 }

@@ -2,7 +2,7 @@ import Control from 'toolkit/Control'
 import FieldEditor from './FieldEditor'
 
 /** How to access the value of a supplied control: it has either the property or the two methods. */
-interface Valued {
+interface ValueControl {
   value?: unknown
   getValue?(): unknown
   setValue?(value: unknown): void
@@ -11,33 +11,34 @@ interface Valued {
 /** A control or element that the caller supplied. It isn't destroyed with the table. */
 export default class CustomEditor extends FieldEditor {
   inputNode: HTMLElement
-  #field: Valued
+  #control: ValueControl
   #isShowing = false
 
-  constructor(field: Control | HTMLElement) {
+  constructor(control: Control | HTMLElement) {
     super()
-    const element = field instanceof Control ? field.domNode : field
-    this.#field = field as Valued
+    const element = control instanceof Control ? control.domNode : control
+    this.#control = control as ValueControl
     this.inputNode = element.matches('input, select, textarea')
       ? element
       : (element.querySelector<HTMLElement>('input, select, textarea') ?? element)
     this.domNode.prepend(element)
-    if (field instanceof Control) this.own(field.on('change', () => this.#isShowing || this.#tell()))
+    if (control instanceof Control)
+      this.own(control.on('change', () => this.#isShowing || this.#reportChange()))
   }
 
   getValue(): unknown {
-    return (this.#field.getValue ? this.#field.getValue() : this.#field.value) ?? null
+    return (this.#control.getValue ? this.#control.getValue() : this.#control.value) ?? null
   }
 
   show(value: unknown): boolean {
     this.#isShowing = true
-    if (this.#field.setValue) this.#field.setValue(value ?? undefined)
-    else this.#field.value = value ?? ''
+    if (this.#control.setValue) this.#control.setValue(value ?? undefined)
+    else this.#control.value = value ?? ''
     this.#isShowing = false
     return true
   }
 
-  #tell(): void {
+  #reportChange(): void {
     for (const type of ['input', 'change']) this.domNode.dispatchEvent(new Event(type))
   }
 

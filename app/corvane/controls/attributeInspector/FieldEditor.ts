@@ -8,7 +8,7 @@ export default abstract class FieldEditor extends Control {
   /** The element that the label belongs to, and that gets the focus. */
   abstract readonly inputNode: HTMLElement
   /** Whether "change" also fires while the user is still typing, such as for each digit of a date's year. */
-  readonly changesOften: boolean = false
+  readonly changesWhileTyping: boolean = false
 
   /** The value in the field's type, or null. */
   abstract getValue(): unknown

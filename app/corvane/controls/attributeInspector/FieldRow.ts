@@ -5,13 +5,13 @@ import fieldText from '../../layers/fieldText'
 import type FieldEditor from './FieldEditor'
 import { texts } from './FieldEditor'
 import type { FieldInfo } from './layerInfos'
-import makeEditor, { type Conditions } from './makeEditor'
+import makeEditor, { type EditorOptions } from './makeEditor'
 
 /** Unsaved input: it is invalid, or the service rejected it. */
 export interface Draft {
   value: unknown
   reason: string
-  isRefused?: boolean
+  isRejected?: boolean
 }
 
 const template = `
@@ -25,41 +25,41 @@ const template = `
 </tr>`
 
 /** Milliseconds without another change until the user is considered done. */
-const pause = 1000
-let rows = 0
+const commitDelay = 1000
+let rowCount = 0
 
 /** A field's label and editor, with error messages below. "change" only fires for valid input. */
-export default class FieldRow extends Control<{ change: { value: unknown }; 'put-back': object }> {
+export default class FieldRow extends Control<{ change: { value: unknown }; reset: object }> {
   editor: FieldEditor
   draft: Draft | undefined
-  #stored: unknown = null
+  #storedValue: unknown = null
   /** While "change" fires: the value before the user began to change it. */
-  replaced: unknown
-  #shown: unknown = null
-  #begun: unknown = null
+  replacedValue: unknown
+  #shownValue: unknown = null
+  #valueBefore: unknown = null
   /** The last complete input. Half a number doesn't count. */
-  #typed: unknown = null
+  #enteredValue: unknown = null
   #isTouched = false
   #isRequired: boolean
   #timer = 0
-  #told = ''
+  #errorState = ''
   #note = this.attached('note')
   #problem = this.attached('problem')
 
   constructor(
     readonly info: FieldInfo,
-    readonly conditions: Conditions,
+    readonly editorOptions: EditorOptions,
   ) {
     super({ template })
     const { field, label, tooltip } = info
-    const editor = this.own(makeEditor(info, conditions))
+    const editor = this.own(makeEditor(info, editorOptions))
     this.editor = editor
-    this.#isRequired = !field!.nullable && !conditions.isReadOnly
+    this.#isRequired = !field!.nullable && !editorOptions.isReadOnly
     editor.placeAt(this.attached('editor'))
 
     const labelNode = this.attached<HTMLLabelElement>('label')
     const { inputNode, domNode } = editor
-    const id = `atiField_${++rows}`
+    const id = `atiField_${++rowCount}`
     labelNode.textContent = label || field!.alias || field!.name
     labelNode.id = `${id}_label`
     labelNode.classList.toggle('required', this.#isRequired)
@@ -71,10 +71,10 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     if (this.#isRequired) inputNode.ariaRequired = 'true'
     if (tooltip) domNode.title = tooltip
 
-    this.listen(domNode, 'input', () => this.#follow())
+    this.listen(domNode, 'input', () => this.#handleInput())
     this.listen(domNode, 'change', () => {
       clearTimeout(this.#timer)
-      if (editor.changesOften) this.#timer = window.setTimeout(() => this.commit(), pause)
+      if (editor.changesWhileTyping) this.#timer = window.setTimeout(() => this.commit(), commitDelay)
       else this.commit()
     })
     this.listen(domNode, 'focusout', ({ relatedTarget }) => {
@@ -87,26 +87,27 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
   show(stored: unknown, draft?: Draft): void {
     clearTimeout(this.#timer)
     this.#isTouched = false
-    this.#stored = this.#shown = stored
+    this.#storedValue = this.#shownValue = stored
     this.draft = draft
     const isShown = this.editor.show(draft ? draft.value : stored) && (draft || !this.editor.getProblem())
     if (!isShown) this.editor.blank()
     const field = this.info.field!
     const value = fieldText({ [field.name]: stored }, field.name, { fields: [field] })
     this.#note.textContent = isShown ? '' : substitute({ value }, texts.NLS_errorInvalid)
-    this.#tell()
+    this.#updateError()
   }
 
   /** Updates the stored value, without discarding what the user has entered. */
   refresh(stored: unknown): void {
     const isUnsaved = this.draft && this.draft.value !== stored
-    if (this.#isTouched || isUnsaved) this.#stored = stored
-    else if (this.draft || stored !== this.#stored || stored !== this.editor.getValue()) this.show(stored)
+    if (this.#isTouched || isUnsaved) this.#storedValue = stored
+    else if (this.draft || stored !== this.#storedValue || stored !== this.editor.getValue())
+      this.show(stored)
   }
 
   /** Shows a rejected value with the reason, unless the user is already entering another one. */
-  refuse(stored: unknown, draft: Draft): void {
-    if (this.#isTouched) this.#stored = stored
+  showRejected(stored: unknown, draft: Draft): void {
+    if (this.#isTouched) this.#storedValue = stored
     else this.show(stored, draft)
   }
 
@@ -118,89 +119,89 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     const reason = this.getProblem()
     this.draft = reason ? { value, reason } : undefined
     this.#isTouched = !!reason
-    this.#tell()
+    this.#updateError()
     if (reason) return
     // If the user clears a date, also clear its time.
-    if (value === null && this.editor.changesOften) this.editor.show(null)
-    this.#shown = value
-    this.replaced = this.#begun
+    if (value === null && this.editor.changesWhileTyping) this.editor.show(null)
+    this.#shownValue = value
+    this.replacedValue = this.#valueBefore
     this.emit('change', { value })
-    this.replaced = undefined
+    this.replacedValue = undefined
   }
 
   /** The input that wasn't reported yet, and the value before it. */
-  get entered(): { before: unknown; after: unknown } | null {
-    return this.#isTouched ? { before: this.#begun, after: this.#typed } : null
+  get enteredValues(): { before: unknown; after: unknown } | null {
+    return this.#isTouched ? { before: this.#valueBefore, after: this.#enteredValue } : null
   }
 
   isValid(): boolean {
-    return this.draft?.isRefused || !this.#isEntered || !this.getProblem()
+    return this.draft?.isRejected || !this.#hasInput || !this.getProblem()
   }
 
   /** Like `isValid`, but also checks untouched fields, in case a required value is missing. */
   validate(): boolean {
     const reason = this.getProblem()
     if (reason) this.draft = { value: this.editor.getValue(), reason }
-    this.#tell()
+    this.#updateError()
     return !reason
   }
 
-  get #isEntered(): boolean {
+  get #hasInput(): boolean {
     return this.#isTouched || !!this.draft
   }
 
   private getProblem(): string {
-    if (this.conditions.isReadOnly) return ''
+    if (this.editorOptions.isReadOnly) return ''
     const isMissing = this.#isRequired && !this.#note.textContent && this.editor.getValue() === null
     return this.editor.getProblem() || (isMissing ? texts.NLS_needed : '')
   }
 
   /** Shows errors in the input immediately, but a missing value only when the user is done. */
-  #follow(): void {
-    if (!this.#isTouched) this.#begun = this.#typed = this.#shown
+  #handleInput(): void {
+    if (!this.#isTouched) this.#valueBefore = this.#enteredValue = this.#shownValue
     this.#isTouched = true
     this.#note.textContent = ''
     const value = this.editor.getValue()
     const reason = this.editor.getProblem()
-    if (!reason || typeof value === 'string') this.#typed = value
+    if (!reason || typeof value === 'string') this.#enteredValue = value
     this.draft = reason ? { value, reason } : undefined
-    this.#tell()
+    this.#updateError()
   }
 
-  #tell(): void {
-    const { reason = '', isRefused, value } = this.draft ?? {}
+  #updateError(): void {
+    const { reason = '', isRejected, value } = this.draft ?? {}
     this.editor.inputNode.ariaInvalid = String(!!this.draft)
-    const told = this.draft ? `${!!isRefused} ${reason}` : ''
-    if (told === this.#told) return
+    const errorState = this.draft ? `${!!isRejected} ${reason}` : ''
+    if (errorState === this.#errorState) return
     // While the user is pressing a button below, don't move it away from the pointer.
     if (document.querySelector(':active')) {
-      setTimeout(() => this.destroyed || this.#tell(), 50)
+      setTimeout(() => this.destroyed || this.#updateError(), 50)
       return
     }
-    this.#told = told
+    this.#errorState = errorState
     this.#problem.replaceChildren()
     if (!this.draft) return
-    const text = isRefused ? substitute({ reason }, texts.NLS_notSaved) : reason
+    const text = isRejected ? substitute({ reason }, texts.NLS_notSaved) : reason
     this.#problem.append(make('span', '', { textContent: text }))
-    if (isRefused) this.#offer(texts.NLS_tryAgain, () => this.#tryAgain())
-    if (value !== this.#stored) this.#offer(texts.NLS_putBack, () => this.#putBack())
+    if (isRejected) this.#addButton(texts.NLS_tryAgain, () => this.#tryAgain())
+    if (value !== this.#storedValue) this.#addButton(texts.NLS_putBack, () => this.#reset())
     // The message may be out of view, because it comes late and the window may be small.
-    if (isRefused) this.#problem.scrollIntoView({ block: 'nearest' })
+    if (isRejected) this.#problem.scrollIntoView({ block: 'nearest' })
   }
 
-  #offer(textContent: string, act: () => void): void {
+  #addButton(textContent: string, onClick: () => void): void {
     const button = make('button', '', { type: 'button', textContent })
     button.addEventListener('click', ({ detail }) => {
       // For keyboard users, return to the field. After a tap, that would open a keyboard that covers the page.
       if (!detail) this.editor.focus()
-      act()
+      onClick()
     })
     this.#problem.append(' ', button)
   }
 
-  #putBack(): void {
-    this.show(this.#stored)
-    this.emit('put-back', {})
+  #reset(): void {
+    this.show(this.#storedValue)
+    this.emit('reset', {})
   }
 
   #tryAgain(): void {

@@ -2,10 +2,10 @@ import NumberBox from 'toolkit/NumberBox'
 import type Field from '../../layers/Field'
 import { numberText } from '../../layers/fieldText'
 import FieldEditor, { texts } from './FieldEditor'
-import beyond, { type Limits } from './limits'
+import getLimitError, { type Limits } from './limits'
 
 /** The range of a service's integer fields. */
-const wholes: Record<string, Limits> = {
+const integerRanges: Record<string, Limits> = {
   corvaneFieldTypeSmallInteger: { minValue: -(2 ** 15), maxValue: 2 ** 15 - 1 },
   corvaneFieldTypeInteger: { minValue: -(2 ** 31), maxValue: 2 ** 31 - 1 },
 }
@@ -13,16 +13,16 @@ const wholes: Record<string, Limits> = {
 export default class NumberEditor extends FieldEditor {
   #box: NumberBox
   inputNode: HTMLInputElement
-  override readonly changesOften = true
-  #isWhole: boolean
+  override readonly changesWhileTyping = true
+  #isInteger: boolean
   #limits: Limits
 
   constructor({ type }: Field, limits?: Limits | null) {
     super()
-    this.#isWhole = type in wholes
-    this.#limits = limits ?? wholes[type] ?? {}
+    this.#isInteger = type in integerRanges
+    this.#limits = limits ?? integerRanges[type] ?? {}
     const { minValue: min, maxValue: max } = this.#limits
-    this.#box = this.own(new NumberBox({ min, max, step: this.#isWhole ? 1 : undefined })).placeAt(this)
+    this.#box = this.own(new NumberBox({ min, max, step: this.#isInteger ? 1 : undefined })).placeAt(this)
     this.inputNode = this.#box.inputNode
     this.inputNode.classList.add('atiField')
   }
@@ -41,7 +41,7 @@ export default class NumberEditor extends FieldEditor {
   override getProblem(): string {
     const value = this.getValue()
     if (value === null) return this.#box.value && texts.NLS_validationFlt
-    if (this.#isWhole && !Number.isInteger(value)) return texts.NLS_validationInt
-    return beyond(value, this.#limits, numberText)
+    if (this.#isInteger && !Number.isInteger(value)) return texts.NLS_validationInt
+    return getLimitError(value, this.#limits, numberText)
   }
 }

@@ -6,7 +6,7 @@ export default class ReadOnlyValue extends FieldEditor {
   inputNode = this.domNode
   #value: unknown = null
 
-  constructor(private write: (value: unknown) => string) {
+  constructor(private format: (value: unknown) => string) {
     super({ baseClass: 'atiField atiReadOnly' })
   }
 
@@ -16,7 +16,7 @@ export default class ReadOnlyValue extends FieldEditor {
 
   show(value: unknown): boolean {
     this.#value = value
-    showMarkup(this.domNode, this.write(value))
+    showMarkup(this.domNode, this.format(value))
     return true
   }
 }

@@ -44,7 +44,7 @@ export default class RichTextFieldEditor extends FieldEditor {
 
   override getProblem(): string {
     const length = this.getValue()?.length ?? 0
-    const most = this.field.length || Number.POSITIVE_INFINITY
-    return length > most ? substitute({ length, most }, texts.NLS_tooLong) : ''
+    const maxLength = this.field.length || Number.POSITIVE_INFINITY
+    return length > maxLength ? substitute({ length, most: maxLength }, texts.NLS_tooLong) : ''
   }
 }

@@ -10,11 +10,11 @@ export default class TextEditor extends FieldEditor {
 
   constructor(
     private field: Field,
-    hasLines = false,
+    isMultiline = false,
   ) {
-    super({ template, baseClass: hasLines ? 'atiTextAreaField' : '' })
+    super({ template, baseClass: isMultiline ? 'atiTextAreaField' : '' })
     const { inputNode } = this
-    if (hasLines) return
+    if (isMultiline) return
     inputNode.enterKeyHint = 'done'
     this.listen(inputNode, 'keydown', (event) => {
       if (event.key !== 'Enter' || event.isComposing) return
@@ -37,7 +37,9 @@ export default class TextEditor extends FieldEditor {
   /** The browser's `maxlength` would silently cut off pasted text. */
   override getProblem(): string {
     const length = this.getValue()?.length ?? 0
-    const { length: most } = this.field
-    return most && length > most ? substitute({ length, most }, texts.NLS_textTooLong) : ''
+    const { length: maxLength } = this.field
+    return maxLength && length > maxLength
+      ? substitute({ length, most: maxLength }, texts.NLS_textTooLong)
+      : ''
   }
 }

@@ -48,14 +48,14 @@ export interface LayerInfo {
 }
 
 /** Fills in what the caller left out, using the layer's description. */
-export function complete(info: LayerInfo): void {
+export function addDefaults(info: LayerInfo): void {
   const { featureLayer: layer, fieldInfos = [] } = info
-  const isNamed = (name: string) => fieldInfos.some(({ fieldName }) => fieldName === name)
+  const isListed = (name: string) => fieldInfos.some(({ fieldName }) => fieldName === name)
   const hidden = new Set(info.hideFields)
-  const html = (info.htmlFields ??= [])
-  if (layer.globalIdField && !info.showGlobalID && !isNamed(layer.globalIdField))
+  const htmlFields = (info.htmlFields ??= [])
+  if (layer.globalIdField && !info.showGlobalID && !isListed(layer.globalIdField))
     hidden.add(layer.globalIdField)
-  if (layer.objectIdField && !info.showObjectID && !isNamed(layer.objectIdField))
+  if (layer.objectIdField && !info.showObjectID && !isListed(layer.objectIdField))
     hidden.add(layer.objectIdField)
   info.hideFields = [...hidden]
   info.showAttachments = info.showAttachments !== false && layer.hasAttachments
@@ -63,13 +63,13 @@ export function complete(info: LayerInfo): void {
   const { typeIdField, layerId, types } = layer
   Object.assign(info, { typeIdField, layerId, types })
 
-  const given: FieldInfo[] = fieldInfos.length
+  const infos: FieldInfo[] = fieldInfos.length
     ? fieldInfos
     : layer.fields.flatMap(({ name }) => (hidden.has(name) ? [] : { fieldName: name }))
-  info.fieldInfos = given.flatMap((one) => {
-    const field = layer.fields.find(({ name }) => name === one.fieldName)
-    const option = html.includes(one.fieldName) ? stringOptions.richText : stringOptions.textBox
-    return field ? { ...one, field, stringFieldOption: one.stringFieldOption ?? option } : []
+  info.fieldInfos = infos.flatMap((fieldInfo) => {
+    const field = layer.fields.find(({ name }) => name === fieldInfo.fieldName)
+    const option = htmlFields.includes(fieldInfo.fieldName) ? stringOptions.richText : stringOptions.textBox
+    return field ? { ...fieldInfo, field, stringFieldOption: fieldInfo.stringFieldOption ?? option } : []
   })
 }
 

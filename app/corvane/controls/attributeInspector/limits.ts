@@ -7,10 +7,10 @@ export interface Limits {
 }
 
 /** The error message for a value outside its limits, or an empty string. */
-export default function beyond(
+export default function getLimitError(
   value: number,
   { minValue: min = Number.NEGATIVE_INFINITY, maxValue: max = Number.POSITIVE_INFINITY }: Limits,
-  write: (value: number) => string,
+  format: (value: number) => string,
 ): string {
   if (value >= min && value <= max) return ''
   const text =
@@ -19,5 +19,5 @@ export default function beyond(
       : max === Number.POSITIVE_INFINITY
         ? texts.NLS_atLeast
         : texts.NLS_between
-  return substitute({ min: write(min), max: write(max) }, text)
+  return substitute({ min: format(min), max: format(max) }, text)
 }

@@ -13,14 +13,14 @@ import RichTextFieldEditor from './RichTextFieldEditor'
 import TextEditor from './TextEditor'
 
 /** What an editor depends on besides its field. When this changes, the editor is replaced. */
-export interface Conditions {
+export interface EditorOptions {
   domain: Domain | null
   isReadOnly: boolean
 }
 
 export default function makeEditor(
   { customField, field, format = field?.format, stringFieldOption: option, richTextPlugins }: FieldInfo,
-  { domain, isReadOnly }: Conditions,
+  { domain, isReadOnly }: EditorOptions,
 ): FieldEditor {
   const { name, type } = field!
   const kind = kindOf(type)
@@ -35,8 +35,8 @@ export default function makeEditor(
   }
   if (domain?.codedValues?.length) return new ChoiceEditor(field!, domain.codedValues)
   if (kind === 'date') {
-    const isDay = field!.format?.dateFormat === 'shortDate'
-    return new DateEditor(format?.time || /Time/.test(format?.dateFormat ?? ''), domain, isDay)
+    const isDateOnly = field!.format?.dateFormat === 'shortDate'
+    return new DateEditor(format?.time || /Time/.test(format?.dateFormat ?? ''), domain, isDateOnly)
   }
   if (kind === 'number') return new NumberEditor(field!, domain)
   if (option === stringOptions.richText) return new RichTextFieldEditor(field!, richTextPlugins)

@@ -15,8 +15,7 @@ interface CardGridOptions {
   itemsPerPage: number
   /** The number of pages on each side of the current one that have a link. */
   pagingLinks: number
-  /** Fills an item's card. */
-  show(item: PortalItem, card: HTMLElement): void
+  renderCard(item: PortalItem, card: HTMLElement): void
 }
 
 const template = `
@@ -48,7 +47,7 @@ export default class CardGrid extends _RefreshMixin(Control) {
     return this.load(
       () =>
         this._trackError(() => store.query(this.query, options)) as Promise<PortalItem[] & { total: number }>,
-      (items) => this.#list(items, page),
+      (items) => this.#showCards(items, page),
       this.#cards,
     )
   }
@@ -58,16 +57,16 @@ export default class CardGrid extends _RefreshMixin(Control) {
     for (const card of this.#cards.children) card.ariaPressed = 'false'
   }
 
-  #list(items: PortalItem[] & { total: number }, page: number): void {
+  #showCards(items: PortalItem[] & { total: number }, page: number): void {
     this.selection = null
-    this.#cards.replaceChildren(...items.map((item) => this.#cardOf(item)))
+    this.#cards.replaceChildren(...items.map((item) => this.#createCard(item)))
     if (!items.length) this.#cards.append(make('p', 'empty', { textContent: texts.noItemsToDisplay }))
-    this.#linkPages(page, Math.ceil(items.total / this.#options.itemsPerPage))
+    this.#updatePageLinks(page, Math.ceil(items.total / this.#options.itemsPerPage))
   }
 
-  #cardOf(item: PortalItem): HTMLElement {
+  #createCard(item: PortalItem): HTMLElement {
     const card = make('button', 'card', { type: 'button', ariaPressed: 'false' })
-    this.#options.show(item, card)
+    this.#options.renderCard(item, card)
     card.addEventListener('click', () => {
       const isSelected = this.selection === item
       this.clearSelection()
@@ -80,10 +79,10 @@ export default class CardGrid extends _RefreshMixin(Control) {
     return card
   }
 
-  #linkPages(page: number, count: number): void {
+  #updatePageLinks(page: number, count: number): void {
     const hadFocus = this.#pages.contains(document.activeElement)
-    const { pagingLinks: beside } = this.#options
-    const link = (to: number, label: string, textContent: string) => {
+    const { pagingLinks } = this.#options
+    const createButton = (to: number, label: string, textContent: string) => {
       const button = make('button', '', { type: 'button', ariaLabel: label, textContent })
       button.disabled = to < 0 || to >= count
       if (to === page) button.ariaCurrent = 'page'
@@ -91,15 +90,15 @@ export default class CardGrid extends _RefreshMixin(Control) {
       return button
     }
     const numbers = Array.from({ length: count }, (_, index) => index)
-      .filter((index) => Math.abs(index - page) <= beside)
+      .filter((index) => Math.abs(index - page) <= pagingLinks)
       .map((index) => {
         const number = numberFormat({}).format(index + 1)
-        return link(index, substitute({ page: number }, texts.page), number)
+        return createButton(index, substitute({ page: number }, texts.page), number)
       })
     this.#pages.replaceChildren(
-      link(page - 1, texts.previousPage, '‹'),
+      createButton(page - 1, texts.previousPage, '‹'),
       ...numbers,
-      link(page + 1, texts.nextPage, '›'),
+      createButton(page + 1, texts.nextPage, '›'),
     )
     this.#pages.classList.toggle('hide', count <= 1)
     if (hadFocus) this.#pages.querySelector<HTMLElement>('[aria-current]')?.focus()

@@ -1,6 +1,6 @@
 import type Extent from '../../geometry/Extent'
-import { inOneWorld } from '../../geometry/worlds'
-import addressWithToken from '../../io/addressWithToken'
+import { moveToMainWorld } from '../../geometry/worlds'
+import addToken from '../../io/addToken'
 import sharingUrl from '../../orlune/sharingUrl'
 import request from '../../request'
 import projectExtent from './projectExtent'
@@ -25,7 +25,7 @@ export interface SearchParameters {
   bbox?: Extent | null
 }
 
-interface Found<T> {
+interface SearchResults<T> {
   results: T[]
   total: number
 }
@@ -45,34 +45,33 @@ export default class ItemPortal {
     this.staticImagesUrl = this.#url.replace(/\/sharing\/rest$/, '/home/images')
   }
 
-  async queryItems({ bbox, ...parameters }: SearchParameters): Promise<Found<PortalItem>> {
+  async queryItems({ bbox, ...parameters }: SearchParameters): Promise<SearchResults<PortalItem>> {
     const { results, total } = await this.#search<PortalItem & { thumbnail?: string | null }>('search', {
       ...parameters,
-      bbox: bbox && (await inDegrees(bbox)),
+      bbox: bbox && (await toBbox(bbox)),
     })
     return {
       total,
       results: results.map(({ thumbnail, ...item }) => ({
         ...item,
-        thumbnailUrl:
-          thumbnail && addressWithToken(`${this.#url}/content/items/${item.id}/info/${thumbnail}`),
+        thumbnailUrl: thumbnail && addToken(`${this.#url}/content/items/${item.id}/info/${thumbnail}`),
       })),
     }
   }
 
-  queryGroups(parameters: SearchParameters): Promise<Found<{ id: string }>> {
+  queryGroups(parameters: SearchParameters): Promise<SearchResults<{ id: string }>> {
     return this.#search('community/groups', parameters)
   }
 
-  async #search<T>(path: string, parameters: object): Promise<Found<T>> {
+  async #search<T>(path: string, parameters: object): Promise<SearchResults<T>> {
     const content = { ...parameters, f: 'json' }
-    const { results, total } = await request<Found<T>>({ url: `${this.#url}/${path}`, content })
+    const { results, total } = await request<SearchResults<T>>({ url: `${this.#url}/${path}`, content })
     if (!Array.isArray(results)) throw new Error('The portal returned a response that can’t be read.')
     return { results, total }
   }
 }
 
-async function inDegrees(extent: Extent): Promise<string> {
-  const [box] = (await projectExtent(inOneWorld(extent), { wkid: 4326 })) as [Extent]
+async function toBbox(extent: Extent): Promise<string> {
+  const [box] = (await projectExtent(moveToMainWorld(extent), { wkid: 4326 })) as [Extent]
   return [box.xmin, box.ymin, box.xmax, box.ymax].join(',')
 }

@@ -29,13 +29,13 @@ export default class SummaryPopup {
     node.showPopover()
     this.#node = node
     const { left, right, top, height } = (card.querySelector('img') ?? card).getBoundingClientRect()
-    const { offsetWidth: width, offsetHeight: own } = node
+    const { offsetWidth: width, offsetHeight: popupHeight } = node
     const isRightToLeft = getComputedStyle(card).direction === 'rtl'
-    const places = [right + gap, left - gap - width]
+    const positions = [right + gap, left - gap - width]
     const fits = (x: number) => x >= 0 && x + width <= document.documentElement.clientWidth
-    const x = (isRightToLeft ? places.reverse() : places).find(fits)
+    const x = (isRightToLeft ? positions.reverse() : positions).find(fits)
     node.style.left = `${x ?? Math.max(0, left)}px`
-    node.style.top = `${Math.max(0, top + (height - own) / 2)}px`
+    node.style.top = `${Math.max(0, top + (height - popupHeight) / 2)}px`
   }
 
   close(): void {

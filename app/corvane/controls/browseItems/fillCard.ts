@@ -12,15 +12,13 @@ export default function fillCard(
   item: PortalItem,
   markup: string,
   format: (formatter: string) => string,
-  usualPicture: string,
+  fallbackImage: string,
 ): void {
-  const filled = fillTemplate(markup, { item }).replace(/\$\{item:(\w+)\}/g, (_, name: string) =>
-    format(name),
-  )
-  showMarkup(card, filled)
+  const html = fillTemplate(markup, { item }).replace(/\$\{item:(\w+)\}/g, (_, name: string) => format(name))
+  showMarkup(card, html)
   // For users who have no mouse to hover over the card.
   card.append(make('span', 'summary', { dir: 'auto', textContent: item.snippet ?? '' }))
-  for (const picture of card.querySelectorAll('img')) {
-    picture.addEventListener('error', () => (picture.src = usualPicture), { once: true })
+  for (const image of card.querySelectorAll('img')) {
+    image.addEventListener('error', () => (image.src = fallbackImage), { once: true })
   }
 }

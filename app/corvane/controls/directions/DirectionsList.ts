@@ -3,8 +3,8 @@ import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import jsapi from '../../nls/jsapi'
 import boldText from './boldText'
-import maneuverIcon from './maneuverIcon'
-import { together } from './measures'
+import createManeuverIcon from './createManeuverIcon'
+import { joinWithDots } from './measures'
 import { maneuverTypes, type Step } from './mergeManeuvers'
 
 const texts = jsapi.widgets.directions
@@ -16,17 +16,17 @@ export interface Itinerary {
   totalLength: string
   totalTime: string
   /** The texts for one step. */
-  lengthOf: (step: Step) => string
-  timeOf: (step: Step) => string
+  getLength: (step: Step) => string
+  getTime: (step: Step) => string
   /** The label of the stop where a step starts or ends. Empty if there is none. */
-  labelOf: (step: Step) => string
+  getLabel: (step: Step) => string
 }
 
 interface Events {
-  point: [index: number]
+  hover: [index: number]
   leave: [index: number]
   /** Selecting the same step again unselects it. */
-  choose: [index: number]
+  select: [index: number]
   blur: [index: number]
   'full-route': object
   print: object
@@ -42,13 +42,13 @@ export default class DirectionsList extends Control<Events> {
     const name = make('div', 'corvaneResultsRouteName', { textContent: routeName, role: 'heading' })
     name.ariaLevel = '3'
     this.domNode.append(name)
-    const summary = together(totalLength, totalTime)
+    const summary = joinWithDots(totalLength, totalTime)
     if (summary) this.domNode.append(make('div', 'corvaneResultsSummary', { textContent: summary }))
-    this.domNode.append(this.#buttons(canPrint))
+    this.domNode.append(this.#createButtons(canPrint))
 
     const table = make('table', '', { summary: routeName })
     const body = make('tbody', '', { role: 'menu', ariaLabel: routeName })
-    this.#rows = steps.map((step, index) => rowOf(step, index, itinerary))
+    this.#rows = steps.map((step, index) => createRow(step, index, itinerary))
     for (const row of this.#rows) row.tabIndex = row === this.#rows[0] ? 0 : -1
     body.append(...this.#rows)
     table.append(body)
@@ -56,17 +56,17 @@ export default class DirectionsList extends Control<Events> {
     routes.append(table)
     this.domNode.append(routes)
 
-    const tell = (type: 'point' | 'leave' | 'choose' | 'blur') => (event: Event) => {
+    const createListener = (type: 'hover' | 'leave' | 'select' | 'blur') => (event: Event) => {
       const index = this.#rows.indexOf(event.target as HTMLElement)
       if (index >= 0) this.emit(type, index)
     }
     for (const row of this.#rows) {
-      this.listen(row, 'mouseenter', tell('point'))
-      this.listen(row, 'mouseleave', tell('leave'))
-      this.listen(row, 'blur', tell('blur'))
-      this.listen(row, 'click', () => this.emit('choose', this.#rows.indexOf(row)))
+      this.listen(row, 'mouseenter', createListener('hover'))
+      this.listen(row, 'mouseleave', createListener('leave'))
+      this.listen(row, 'blur', createListener('blur'))
+      this.listen(row, 'click', () => this.emit('select', this.#rows.indexOf(row)))
     }
-    this.listen(body, 'keydown', (event) => this.#press(event))
+    this.listen(body, 'keydown', (event) => this.#handleKey(event))
   }
 
   focus(index: number): void {
@@ -81,70 +81,73 @@ export default class DirectionsList extends Control<Events> {
     this.#rows[index]?.blur()
   }
 
-  #buttons(canPrint: boolean): HTMLElement {
+  #createButtons(canPrint: boolean): HTMLElement {
     const buttons = make('div', 'corvaneResultsButtonsContainer')
-    const full = make('button', 'corvaneLinkButton corvaneResultsViewFullRoute', { type: 'button' })
-    full.textContent = texts.viewFullRoute
-    full.dataset['fullRoute'] = 'true'
-    this.listen(full, 'click', () => this.emit('full-route', {}))
-    buttons.append(full)
+    const fullRouteButton = make('button', 'corvaneLinkButton corvaneResultsViewFullRoute', {
+      type: 'button',
+    })
+    fullRouteButton.textContent = texts.viewFullRoute
+    fullRouteButton.dataset['fullRoute'] = 'true'
+    this.listen(fullRouteButton, 'click', () => this.emit('full-route', {}))
+    buttons.append(fullRouteButton)
     if (!canPrint) return buttons
-    const print = make('button', 'corvaneResultsPrint', { type: 'button', title: texts.print })
-    print.ariaLabel = texts.print
-    print.dataset['printDirections'] = 'true'
-    this.listen(print, 'click', () => this.emit('print', {}))
-    buttons.append(print)
+    const printButton = make('button', 'corvaneResultsPrint', { type: 'button', title: texts.print })
+    printButton.ariaLabel = texts.print
+    printButton.dataset['printDirections'] = 'true'
+    this.listen(printButton, 'click', () => this.emit('print', {}))
+    buttons.append(printButton)
     return buttons
   }
 
-  #press(event: KeyboardEvent): void {
-    const at = this.#rows.indexOf(event.target as HTMLElement)
+  #handleKey(event: KeyboardEvent): void {
+    const index = this.#rows.indexOf(event.target as HTMLElement)
     const last = this.#rows.length - 1
-    const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last }[event.key]
-    if (at < 0) return
-    if (event.key === 'Enter' || event.key === ' ') this.emit('choose', at)
-    else if (to !== undefined) this.focus(Math.max(0, Math.min(last, to)))
+    const target = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: last }[event.key]
+    if (index < 0) return
+    if (event.key === 'Enter' || event.key === ' ') this.emit('select', index)
+    else if (target !== undefined) this.focus(Math.max(0, Math.min(last, target)))
     else return
     event.preventDefault()
   }
 }
 
 /** One step as a row; the map's pop-ups and tooltips show it, too. */
-export function rowOf(step: Step, index: number, itinerary: Itinerary): HTMLTableRowElement {
-  const { steps, lengthOf, timeOf, labelOf } = itinerary
+export function createRow(step: Step, index: number, itinerary: Itinerary): HTMLTableRowElement {
+  const { steps, getLength, getTime, getLabel } = itinerary
   const type = String(step.graphic.attributes['maneuverType'] ?? '')
   const isLast = index === steps.length - 1
-  const place = !index && step.stop ? 'corvaneDMTStopOrigin' : isLast ? 'corvaneDMTStopDestination' : ''
-  const classes = ['corvaneRoute', type, place, isLast && 'corvaneDMTStopLast', 'corvaneRouteZoom']
+  const stopClass = !index && step.stop ? 'corvaneDMTStopOrigin' : isLast ? 'corvaneDMTStopDestination' : ''
+  const classes = ['corvaneRoute', type, stopClass, isLast && 'corvaneDMTStopLast', 'corvaneRouteZoom']
   const row = make('tr', classes.filter(Boolean).join(' '), { role: 'menuitem' })
   row.dataset['segment'] = String(index)
 
   const iconColumn = make('td', 'corvaneRouteIconColumn')
   const icon = make('div', 'corvaneRouteIcon')
-  const label = labelOf(step)
-  icon.append(label || maneuverIcon(type) || '')
+  const label = getLabel(step)
+  icon.append(label || createManeuverIcon(type) || '')
   icon.classList.toggle('isStop', !!label)
   iconColumn.append(icon)
 
   const textColumn = make('td', 'corvaneRouteTextColumn')
   const info = make('div', 'corvaneRouteInfo')
   const text = make('div', 'corvaneRouteText')
-  text.append(...numberedText(step, index))
+  text.append(...createNumberedText(step, index))
   info.append(text)
-  const length = lengthOf(step)
-  if (length) info.append(make('div', 'corvaneRouteLength', { textContent: together(length, timeOf(step)) }))
+  const length = getLength(step)
+  if (length)
+    info.append(make('div', 'corvaneRouteLength', { textContent: joinWithDots(length, getTime(step)) }))
   textColumn.append(info)
   row.append(iconColumn, textColumn)
   return row
 }
 
-export function numberedText(step: Step, index: number): (string | HTMLElement)[] {
+export function createNumberedText(step: Step, index: number): (string | HTMLElement)[] {
   const number = make('strong', '', { textContent: `${numberFormat({}).format(index + 1)}.` })
-  return [number, ' ', ...textOf(step)]
+  return [number, ' ', ...createStepText(step)]
 }
 
 /** The service's text, with names of streets and stops in bold. */
-export function textOf({ graphic, strings, stop }: Step): (string | HTMLElement)[] {
+export function createStepText({ graphic, strings, stop }: Step): (string | HTMLElement)[] {
   const { text, maneuverType } = graphic.attributes
   const isAtStop = maneuverType === maneuverTypes.arrival || maneuverType === maneuverTypes.departure
   return boldText(String(text ?? ''), isAtStop && stop ? [...strings, stop.name] : strings)

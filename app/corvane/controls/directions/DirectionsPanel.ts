@@ -11,7 +11,7 @@ import units from '../../units'
 import _StatefulWidget from '../_StatefulWidget'
 import type Search from '../Search'
 import type { SourceIndex } from '../Search'
-import { kindOfUnits } from './costText'
+import { kindOfUnits } from './formatCost'
 import type { DirectionsSettings } from './options'
 
 export interface DirectionsEvents {
@@ -90,30 +90,30 @@ export default abstract class DirectionsPanel extends Settings {
 
   constructor(node: HTMLElement | string) {
     super({ template, texts }, node)
-    const press = (name: string, action: () => unknown) =>
+    const onClick = (name: string, action: () => unknown) =>
       this.listen(this.attached(name), 'click', () => void action())
-    press('activateButton', () => {
+    onClick('activateButton', () => {
       // The button isn't pressed while another tool has the map's clicks.
       if (this.attached('activateButton').ariaPressed === 'true') this.deactivate()
       else this.activate()
     })
-    press('addButton', () => this._addStopButton())
-    press('optionsButton', () => this._toggleOptionsMenu())
-    press('reverseButton', () => quiet(this._changeStopOrder()))
-    press('getButton', () => this.getPressed())
-    press('clearButton', () => quiet(this.clearDirections()))
-    press('miles', () => (this.directionsLengthUnits = units.MILES))
-    press('kilometers', () => (this.directionsLengthUnits = units.KILOMETERS))
-    const check = (name: string, set: (isChecked: boolean) => void) => {
+    onClick('addButton', () => this._addStopButton())
+    onClick('optionsButton', () => this._toggleOptionsMenu())
+    onClick('reverseButton', () => ignoreErrors(this._changeStopOrder()))
+    onClick('getButton', () => this.requestRoute())
+    onClick('clearButton', () => ignoreErrors(this.clearDirections()))
+    onClick('miles', () => (this.directionsLengthUnits = units.MILES))
+    onClick('kilometers', () => (this.directionsLengthUnits = units.KILOMETERS))
+    const onToggle = (name: string, set: (isChecked: boolean) => void) => {
       const box = this.attached<HTMLInputElement>(name)
       this.listen(box, 'change', () => {
         set(box.checked)
-        this.optionChanged()
+        this.handleOptionChange()
       })
     }
-    check('optimal', (isOn) => (this.optimalRoute = isOn))
-    check('returns', (isOn) => (this.returnToStart = isOn))
-    check('usesTraffic', (isOn) => (this.traffic = isOn))
+    onToggle('optimal', (isOn) => (this.optimalRoute = isOn))
+    onToggle('returns', (isOn) => (this.returnToStart = isOn))
+    onToggle('usesTraffic', (isOn) => (this.traffic = isOn))
   }
 
   abstract get directionsLengthUnits(): string | null
@@ -126,9 +126,9 @@ export default abstract class DirectionsPanel extends Settings {
   abstract _addStopButton(): void
   abstract _changeStopOrder(from?: number, to?: number): Promise<void>
   abstract _solveAndZoom(): Promise<unknown>
-  protected abstract getPressed(): void
-  protected abstract optionChanged(): void
-  protected abstract travelModeChosen(name: string): void
+  protected abstract requestRoute(): void
+  protected abstract handleOptionChange(): void
+  protected abstract selectTravelMode(name: string): void
 
   // Messages
 
@@ -163,17 +163,17 @@ export default abstract class DirectionsPanel extends Settings {
   }
 
   /** Shows the options that make sense for the number of stops. */
-  protected showOptions({ entries, count, canUseTraffic }: OptionsState): void {
-    const shown = (name: string, isShown: boolean) => (this.attached(name).hidden = !isShown)
-    shown('optimalItem', this.showOptimalRouteOption && count > 3)
-    shown('returnsItem', this.showReturnToStartOption)
-    shown('usesTrafficItem', !!this.showTrafficOption)
-    shown('unitsContainer', this.showMilesKilometersOption)
-    shown('clearButton', this.showClearButton)
-    shown('activateButton', this.showActivateButton && this.canModifyStops)
-    shown('addButton', this.canModifyStops)
-    shown('reverseColumn', this.showReverseStopsButton && this.canModifyStops)
-    shown(
+  protected showOptions({ rowCount, stopCount, canUseTraffic }: OptionsState): void {
+    const setVisible = (name: string, isShown: boolean) => (this.attached(name).hidden = !isShown)
+    setVisible('optimalItem', this.showOptimalRouteOption && stopCount > 3)
+    setVisible('returnsItem', this.showReturnToStartOption)
+    setVisible('usesTrafficItem', !!this.showTrafficOption)
+    setVisible('unitsContainer', this.showMilesKilometersOption)
+    setVisible('clearButton', this.showClearButton)
+    setVisible('activateButton', this.showActivateButton && this.canModifyStops)
+    setVisible('addButton', this.canModifyStops)
+    setVisible('reverseColumn', this.showReverseStopsButton && this.canModifyStops)
+    setVisible(
       'optionsButton',
       ['optimalItem', 'returnsItem', 'usesTrafficItem', 'unitsContainer'].some(
         (name) => !this.attached(name).hidden,
@@ -184,19 +184,19 @@ export default abstract class DirectionsPanel extends Settings {
     const traffic = this.attached<HTMLInputElement>('usesTraffic')
     traffic.disabled = !canUseTraffic
     traffic.checked = this.traffic && canUseTraffic
-    const hasEnough = entries >= this.minStops
+    const hasEnough = rowCount >= this.minStops
     this.domNode.classList.toggle('corvaneStopsOptionsEnabled', hasEnough)
     if (!hasEnough) this._toggleOptionsMenu(false)
   }
 
   protected showUnits(unit: string | null): void {
-    for (const [name, own] of [
+    for (const [name, buttonUnit] of [
       ['miles', units.MILES],
       ['kilometers', units.KILOMETERS],
     ] as const) {
       const button = this.attached(name)
-      button.classList.toggle('corvaneDirectionsPressedButton', own === unit)
-      button.ariaPressed = String(own === unit)
+      button.classList.toggle('corvaneDirectionsPressedButton', buttonUnit === unit)
+      button.ariaPressed = String(buttonUnit === unit)
     }
   }
 
@@ -209,72 +209,72 @@ export default abstract class DirectionsPanel extends Settings {
   /** Offers the travel modes, with an icon for the selected one. */
   protected showTravelModes(
     modes: readonly TravelMode[],
-    chosen: TravelMode | undefined,
+    selected: TravelMode | undefined,
     network: readonly NetworkAttribute[],
   ): void {
-    const place = this.attached('travelModesContainer')
+    const container = this.attached('travelModesContainer')
     this.showTravelModesOption &&= modes.length > 0
-    place.hidden = !this.showTravelModesOption
-    if (place.hidden) return
+    container.hidden = !this.showTravelModesOption
+    if (container.hidden) return
     const icon = make('span')
     const select = make('select', 'corvaneTravelModesDDL', { ariaLabel: texts.travelMode })
     select.append(...modes.map(({ name }) => make('option', '', { value: name, textContent: name })))
-    const look = () => {
+    const updateIcon = () => {
       const mode = modes.find(({ name }) => name === select.value)
-      const measured = network.find(({ name }) => name === mode?.impedanceAttributeName)
+      const impedance = network.find(({ name }) => name === mode?.impedanceAttributeName)
       const kind = kinds[mode?.type ?? ''] ?? 'Other'
-      icon.className = `corvaneTravelModesDirectionsIcon corvaneTravelModesType${kind}${kindOfUnits(measured?.units)}`
+      icon.className = `corvaneTravelModesDirectionsIcon corvaneTravelModesType${kind}${kindOfUnits(impedance?.units)}`
       icon.dataset['kind'] = kind
     }
-    if (chosen) select.value = chosen.name
-    look()
+    if (selected) select.value = selected.name
+    updateIcon()
     this.listen(select, 'change', () => {
-      look()
-      this.travelModeChosen(select.value)
+      updateIcon()
+      this.selectTravelMode(select.value)
     })
     this.#travelModes = select
-    place.replaceChildren(icon, select)
+    container.replaceChildren(icon, select)
   }
 
-  protected chooseTravelMode(name: string): void {
+  protected setSelectedTravelMode(name: string): void {
     if (this.#travelModes && this.#travelModes.value !== name) this.#travelModes.value = name
   }
 
   /** Lets the user select where to search for stops, if there are several sources. */
-  protected showSources({ sources }: Search, choose: (index: SourceIndex) => void): void {
-    const place = this.attached('sourceContainer')
-    place.hidden = sources.length < 2
-    if (place.hidden) return
+  protected showSources({ sources }: Search, selectSource: (index: SourceIndex) => void): void {
+    const container = this.attached('sourceContainer')
+    container.hidden = sources.length < 2
+    if (container.hidden) return
     const select = make('select', 'corvaneSearchSourcesDDL', { ariaLabel: texts.searchIn })
     const all = make('option', '', { value: 'all', textContent: jsapi.widgets.Search.main.all })
     const names = sources.map(({ name = '' }, i) =>
       make('option', '', { value: String(i), textContent: name }),
     )
     select.append(all, ...names)
-    this.listen(select, 'change', () => choose(select.value === 'all' ? 'all' : Number(select.value)))
-    place.replaceChildren(select)
-    choose('all')
+    this.listen(select, 'change', () => selectSource(select.value === 'all' ? 'all' : Number(select.value)))
+    container.replaceChildren(select)
+    selectSource('all')
   }
 
   /** Adds a button to try again after the start has failed. */
-  protected offerRetry(again: () => void): void {
+  protected offerRetry(retry: () => void): void {
     const button = make('button', 'corvaneLinkButton', { type: 'button', textContent: loadingTexts.tryAgain })
-    this.listen(button, 'click', again)
+    this.listen(button, 'click', retry)
     this._errorNode.append(button)
   }
 }
 
 interface OptionsState {
   /** The number of rows in the list of stops. */
-  entries: number
+  rowCount: number
   /** The number of stops, without waypoints and empty rows. */
-  count: number
+  stopCount: number
   canUseTraffic: boolean
 }
 
 const kinds: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
 
 /** Ignores the errors of a task that reports them itself. */
-export function quiet(work: Promise<unknown>): void {
-  work.catch(() => undefined)
+export function ignoreErrors(promise: Promise<unknown>): void {
+  promise.catch(() => undefined)
 }

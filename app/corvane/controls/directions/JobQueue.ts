@@ -1,27 +1,27 @@
 /** Runs asynchronous jobs strictly one after another, even if one of them fails. */
 export default class JobQueue {
   #last: Promise<unknown> = Promise.resolve()
-  #waiting = 0
+  #pendingCount = 0
 
-  constructor(private tell: (isBusy: boolean) => void = () => {}) {}
+  constructor(private onBusyChange: (isBusy: boolean) => void = () => {}) {}
 
   get isBusy(): boolean {
-    return this.#waiting > 0
+    return this.#pendingCount > 0
   }
 
   add<T>(job: () => T | PromiseLike<T>): Promise<T> {
-    this.#count(1)
+    this.#updateCount(1)
     const result = this.#last.then(job)
     this.#last = result.then(
-      () => this.#count(-1),
-      () => this.#count(-1),
+      () => this.#updateCount(-1),
+      () => this.#updateCount(-1),
     )
     return result
   }
 
-  #count(step: 1 | -1): void {
+  #updateCount(change: 1 | -1): void {
     const wasBusy = this.isBusy
-    this.#waiting += step
-    if (wasBusy !== this.isBusy) this.tell(this.isBusy)
+    this.#pendingCount += change
+    if (wasBusy !== this.isBusy) this.onBusyChange(this.isBusy)
   }
 }

@@ -13,12 +13,12 @@ import type MapSymbol from '../../symbols/MapSymbol'
 import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import TextSymbol from '../../symbols/TextSymbol'
 import { toPixels } from '../../symbols/units'
-import arrow from './arrow'
+import createTurnArrow from './createTurnArrow'
 import { maneuverTypes, type Step } from './mergeManeuvers'
-import { indexOf, isReached, isWaypoint, labelAt, type Stops } from './stops'
+import { getLabelAt, indexOf, isReached, isWaypoint, type Stops } from './stops'
 
 /** The symbols and settings for the drawing, which are properties of the control. */
-export interface DrawingLook {
+export interface DrawingSettings {
   map: CorvaneMap
   alphabet: string | readonly string[]
   returnToStart: boolean
@@ -69,48 +69,51 @@ export default class RouteDrawing {
   #highlighted: [steps: readonly Step[], index: number] | null = null
   #pieces = new WeakMap<Graphic, RoutePiece>()
   #partial: Graphic | null = null
-  #zooms: Handle
+  #zoomListener: Handle
 
   constructor(
-    readonly look: DrawingLook,
+    readonly settings: DrawingSettings,
     id: string,
   ) {
-    const layer = (name: string) => new GraphicsLayer({ id: `directions_${name}_${id}` })
-    this.routeLayer = layer('routeLayer')
-    this.eventLayer = layer('waypointsEventLayer')
-    this.stopLayer = layer('stopLayer')
-    look.map.addLayers([this.routeLayer, this.stopLayer])
+    const createLayer = (name: string) => new GraphicsLayer({ id: `directions_${name}_${id}` })
+    this.routeLayer = createLayer('routeLayer')
+    this.eventLayer = createLayer('waypointsEventLayer')
+    this.stopLayer = createLayer('stopLayer')
+    settings.map.addLayers([this.routeLayer, this.stopLayer])
     // Redraw the arrow, because it has the same size on the screen at every scale.
-    this.#zooms = look.map.on('zoom-end', () => this.#highlighted && this.showHighlight(...this.#highlighted))
+    this.#zoomListener = settings.map.on(
+      'zoom-end',
+      () => this.#highlighted && this.showHighlight(...this.#highlighted),
+    )
   }
 
   destroy(): void {
-    this.#zooms.remove()
-    for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer]) this.look.map.removeLayer(layer)
+    this.#zoomListener.remove()
+    for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer])
+      this.settings.map.removeLayer(layer)
   }
 
-  /** Whether the user can drag the route. */
-  setTouchable(isTouchable: boolean): void {
-    const { map } = this.look
-    if (isTouchable) map.addLayer(this.eventLayer)
+  setDraggable(isDraggable: boolean): void {
+    const { map } = this.settings
+    if (isDraggable) map.addLayer(this.eventLayer)
     else map.removeLayer(this.eventLayer)
-    this.toFront()
+    this.bringToFront()
   }
 
-  toFront(): void {
-    const { map } = this.look
+  bringToFront(): void {
+    const { map } = this.settings
     for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer])
       if (map.getLayer(layer.id) === layer) map.reorderLayer(layer, map.graphicsLayerIds.length - 1)
   }
 
-  pieceOf(graphic: Graphic): RoutePiece | undefined {
+  getPiece(graphic: Graphic): RoutePiece | undefined {
     return this.#pieces.get(graphic)
   }
 
   // Stops
 
   showStops(stops: Stops): void {
-    const { look, stopLayer } = this
+    const { settings, stopLayer } = this
     stopLayer.clear()
     this.stopGraphics = []
     this.textGraphics = []
@@ -118,25 +121,25 @@ export default class RouteDrawing {
       const { feature, name } = stop
       if (!(feature?.geometry instanceof Point)) continue
       const { Status = 0, CurbApproach = null } = feature.attributes
-      const isOnTheWay = isWaypoint(stop)
-      const attributes = { address: name, Status, CurbApproach, isWaypoint: isOnTheWay, error: '' }
-      const template = isOnTheWay ? look.waypointInfoTemplate : look.stopsInfoTemplate
-      const marker = new Graphic(feature.geometry, this.symbolOf(stops, index), attributes, template)
-      const label = isOnTheWay ? null : this.#label(labelAt(stops, index, look.alphabet))
-      const text = new Graphic(feature.geometry, label, { ...attributes }, look.stopsInfoTemplate)
+      const isWaypointStop = isWaypoint(stop)
+      const attributes = { address: name, Status, CurbApproach, isWaypoint: isWaypointStop, error: '' }
+      const template = isWaypointStop ? settings.waypointInfoTemplate : settings.stopsInfoTemplate
+      const marker = new Graphic(feature.geometry, this.getSymbol(stops, index), attributes, template)
+      const label = isWaypointStop ? null : this.#createLabel(getLabelAt(stops, index, settings.alphabet))
+      const text = new Graphic(feature.geometry, label, { ...attributes }, settings.stopsInfoTemplate)
       this.stopGraphics[index] = stopLayer.add(marker)
       this.textGraphics[index] = label ? stopLayer.add(text) : text
     }
   }
 
-  symbolOf(stops: Stops, index: number, isDragged = false): MapSymbol {
-    const { look } = this
-    const seen = stops.filter((stop) => !isWaypoint(stop))
+  getSymbol(stops: Stops, index: number, isDragged = false): MapSymbol {
+    const { settings } = this
+    const visibleStops = stops.filter((stop) => !isWaypoint(stop))
     const stop = stops[index]!
-    if (isWaypoint(stop)) return look.waypointSymbol
-    const isLast = stop === seen.at(-1) && !look.returnToStart
-    const kind = !isReached(stop) ? 'unreached' : stop === seen[0] ? 'from' : isLast ? 'to' : 'stop'
-    return isDragged ? look[`${kind}SymbolDrag`] : look[`${kind}Symbol`]
+    if (isWaypoint(stop)) return settings.waypointSymbol
+    const isLast = stop === visibleStops.at(-1) && !settings.returnToStart
+    const kind = !isReached(stop) ? 'unreached' : stop === visibleStops[0] ? 'from' : isLast ? 'to' : 'stop'
+    return isDragged ? settings[`${kind}SymbolDrag`] : settings[`${kind}Symbol`]
   }
 
   /** The index of the stop that a marker or label belongs to, or -1. */
@@ -145,8 +148,8 @@ export default class RouteDrawing {
     return Math.max(this.stopGraphics.indexOf(graphic), this.textGraphics.indexOf(graphic))
   }
 
-  #label(text: string): TextSymbol {
-    const { textSymbolFont, textSymbolColor, textSymbolOffset } = this.look
+  #createLabel(text: string): TextSymbol {
+    const { textSymbolFont, textSymbolColor, textSymbolOffset } = this.settings
     const symbol = new TextSymbol(text, textSymbolFont, textSymbolColor)
     return textSymbolOffset
       ? symbol.setOffset(toPixels(textSymbolOffset.x), toPixels(textSymbolOffset.y))
@@ -158,32 +161,32 @@ export default class RouteDrawing {
   /** Draws the route. Where clicks on the map open pop-ups, a click on the line describes its maneuver. */
   showRoute(steps: readonly Step[], stops: Stops, describe: (step: Step) => HTMLElement): void {
     this.clearRoute()
-    const { look } = this
+    const { settings } = this
     let leg = 0
     for (const step of steps) {
       const template = new InfoTemplate(jsapi.widgets.directions.maneuver, () => describe(step))
-      for (const part of step.parts) {
-        const { geometry, attributes } = part.graphic
-        if (part.stop && attributes['maneuverType'] === maneuverTypes.departure)
-          leg = Math.max(0, indexOf(stops, part.stop.key))
+      for (const maneuver of step.parts) {
+        const { geometry, attributes } = maneuver.graphic
+        if (maneuver.stop && attributes['maneuverType'] === maneuverTypes.departure)
+          leg = Math.max(0, indexOf(stops, maneuver.stop.key))
         if (!(geometry instanceof Polyline)) continue
         const piece = { leg, step }
-        const line = new Graphic(geometry, look.routeSymbol, attributes, template)
-        const touchable = new Graphic(geometry, hitLine, attributes)
+        const line = new Graphic(geometry, settings.routeSymbol, attributes, template)
+        const dragLine = new Graphic(geometry, hitLine, attributes)
         this.#pieces.set(line, piece)
-        this.#pieces.set(touchable, piece)
+        this.#pieces.set(dragLine, piece)
         this.routeGraphics.push(this.routeLayer.add(line))
-        this.eventLayer.add(touchable)
+        this.eventLayer.add(dragLine)
       }
       const start = step.graphic.geometry instanceof Polyline && step.graphic.geometry.paths[0]?.[0]
       if (!start || step.graphic.attributes['maneuverType'] === maneuverTypes.departure) continue
-      const place = new Point(start, step.graphic.geometry!.spatialReference)
-      const point = new Graphic(place, look.maneuverSymbol, step.graphic.attributes)
-      this.#pieces.set(point, { leg, step })
-      this.maneuverPoints.push(point)
+      const position = new Point(start, step.graphic.geometry!.spatialReference)
+      const marker = new Graphic(position, settings.maneuverSymbol, step.graphic.attributes)
+      this.#pieces.set(marker, { leg, step })
+      this.maneuverPoints.push(marker)
     }
     for (const point of this.maneuverPoints) this.eventLayer.add(point)
-    this.toFront()
+    this.bringToFront()
   }
 
   clearRoute(): void {
@@ -196,7 +199,7 @@ export default class RouteDrawing {
   }
 
   /** While the user drags a stop, replaces the legs before and after it with one line. */
-  showPart(line: Polyline | null, isReplaced: (leg: number) => boolean): void {
+  showPartialRoute(line: Polyline | null, isReplaced: (leg: number) => boolean): void {
     for (const graphic of [...this.routeGraphics, ...this.maneuverPoints]) {
       const isHidden = isReplaced(this.#pieces.get(graphic)!.leg)
       if (isHidden === graphic.visible) graphic[isHidden ? 'hide' : 'show']()
@@ -205,7 +208,7 @@ export default class RouteDrawing {
       if (this.#partial) this.routeLayer.remove(this.#partial)
       this.#partial = null
     } else if (this.#partial) this.#partial.setGeometry(line)
-    else this.#partial = this.routeLayer.add(new Graphic(line, this.look.routeSymbol))
+    else this.#partial = this.routeLayer.add(new Graphic(line, this.settings.routeSymbol))
   }
 
   // One maneuver
@@ -216,28 +219,34 @@ export default class RouteDrawing {
     this.#highlighted = [steps, index]
     const { graphic } = steps[index]!
     const line = graphic.geometry
-    if (!(line instanceof Polyline) || !this.look.showSegmentHighlight) return
-    const { routeSymbol, segmentSymbol, segmentInfoTemplate, map } = this.look
-    const before = steps[index - 1]?.graphic.geometry
+    if (!(line instanceof Polyline) || !this.settings.showSegmentHighlight) return
+    const { routeSymbol, segmentSymbol, segmentInfoTemplate, map } = this.settings
+    const previousLine = steps[index - 1]?.graphic.geometry
     const isArrival = graphic.attributes['maneuverType'] === maneuverTypes.arrival
     const paths =
-      before instanceof Polyline && before.paths[0]
-        ? [arrow(before.paths[0], isArrival ? null : (line.paths[0] ?? null), map.getResolution())]
+      previousLine instanceof Polyline && previousLine.paths[0]
+        ? [
+            createTurnArrow(
+              previousLine.paths[0],
+              isArrival ? null : (line.paths[0] ?? null),
+              map.getResolution(),
+            ),
+          ]
         : line.paths
-    const turn = new Polyline({ paths, spatialReference: line.spatialReference.toJson() })
+    const turnArrow = new Polyline({ paths, spatialReference: line.spatialReference.toJson() })
     const { r, g, b, a } = segmentSymbol.color ?? new Color('white')
-    const darker = [r, g, b].map((part) => Math.trunc(part * 0.9))
-    const round = (color: Color | null, width: number) =>
+    const darker = [r, g, b].map((channel) => Math.trunc(channel * 0.9))
+    const createRoundLine = (color: Color | null, width: number) =>
       new CartographicLineSymbol('solid', color, width, 'round', 'round')
-    const drawn: [Polyline, SimpleLineSymbol][] = [
-      [line, round(new Color([...darker, a]), segmentSymbol.width)],
-      [turn, routeSymbol],
-      [turn, segmentSymbol],
+    const lines: [Polyline, SimpleLineSymbol][] = [
+      [line, createRoundLine(new Color([...darker, a]), segmentSymbol.width)],
+      [turnArrow, routeSymbol],
+      [turnArrow, segmentSymbol],
     ]
-    this.highlight = drawn.map(([geometry, symbol]) => {
-      const marked = new Graphic(geometry, symbol, graphic.attributes, segmentInfoTemplate)
-      marked.markup = graphic.markup
-      return this.routeLayer.add(marked)
+    this.highlight = lines.map(([geometry, symbol]) => {
+      const highlight = new Graphic(geometry, symbol, graphic.attributes, segmentInfoTemplate)
+      highlight.markup = graphic.markup
+      return this.routeLayer.add(highlight)
     })
   }
 

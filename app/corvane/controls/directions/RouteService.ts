@@ -9,13 +9,13 @@ import RouteParameters from '../../tasks/RouteParameters'
 import RouteTask, { type RouteSolveResult } from '../../tasks/RouteTask'
 import type TravelMode from '../../tasks/TravelMode'
 import units from '../../units'
-import { readable, type SentName, sentName } from './sentNames'
+import { createStopName, replaceStopNames, type SentStop } from './sentNames'
 import { isWaypoint, type Stops, waypointName } from './stops'
 
 const { error: texts } = jsapi.widgets.directions
 
 /** Timeouts in milliseconds. */
-const patience = { description: 12_000, withoutModes: 6000, route: 30_000 }
+const timeouts = { description: 12_000, withoutModes: 6000, route: 30_000 }
 
 /** Reads what the route service can do, and requests routes from it. */
 export default class RouteService {
@@ -27,13 +27,17 @@ export default class RouteService {
   #sequence = 1000
   #connecting: Promise<ServiceDescription> | null = null
 
-  constructor(url: string, own: Partial<RouteParameters>, outSpatialReference: SpatialReference) {
+  constructor(
+    url: string,
+    initialParameters: Partial<RouteParameters>,
+    outSpatialReference: SpatialReference,
+  ) {
     this.task = new RouteTask(url)
     this.parameters = Object.assign(
       new RouteParameters(),
       { outputGeometryPrecision: 0, outputGeometryPrecisionUnits: units.METERS },
       { restrictUTurns: NATypes.UTurn.AT_DEAD_ENDS_ONLY },
-      own,
+      initialParameters,
       { returnDirections: true, returnRoutes: false, outputLines: NATypes.OutputLine.TRUE_SHAPE },
       { preserveFirstStop: true, preserveLastStop: true, directionsOutputType: 'complete' },
       { stops: new FeatureSet(), ignoreInvalidLocations: true, doNotLocateOnRestrictedElements: true },
@@ -42,21 +46,21 @@ export default class RouteService {
   }
 
   /** Reads the description once; after a failure the next call tries again. */
-  connect(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
-    this.#connecting ??= this.#describe(travelModesUrl, onlyOwnModes).catch((cause) => {
+  connect(travelModesUrl?: string, onlyServiceModes?: boolean): Promise<ServiceDescription> {
+    this.#connecting ??= this.#loadDescription(travelModesUrl, onlyServiceModes).catch((cause) => {
       this.#connecting = null
       throw new Error(texts.cantFindRouteServiceDescription, { cause })
     })
     return this.#connecting
   }
 
-  async #describe(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
-    const ask = (time: number, isOnlyOwn?: boolean) =>
-      withTimeout(time, this.task.getServiceDescription(travelModesUrl, isOnlyOwn))
+  async #loadDescription(travelModesUrl?: string, onlyServiceModes?: boolean): Promise<ServiceDescription> {
+    const load = (timeout: number, serviceModesOnly?: boolean) =>
+      withTimeout(timeout, this.task.getServiceDescription(travelModesUrl, serviceModesOnly))
     // The travel modes of another service are optional.
-    const description = await ask(patience.description, onlyOwnModes).catch((error) => {
-      if (onlyOwnModes) throw error
-      return ask(patience.withoutModes, true)
+    const description = await load(timeouts.description, onlyServiceModes).catch((error) => {
+      if (onlyServiceModes) throw error
+      return load(timeouts.withoutModes, true)
     })
     if (!description.networkDataset) throw new Error('This isn’t a route service.')
     this.description = description
@@ -78,8 +82,8 @@ export default class RouteService {
 
   /** The travel mode for requests. Compares IDs first, because a stored name may be in another language. */
   get travelMode(): TravelMode | undefined {
-    const { travelMode: set } = this.parameters
-    const { id, name } = typeof set === 'string' ? { id: set } : (set ?? {})
+    const { travelMode: current } = this.parameters
+    const { id, name } = typeof current === 'string' ? { id: current } : (current ?? {})
     return (
       this.travelModes.find((mode) => id && [mode.id, mode.itemId].includes(id)) ??
       this.travelModes.find((mode) => mode.name === name)
@@ -87,13 +91,15 @@ export default class RouteService {
   }
 
   /** Whether traffic affects what the route is optimized for. */
-  get knowsTraffic(): boolean {
+  get supportsTraffic(): boolean {
     const { description, parameters } = this
     const { travelMode } = parameters
     const name = travelMode
       ? typeof travelMode === 'object' && travelMode.impedanceAttributeName
       : (parameters.impedanceAttribute ?? description?.impedance)
-    const attribute = description?.networkDataset?.networkAttributes.find((each) => each.name === name)
+    const attribute = description?.networkDataset?.networkAttributes.find(
+      (candidate) => candidate.name === name,
+    )
     if (!attribute) return false
     const { trafficSupport } = attribute
     return trafficSupport ? trafficSupport !== 'corvaneNTSNone' : name === 'TravelTime'
@@ -109,21 +115,23 @@ export default class RouteService {
     return true
   }
 
-  /** Requests the route and its directions. `sent` has the names of the stops in the response or its error message. */
+  /**
+   * Requests the route and its directions. `sentStops` has the names of the stops in the response or its error message.
+   */
   solve(
     stops: Stops,
-    how: { returnsToStart: boolean; findsBestOrder: boolean; usesTraffic: boolean },
-  ): { answer: Promise<RouteSolveResult>; sent: SentName[] } {
-    const sent: SentName[] = []
-    const all = how.returnsToStart && stops[0] ? [...stops, stops[0]] : stops
-    this.parameters.stops = this.#featuresOf(all, sent)
+    options: { returnsToStart: boolean; findsBestOrder: boolean; usesTraffic: boolean },
+  ): { result: Promise<RouteSolveResult>; sentStops: SentStop[] } {
+    const sentStops: SentStop[] = []
+    const routeStops = options.returnsToStart && stops[0] ? [...stops, stops[0]] : stops
+    this.parameters.stops = this.#createFeatureSet(routeStops, sentStops)
     Object.assign(this.parameters, {
-      findBestSequence: how.findsBestOrder,
+      findBestSequence: options.findsBestOrder,
       returnStops: true,
-      startTime: how.usesTraffic ? new Date() : null,
-      startTimeIsUTC: how.usesTraffic ? true : null,
+      startTime: options.usesTraffic ? new Date() : null,
+      startTimeIsUTC: options.usesTraffic ? true : null,
     })
-    return { answer: withTimeout(patience.route, this.task.solve(this.parameters)), sent }
+    return { result: withTimeout(timeouts.route, this.task.solve(this.parameters)), sentStops }
   }
 
   /** Requests only the line, while the user is still dragging. */
@@ -133,37 +141,37 @@ export default class RouteService {
       returnRoutes: true,
       returnStops: false,
       findBestSequence: false,
-      stops: this.#featuresOf(stops, []),
+      stops: this.#createFeatureSet(stops, []),
     })
-    const { routeResults } = await withTimeout(patience.route, this.task.solve(parameters))
+    const { routeResults } = await withTimeout(timeouts.route, this.task.solve(parameters))
     return routeResults[0]?.route ?? null
   }
 
-  #featuresOf(stops: Stops, sent: SentName[]): FeatureSet {
-    const set = new FeatureSet()
-    set.features = stops.flatMap((stop) => {
+  #createFeatureSet(stops: Stops, sentStops: SentStop[]): FeatureSet {
+    const featureSet = new FeatureSet()
+    featureSet.features = stops.flatMap((stop) => {
       if (!stop.feature) return []
       const address = isWaypoint(stop) ? waypointName : stop.name
-      const name = sentName(address, this.#sequence++)
-      sent.push({ name, address, key: stop.key })
+      const name = createStopName(address, this.#sequence++)
+      sentStops.push({ name, address, key: stop.key })
       const { CurbApproach } = stop.feature.attributes
       const attributes = CurbApproach == null ? { Name: name } : { Name: name, CurbApproach }
       return [new Graphic(stop.feature.geometry, null, attributes)]
     })
-    return set
+    return featureSet
   }
 }
 
 /** Error messages for the user: one for the whole request, and those of the service for single stops. */
-export function sentencesFor(error: unknown, sent: readonly SentName[] = []): string[] {
+export function getErrorMessages(error: unknown, sentStops: readonly SentStop[] = []): string[] {
   const { details } = (error ?? {}) as { details?: unknown }
   const reasons = Array.isArray(details) ? details.map(String) : []
-  const own = (reasons.length === 1 && known[reasons[0]!]) || texts.routeTask
-  const ofStops = reasons.map((reason) => readable(reason, sent)).filter(({ stop }) => stop)
-  return [own, ...ofStops.map(({ text }) => text)]
+  const mainMessage = (reasons.length === 1 && knownErrors[reasons[0]!]) || texts.routeTask
+  const stopMessages = reasons.map((reason) => replaceStopNames(reason, sentStops)).filter(({ stop }) => stop)
+  return [mainMessage, ...stopMessages.map(({ text }) => text)]
 }
 
-const known: Record<string, string> = {
+const knownErrors: Record<string, string> = {
   'The distance between any inputs must be less than 50 miles (80 kilometers) when walking.':
     texts.maxWalkingDistance,
   'Driving a truck is currently not supported outside of North America and Central America.':

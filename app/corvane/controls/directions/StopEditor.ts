@@ -5,61 +5,63 @@ import type { ServiceDescription } from '../../tasks/NAServiceDescription'
 import type { RouteSolveResult } from '../../tasks/RouteTask'
 import worldGeocoder from '../../tasks/worldGeocoder'
 import Search, { type SearchOptions, type SearchResult } from '../Search'
-import { quiet } from './DirectionsPanel'
-import findStop, { type StopValue, stopOfResult } from './findStop'
+import { ignoreErrors } from './DirectionsPanel'
+import findStop, { resultToStop, type StopValue } from './findStop'
 import JobQueue from './JobQueue'
 import RouteGuide from './RouteGuide'
 import StopTable from './StopTable'
 import {
-  added,
-  changed,
-  countOf,
+  addStop,
+  countStops,
   type DirectionsStop,
+  findAdjacentWaypoints,
+  getLabelAt,
   indexOf,
-  inserted,
+  insertStops,
   isEmpty,
   type ListedStop,
-  labelAt,
-  listed,
-  moved,
-  refilled,
-  removed,
+  moveStop,
+  padStops,
+  removeStop,
+  replaceStop,
   type Stops,
-  waypointsBeside,
+  withKey,
 } from './stops'
 
 const texts = jsapi.widgets.directions
 
 /** Manages the stops, and all changes to them by the user or by callers. */
 export default abstract class StopEditor extends RouteGuide {
-  protected jobs = new JobQueue(() => this.showBusy())
+  protected jobs = new JobQueue(() => this.updateSpinner())
   #stops: Stops = []
   #table: StopTable
   /** Finds the locations and names of all stops. */
   #search: Search | null = null
   #preparing: Promise<void> | null = null
   /** The last request for each stop, by key, so that late results of earlier ones can be ignored. */
-  #wishes = new Map<number, object>()
+  #lastRequests = new Map<number, object>()
 
   constructor(node: HTMLElement | string) {
     super(node)
     this.#table = this.own(new StopTable(() => this.#inputOptions()))
     this.tableContainer.prepend(this.#table.domNode)
-    this.#table.on('type', (stop, text) => this.#typed(stop, text))
-    this.#table.on('choose', (stop, result) => this.#chosen(stop, result))
-    this.#table.on('locate', (stop, place) => quiet(this.#update(stop, () => this.#find(place), true)))
-    this.#table.on('remove', (index) => quiet(this.removeStop(index)))
-    this.#table.on('move', (from, to) => quiet(this._changeStopOrder(from, to)))
+    this.#table.on('type', (stop, text) => this.#applyText(stop, text))
+    this.#table.on('select', (stop, result) => this.#applyResult(stop, result))
+    this.#table.on('locate', (stop, location) =>
+      ignoreErrors(this.#relocateStop(stop, () => this.#locateOrReport(location), true)),
+    )
+    this.#table.on('remove', (index) => ignoreErrors(this.removeStop(index)))
+    this.#table.on('move', (from, to) => ignoreErrors(this._changeStopOrder(from, to)))
     this.#table.on('center', ({ feature }) => feature && void this.map.centerAt(feature.geometry as Point))
   }
 
   abstract get serviceDescription(): ServiceDescription | null
   abstract _getDirections(): Promise<RouteSolveResult | Error>
   /** Cancels the current request for a route. */
-  protected abstract abandon(): void
+  protected abstract cancelRequest(): void
   protected abstract clearRoute(): void
-  protected abstract showChoices(): void
-  protected abstract showBusy(): void
+  protected abstract updateOptions(): void
+  protected abstract updateSpinner(): void
 
   /** Resolves when the search for stops is ready. */
   protected prepare(): Promise<void> {
@@ -71,29 +73,29 @@ export default abstract class StopEditor extends RouteGuide {
   async #prepare(): Promise<void> {
     const { map } = this
     if (!map.loaded) await new Promise((resolve) => this.own(map.once('load', resolve)))
-    this.refuseIfDestroyed()
+    this.throwIfDestroyed()
     const search = this.own(new Search({ ...this.#inputOptions(), autoSelect: false }))
     const loaded = new Promise((resolve) => search.once('load', resolve))
     search.startup()
     await loaded
-    this.refuseIfDestroyed()
+    this.throwIfDestroyed()
     this.#search = search
-    nameWholeAddresses(search)
+    requestFullAddresses(search)
     this.showSources(search, (index) => {
-      for (const each of [search, ...this.geocoders]) each.activeSourceIndex = index
+      for (const searchBox of [search, ...this.geocoders]) searchBox.activeSourceIndex = index
     })
   }
 
-  protected refuseIfDestroyed(): void {
+  protected throwIfDestroyed(): void {
     if (this.destroyed) throw new Error('The directions were closed.')
   }
 
   /** The options of the search boxes, which don't show anything on the map by themselves. */
   #inputOptions(): SearchOptions {
-    const silent = { autoNavigate: false, enableHighlight: false, enableLabel: false }
-    const plain = { enableInfoWindow: false, showInfoWindowOnSelect: false, enableSourcesMenu: false }
+    const mapOptions = { autoNavigate: false, enableHighlight: false, enableLabel: false }
+    const menuOptions = { enableInfoWindow: false, showInfoWindowOnSelect: false, enableSourcesMenu: false }
     const active = this.#search && { activeSourceIndex: this.#search.activeSourceIndex }
-    return { ...this.searchOptions, map: this.map, ...silent, ...plain, ...active }
+    return { ...this.searchOptions, map: this.map, ...mapOptions, ...menuOptions, ...active }
   }
 
   get stops(): Stops {
@@ -101,7 +103,7 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   set stops(stops: readonly DirectionsStop[]) {
-    this.#setStops(stops.map((stop) => ('key' in stop ? (stop as ListedStop) : listed(stop))))
+    this.#setStops(stops.map((stop) => ('key' in stop ? (stop as ListedStop) : withKey(stop))))
   }
 
   /** The search boxes, one for each stop. */
@@ -133,10 +135,10 @@ export default abstract class StopEditor extends RouteGuide {
   #setStops(stops: Stops): void {
     // A search may end after the control was destroyed.
     if (this.destroyed) return
-    this.#stops = refilled(stops, this.minStops)
+    this.#stops = padStops(stops, this.minStops)
     this.createRouteSymbols()
-    this.showChoices()
-    this.changed()
+    this.updateOptions()
+    this.reportChanges()
   }
 
   /** Redraws the markers and labels on the map and in the list. */
@@ -154,13 +156,13 @@ export default abstract class StopEditor extends RouteGuide {
     this.#table.show(this.#stops, { alphabet, canChange, returnsToStart })
   }
 
-  protected override letterOf({ key }: ListedStop): string {
+  protected override getStopLabel({ key }: ListedStop): string {
     return this._getLetter(indexOf(this.#stops, key))
   }
 
   _getLetter(stop: number | Graphic): string {
     const index = typeof stop === 'number' ? stop : this.drawing.indexOfStop(stop)
-    return index < 0 ? '' : labelAt(this.#stops, index, this.alphabet)
+    return index < 0 ? '' : getLabelAt(this.#stops, index, this.alphabet)
   }
 
   /**
@@ -169,18 +171,18 @@ export default abstract class StopEditor extends RouteGuide {
    */
   async addStop(value?: StopValue, index?: number): Promise<DirectionsStop> {
     if (!value) {
-      if (this.#stops.length >= this.maxStops) throw this.#refuse(texts.error.maximumStops)
-      this.#setStops(inserted(this.#stops, index ?? this.#stops.length, { name: '' }))
+      if (this.#stops.length >= this.maxStops) throw this.#reportError(texts.error.maximumStops)
+      this.#setStops(insertStops(this.#stops, index ?? this.#stops.length, { name: '' }))
       return this.#stops[index ?? this.#stops.length - 1]!
     }
-    const isOnTheWay = value instanceof Graphic && value.attributes['isWaypoint']
-    if (isOnTheWay && !this.#canLeadThrough(index, this.#stops.length))
-      throw this.#refuse(texts.error.waypointShouldBeInBetweenStops)
+    const isWaypoint = value instanceof Graphic && value.attributes['isWaypoint']
+    if (isWaypoint && !this.#canInsertWaypoint(index, this.#stops.length))
+      throw this.#reportError(texts.error.waypointShouldBeInBetweenStops)
     const stop = await this._enqueue(async () => {
-      if (this.maxStopsReached) throw this.#refuse(texts.error.maximumStops)
-      const found = await this.#find(value)
-      this.#setStops(added(this.#stops, found, index))
-      return found
+      if (this.maxStopsReached) throw this.#reportError(texts.error.maximumStops)
+      const located = await this.#locateOrReport(value)
+      this.#setStops(addStop(this.#stops, located, index))
+      return located
     })
     if (this.autoSolve && stop.name) await this._getDirections().catch(() => undefined)
     return stop
@@ -189,12 +191,12 @@ export default abstract class StopEditor extends RouteGuide {
   /** Adds as many stops as there is room for, in their order. Shows errors after adding the others. */
   async addStops<T extends StopValue>(values: T[], index?: number): Promise<T[]> {
     const failures = await this._enqueue(async () => {
-      const room = Math.max(0, this.maxStops - countOf(this.#stops))
-      const outcomes = await Promise.allSettled(values.slice(0, room).map((value) => this.#look(value)))
-      let at = index ?? this.#stops.findLastIndex((stop) => !isEmpty(stop)) + 1
+      const room = Math.max(0, this.maxStops - countStops(this.#stops))
+      const outcomes = await Promise.allSettled(values.slice(0, room).map((value) => this.#locate(value)))
+      let position = index ?? this.#stops.findLastIndex((stop) => !isEmpty(stop)) + 1
       let stops = this.#stops
       for (const outcome of outcomes)
-        if (outcome.status === 'fulfilled') stops = added(stops, outcome.value, at++)
+        if (outcome.status === 'fulfilled') stops = addStop(stops, outcome.value, position++)
       this.#setStops(stops)
       return outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason as Error] : []))
     })
@@ -205,16 +207,16 @@ export default abstract class StopEditor extends RouteGuide {
 
   /** Replaces all stops. */
   updateStops(values: StopValue[]): Promise<void> {
-    this.abandon()
+    this.cancelRequest()
     return this._enqueue(async () => {
       const stops = await Promise.all(
         values.map((value) =>
           // Texts are located when the first route is requested.
-          typeof value === 'string' ? { name: value } : this.#find(value),
+          typeof value === 'string' ? { name: value } : this.#locateOrReport(value),
         ),
       )
       this.clearRoute()
-      this.#setStops(stops.map((stop) => listed(stop)))
+      this.#setStops(stops.map((stop) => withKey(stop)))
     })
   }
 
@@ -225,17 +227,17 @@ export default abstract class StopEditor extends RouteGuide {
     isForced = false,
   ): Promise<DirectionsStop | RouteSolveResult | Error> {
     const stop = this.#stops[index]
-    if (!stop) throw this.#refuse(texts.error.couldNotUpdateStop)
-    const isOnTheWay = value instanceof Graphic && value.attributes['isWaypoint']
-    if (isOnTheWay && !this.#canLeadThrough(index, this.#stops.length - 1))
-      throw this.#refuse(texts.error.waypointShouldBeInBetweenStops)
-    return this.#update(stop, () => this.#find(value), isForced)
+    if (!stop) throw this.#reportError(texts.error.couldNotUpdateStop)
+    const isWaypoint = value instanceof Graphic && value.attributes['isWaypoint']
+    if (isWaypoint && !this.#canInsertWaypoint(index, this.#stops.length - 1))
+      throw this.#reportError(texts.error.waypointShouldBeInBetweenStops)
+    return this.#relocateStop(stop, () => this.#locateOrReport(value), isForced)
   }
 
   /** Removes a stop and the waypoints around it. Without an index, removes the last stop. */
   async removeStop(index?: number, isZooming = false): Promise<void> {
-    const isThere = index !== undefined && index >= 0 && index < this.#stops.length
-    this.#setStops(removed(this.#stops, isThere ? index : this.#stops.length - 1))
+    const isValid = index !== undefined && index >= 0 && index < this.#stops.length
+    this.#setStops(removeStop(this.#stops, isValid ? index : this.#stops.length - 1))
     await (isZooming ? this._solveAndZoom() : this._getDirections()).catch(() => undefined)
   }
 
@@ -244,15 +246,15 @@ export default abstract class StopEditor extends RouteGuide {
     const stops = this.#stops
     if (from === undefined || to === undefined) this.#setStops(stops.toReversed())
     else if (!stops[from] || !stops[to] || from === to) throw new Error('Invalid From and To values.')
-    else this.#setStops(moved(stops, from, to))
+    else this.#setStops(moveStop(stops, from, to))
     await this._solveAndZoom().catch(() => undefined)
   }
 
   /** Requests the route. If there aren't enough stops for one, focuses the first empty stop. */
-  protected override getPressed(): void {
+  protected override requestRoute(): void {
     this._solveAndZoom().catch(() => {
-      const missing = this.#stops.findIndex(isEmpty)
-      this.geocoders[missing]?.inputNode.focus()
+      const emptyIndex = this.#stops.findIndex(isEmpty)
+      this.geocoders[emptyIndex]?.inputNode.focus()
     })
   }
 
@@ -263,61 +265,61 @@ export default abstract class StopEditor extends RouteGuide {
     )
   }
 
-  #chosen({ key }: ListedStop, result: SearchResult): void {
-    this.#wishes.set(key, result)
+  #applyResult({ key }: ListedStop, result: SearchResult): void {
+    this.#lastRequests.set(key, result)
     try {
-      this.#setStops(changed(this.#stops, key, stopOfResult(result)))
-      quiet(this._getDirections())
+      this.#setStops(replaceStop(this.#stops, key, resultToStop(result)))
+      ignoreErrors(this._getDirections())
     } catch (error) {
-      this.#refuse((error as Error).message)
+      this.#reportError((error as Error).message)
     }
   }
 
-  async #update(
+  async #relocateStop(
     { key }: ListedStop,
-    find: () => Promise<DirectionsStop>,
+    locate: () => Promise<DirectionsStop>,
     isForced: boolean,
   ): Promise<DirectionsStop | RouteSolveResult | Error> {
-    this.#wishes.set(key, find)
-    const stop = await this._enqueue(find)
+    this.#lastRequests.set(key, locate)
+    const stop = await this._enqueue(locate)
     const old = this.#stops[indexOf(this.#stops, key)]
-    if (!old || this.#wishes.get(key) !== find) return stop
-    this.#setStops(changed(this.#stops, key, stop))
-    const hasMoved = !!old.feature && !isSamePlace(old, stop)
+    if (!old || this.#lastRequests.get(key) !== locate) return stop
+    this.#setStops(replaceStop(this.#stops, key, stop))
+    const hasMoved = !!old.feature && !isSameLocation(old, stop)
     return isForced || (hasMoved && this.autoSolve) ? this._getDirections() : stop
   }
 
   /** Applies the text immediately, and removes the route, which was for another stop. */
-  #typed(stop: ListedStop, text: string): void {
+  #applyText(stop: ListedStop, text: string): void {
     if (text === stop.name) return
-    this.#wishes.delete(stop.key)
-    this.abandon()
+    this.#lastRequests.delete(stop.key)
+    this.cancelRequest()
     this.clearRoute()
     // If the service couldn't be reached, keep that message and its button to try again.
     if (this.serviceDescription) this.clearErrors()
-    const stops = changed(this.#stops, stop.key, { name: text })
-    const lost = text ? [] : waypointsBeside(stops, indexOf(stops, stop.key))
-    this.#setStops(stops.filter((each) => !lost.includes(each)))
+    const stops = replaceStop(this.#stops, stop.key, { name: text })
+    const obsolete = text ? [] : findAdjacentWaypoints(stops, indexOf(stops, stop.key))
+    this.#setStops(stops.filter((other) => !obsolete.includes(other)))
   }
 
-  #canLeadThrough(index: number | undefined, end: number): boolean {
-    return !!index && index < end && countOf(this.#stops) > 1
+  #canInsertWaypoint(index: number | undefined, end: number): boolean {
+    return !!index && index < end && countStops(this.#stops) > 1
   }
 
-  async #look(value: StopValue): Promise<DirectionsStop> {
+  async #locate(value: StopValue): Promise<DirectionsStop> {
     // Callers may add stops before the map has loaded.
     await this.#preparing
     return findStop(value, { search: this.#search, map: this.map })
   }
 
-  /** Like `#look`, but also shows the error message. */
-  #find(value: StopValue): Promise<DirectionsStop> {
-    return this.#look(value).catch((error: Error) => {
-      throw this.#refuse(error.message)
+  /** Like `#locate`, but also shows the error message. */
+  #locateOrReport(value: StopValue): Promise<DirectionsStop> {
+    return this.#locate(value).catch((error: Error) => {
+      throw this.#reportError(error.message)
     })
   }
 
-  #refuse(message: string): Error {
+  #reportError(message: string): Error {
     if (!this.destroyed) this._resultError(message)
     return new Error(message)
   }
@@ -327,14 +329,14 @@ export default abstract class StopEditor extends RouteGuide {
     return this.jobs.add(job)
   }
 
-  protected async locateTyped(isWanted: () => boolean): Promise<void> {
-    const typed = this.#stops.filter((stop) => !stop.feature && stop.name)
-    if (!typed.length) return
-    const outcomes = await Promise.allSettled(typed.map(({ name }) => this.#look(name)))
-    if (!isWanted()) return
+  protected async locateTypedStops(isCurrent: () => boolean): Promise<void> {
+    const typedStops = this.#stops.filter((stop) => !stop.feature && stop.name)
+    if (!typedStops.length) return
+    const outcomes = await Promise.allSettled(typedStops.map(({ name }) => this.#locate(name)))
+    if (!isCurrent()) return
     let stops = this.#stops
     for (const [i, outcome] of outcomes.entries())
-      if (outcome.status === 'fulfilled') stops = changed(stops, typed[i]!.key, outcome.value)
+      if (outcome.status === 'fulfilled') stops = replaceStop(stops, typedStops[i]!.key, outcome.value)
     this.#setStops(stops)
     const failures = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []))
     for (const { message } of failures) this._resultError(message)
@@ -342,15 +344,15 @@ export default abstract class StopEditor extends RouteGuide {
   }
 }
 
-function isSamePlace({ feature: a }: DirectionsStop, { feature: b }: DirectionsStop): boolean {
+function isSameLocation({ feature: a }: DirectionsStop, { feature: b }: DirectionsStop): boolean {
   const [from, to] = [a?.geometry, b?.geometry]
   return from instanceof Point && to instanceof Point && from.x === to.x && from.y === to.y
 }
 
 /** By default, the world geocoding service returns streets without their towns. */
-function nameWholeAddresses({ sources }: Search): void {
+function requestFullAddresses({ sources }: Search): void {
   const source = sources.find(
-    ({ locator, searchTemplate }) => locator && !searchTemplate && worldGeocoder.isAt(locator.url),
+    ({ locator, searchTemplate }) => locator && !searchTemplate && worldGeocoder.matchesUrl(locator.url),
   )
   if (source) source.searchTemplate = '${Address}, ${City}, ${Region}'
 }

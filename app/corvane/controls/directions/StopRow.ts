@@ -31,18 +31,18 @@ const template = `
 interface Events {
   /** The user is typing. The text hasn't been located yet. */
   type: [text: string]
-  choose: [result: SearchResult]
+  select: [result: SearchResult]
   /** The device's location. */
-  locate: [place: Graphic]
+  locate: [location: Graphic]
   remove: object
   center: object
   move: [step: 1 | -1]
 }
 
-export interface RowLook {
+export interface RowState {
   label: string
   /** The position among the visible stops. */
-  place: 'first' | 'last' | 'between'
+  position: 'first' | 'last' | 'between'
   isUnreached: boolean
   canRemove: boolean
   canChange: boolean
@@ -53,26 +53,26 @@ export default class StopRow extends Control<Events> {
   readonly search: Search
   readonly handle = this.attached<HTMLButtonElement>('handle')
   readonly icon = this.attached<HTMLButtonElement>('icon')
-  #moves = this.attached('moves')
+  #moveButtons = this.attached('moves')
   #up = this.attached<HTMLButtonElement>('up')
   #down = this.attached<HTMLButtonElement>('down')
-  #locate = this.attached<HTMLButtonElement>('locateButton')
-  #isWriting = false
+  #locateButton = this.attached<HTMLButtonElement>('locateButton')
+  #isUpdating = false
 
   constructor(options: SearchOptions) {
     super({ template, texts })
     this.search = this.own(new Search(options))
     this.attached('box').prepend(this.search.domNode)
-    this.search.watch('value', (_name, _old, text) => this.#isWriting || this.emit('type', text))
-    this.search.on('select-result', ({ result }) => this.emit('choose', result))
+    this.search.watch('value', (_name, _old, text) => this.#isUpdating || this.emit('type', text))
+    this.search.on('select-result', ({ result }) => this.emit('select', result))
     this.search.startup()
-    this.#locate.hidden = !navigator.geolocation
+    this.#locateButton.hidden = !navigator.geolocation
 
     const remove = this.attached('removeButton')
     this.listen(remove, 'click', (event) => isSecondClick(event) || this.emit('remove', {}))
     this.listen(this.icon, 'click', () => this.emit('center', {}))
-    this.listen(this.#locate, 'click', () => void this.locate())
-    this.listen(this.handle, 'click', () => this.#openMoves(!!this.#moves.hidden))
+    this.listen(this.#locateButton, 'click', () => void this.locate())
+    this.listen(this.handle, 'click', () => this.#toggleMoveButtons(!!this.#moveButtons.hidden))
     this.listen(this.handle, 'keydown', (event) => {
       const step = { ArrowUp: -1, ArrowDown: 1 }[event.key] as 1 | -1 | undefined
       if (!step) return
@@ -82,47 +82,47 @@ export default class StopRow extends Control<Events> {
     this.listen(this.#up, 'click', () => this.emit('move', -1))
     this.listen(this.#down, 'click', () => this.emit('move', 1))
     this.listen(this.domNode, 'keydown', (event) => {
-      if (event.key !== 'Escape' || this.#moves.hidden) return
+      if (event.key !== 'Escape' || this.#moveButtons.hidden) return
       event.stopPropagation()
-      this.#openMoves(false)
+      this.#toggleMoveButtons(false)
       this.handle.focus()
     })
     // While a row is being moved, it briefly loses the focus.
     this.listen(this.domNode, 'focusout', () =>
-      setTimeout(() => this.domNode.contains(document.activeElement) || this.#openMoves(false)),
+      setTimeout(() => this.domNode.contains(document.activeElement) || this.#toggleMoveButtons(false)),
     )
   }
 
   /** Shows a stop, without disturbing text that the user is still typing. */
-  show(stop: ListedStop, { label, place, isUnreached, canRemove, canChange }: RowLook): void {
+  show(stop: ListedStop, { label, position, isUnreached, canRemove, canChange }: RowState): void {
     const { search, domNode, icon, handle } = this
     domNode.hidden = isWaypoint(stop)
     domNode.classList.toggle('isFixed', !canChange)
     if (search.value !== stop.name) {
-      this.#isWriting = true
+      this.#isUpdating = true
       search.value = stop.name
-      this.#isWriting = false
+      this.#isUpdating = false
     }
     icon.textContent = label
-    const named = (text: string) => fillTemplate(text, { label })
-    icon.title = icon.ariaLabel = named(texts.showStop)
+    const withLabel = (text: string) => fillTemplate(text, { label })
+    icon.title = icon.ariaLabel = withLabel(texts.showStop)
     icon.disabled = !stop.feature
     const { classList } = domNode
-    classList.toggle('corvaneStopOrigin', place === 'first' && !isUnreached)
-    classList.toggle('corvaneStopDestination', place === 'last' && !isUnreached)
-    classList.toggle('corvaneStopUnreached', place === 'between' && isUnreached)
-    classList.toggle('corvaneStopUnreachedFirstOrLast', place !== 'between' && isUnreached)
+    classList.toggle('corvaneStopOrigin', position === 'first' && !isUnreached)
+    classList.toggle('corvaneStopDestination', position === 'last' && !isUnreached)
+    classList.toggle('corvaneStopUnreached', position === 'between' && isUnreached)
+    classList.toggle('corvaneStopUnreachedFirstOrLast', position !== 'between' && isUnreached)
     search.inputNode.title = `${texts.stopNoTitle} ${label}`
     search.inputNode.ariaLabel = `${search.inputNode.title}: ${search.inputNode.placeholder}`
     search.inputNode.readOnly = !canChange
-    handle.title = `${named(texts.moveHandle)}. ${texts.moveHint}`
-    handle.ariaLabel = named(texts.moveHandle)
+    handle.title = `${withLabel(texts.moveHandle)}. ${texts.moveHint}`
+    handle.ariaLabel = withLabel(texts.moveHandle)
     handle.hidden = !canChange
-    this.#moves.ariaLabel = handle.ariaLabel
-    this.#up.disabled = place === 'first'
-    this.#down.disabled = place === 'last'
+    this.#moveButtons.ariaLabel = handle.ariaLabel
+    this.#up.disabled = position === 'first'
+    this.#down.disabled = position === 'last'
     const removeButton = this.attached<HTMLButtonElement>('removeButton')
-    removeButton.title = removeButton.ariaLabel = named(texts.removeStop)
+    removeButton.title = removeButton.ariaLabel = withLabel(texts.removeStop)
     removeButton.hidden = !canRemove || !canChange
   }
 
@@ -130,28 +130,28 @@ export default class StopRow extends Control<Events> {
   async locate(): Promise<void> {
     const { inputNode } = this.search
     this.search.value = ''
-    this.#locate.classList.add('loading')
+    this.#locateButton.classList.add('loading')
     inputNode.placeholder = `${texts.retrievingMyLocation}...`
     const { default: LocateButton } = await import('../LocateButton')
     const { map } = this.search
-    const still = { highlightLocation: false, centerAt: false, setScale: false, useTracking: false }
-    const button = new LocateButton({ map, ...still })
+    const locateOptions = { highlightLocation: false, centerAt: false, setScale: false, useTracking: false }
+    const button = new LocateButton({ map, ...locateOptions })
     try {
-      const found = await button.locate()
+      const result = await button.locate()
       if (this.destroyed) return
       this.search._setPlaceholder(this.search.activeSourceIndex)
-      if ('graphic' in found && found.graphic) this.emit('locate', found.graphic)
+      if ('graphic' in result && result.graphic) this.emit('locate', result.graphic)
     } catch (error) {
       console.error(error)
       inputNode.placeholder = texts.myLocationError
     } finally {
-      this.#locate.classList.remove('loading')
+      this.#locateButton.classList.remove('loading')
       button.destroy()
     }
   }
 
-  #openMoves(isOpen: boolean): void {
-    this.#moves.hidden = !isOpen
+  #toggleMoveButtons(isOpen: boolean): void {
+    this.#moveButtons.hidden = !isOpen
     this.handle.ariaExpanded = String(isOpen)
     if (isOpen) (this.#up.disabled ? this.#down : this.#up).focus()
   }

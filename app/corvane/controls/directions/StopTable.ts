@@ -4,18 +4,18 @@ import type Graphic from '../../graphic'
 import type Search from '../Search'
 import type { SearchOptions, SearchResult } from '../Search'
 import StopRow from './StopRow'
-import { indexOf, isReached, isWaypoint, type ListedStop, labelAt, type Stops } from './stops'
+import { getLabelAt, indexOf, isReached, isWaypoint, type ListedStop, type Stops } from './stops'
 
 interface Events {
   type: [stop: ListedStop, text: string]
-  choose: [stop: ListedStop, result: SearchResult]
-  locate: [stop: ListedStop, place: Graphic]
+  select: [stop: ListedStop, result: SearchResult]
+  locate: [stop: ListedStop, location: Graphic]
   remove: [index: number]
   center: [stop: ListedStop]
   move: [from: number, to: number]
 }
 
-interface Look {
+interface TableSettings {
   alphabet: string | readonly string[]
   canChange: boolean
   /** Whether the route ends at the first stop again, instead of at the last one. */
@@ -46,11 +46,11 @@ export default class StopTable extends Control<Events> {
     return this.#stops.flatMap(({ key }) => this.#rows.get(key)?.search ?? [])
   }
 
-  rowOf({ key }: ListedStop): StopRow | undefined {
+  getRow({ key }: ListedStop): StopRow | undefined {
     return this.#rows.get(key)
   }
 
-  show(stops: Stops, { alphabet, canChange, returnsToStart }: Look): void {
+  show(stops: Stops, { alphabet, canChange, returnsToStart }: TableSettings): void {
     const focused = document.activeElement
     this.#stops = stops
     for (const [key, row] of this.#rows) {
@@ -58,17 +58,17 @@ export default class StopTable extends Control<Events> {
       this.#rows.delete(key)
       row.destroy()
     }
-    const seen = stops.filter((stop) => !isWaypoint(stop))
+    const visibleStops = stops.filter((stop) => !isWaypoint(stop))
     for (const [index, stop] of stops.entries()) {
-      const { domNode } = this.#rows.get(stop.key) ?? this.#open(stop.key)
+      const { domNode } = this.#rows.get(stop.key) ?? this.#createRow(stop.key)
       if (this.containerNode.children[index] !== domNode)
         this.containerNode.insertBefore(domNode, this.containerNode.children[index] ?? null)
-      const isLast = stop === seen.at(-1) && !returnsToStart
+      const isLast = stop === visibleStops.at(-1) && !returnsToStart
       this.#rows.get(stop.key)!.show(stop, {
-        label: labelAt(stops, index, alphabet),
-        place: stop === seen[0] ? 'first' : isLast ? 'last' : 'between',
+        label: getLabelAt(stops, index, alphabet),
+        position: stop === visibleStops[0] ? 'first' : isLast ? 'last' : 'between',
         isUnreached: !isReached(stop),
-        canRemove: seen.length > 2,
+        canRemove: visibleStops.length > 2,
         canChange,
       })
     }
@@ -82,21 +82,21 @@ export default class StopTable extends Control<Events> {
     super.destroy()
   }
 
-  #open(key: number): StopRow {
+  #createRow(key: number): StopRow {
     const row = new StopRow(this.searchOptions())
     this.#rows.set(key, row)
-    const stop = () => this.#stops[indexOf(this.#stops, key)]!
-    row.on('type', (text) => this.emit('type', stop(), text))
-    row.on('choose', (result) => this.emit('choose', stop(), result))
-    row.on('locate', (place) => this.emit('locate', stop(), place))
+    const getStop = () => this.#stops[indexOf(this.#stops, key)]!
+    row.on('type', (text) => this.emit('type', getStop(), text))
+    row.on('select', (result) => this.emit('select', getStop(), result))
+    row.on('locate', (location) => this.emit('locate', getStop(), location))
     row.on('remove', () => this.emit('remove', indexOf(this.#stops, key)))
-    row.on('center', () => this.emit('center', stop()))
-    row.on('move', (step) => this.#step(key, step))
+    row.on('center', () => this.emit('center', getStop()))
+    row.on('move', (step) => this.#moveStop(key, step))
     return row
   }
 
   /** Moves a stop past the next visible one, which skips waypoints. */
-  #step(key: number, step: 1 | -1): void {
+  #moveStop(key: number, step: 1 | -1): void {
     const from = indexOf(this.#stops, key)
     let to = from + step
     while (isWaypoint(this.#stops[to])) to += step

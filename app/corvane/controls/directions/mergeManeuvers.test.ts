@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import Polyline from '../../geometry/Polyline'
 import Graphic from '../../graphic'
 import mergeManeuvers, { type Maneuver } from './mergeManeuvers'
-import { listed } from './stops'
+import { withKey } from './stops'
 
-const stop = listed({ name: 'A', feature: new Graphic() })
-const waypoint = listed({ name: 'DWWP', feature: new Graphic(null, null, { isWaypoint: true }) })
+const stop = withKey({ name: 'A', feature: new Graphic() })
+const waypoint = withKey({ name: 'DWWP', feature: new Graphic(null, null, { isWaypoint: true }) })
 
 /** Creates a maneuver for each type. Each one is a step along the x-axis. */
 function maneuvers(...types: string[]): Maneuver[] {

@@ -41,7 +41,7 @@ export default function mergeManeuvers(maneuvers: readonly Maneuver[]): Step[] {
       departure = null
     } else {
       const parts = departure ? [departure, maneuver] : [maneuver]
-      steps.push({ ...maneuver, graphic: joined(parts, maneuver), parts })
+      steps.push({ ...maneuver, graphic: joinManeuvers(parts, maneuver), parts })
       departure = null
     }
   }
@@ -49,19 +49,19 @@ export default function mergeManeuvers(maneuvers: readonly Maneuver[]): Step[] {
 }
 
 function absorb(step: Step, ...maneuvers: Maneuver[]): void {
-  step.graphic = joined([step, ...maneuvers], step)
+  step.graphic = joinManeuvers([step, ...maneuvers], step)
   step.parts.push(...maneuvers)
 }
 
 /** Joins the lines of several maneuvers, and adds up their lengths and times. The rest comes from the leading one. */
-function joined(maneuvers: readonly Maneuver[], leading: Maneuver): Graphic {
+function joinManeuvers(maneuvers: readonly Maneuver[], leading: Maneuver): Graphic {
   const sum = (name: string) =>
     maneuvers.reduce((total, { graphic }) => total + Number(graphic.attributes[name] ?? 0), 0)
   const lines = maneuvers.flatMap(({ graphic }) =>
     graphic.geometry instanceof Polyline ? graphic.geometry : [],
   )
-  const all = lines.flatMap(({ paths }) => paths.flat())
-  const path = all.filter(([x, y], i) => !i || x !== all[i - 1]![0] || y !== all[i - 1]![1])
+  const positions = lines.flatMap(({ paths }) => paths.flat())
+  const path = positions.filter(([x, y], i) => !i || x !== positions[i - 1]![0] || y !== positions[i - 1]![1])
   const line =
     lines[0] && new Polyline({ paths: [path], spatialReference: lines[0].spatialReference.toJson() })
   const attributes = { ...leading.graphic.attributes, length: sum('length'), time: sum('time') }

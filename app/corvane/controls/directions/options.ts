@@ -19,11 +19,11 @@ import greenPoint from './images/greenPoint.png'
 import greenPointMove from './images/greenPointMove.png'
 import redPoint from './images/redPoint.png'
 import redPointMove from './images/redPointMove.png'
-import type { DrawingLook } from './RouteDrawing'
+import type { DrawingSettings } from './RouteDrawing'
 
-type Symbols = Omit<DrawingLook, 'map' | 'alphabet' | 'returnToStart' | 'showSegmentHighlight'>
+type DrawingSymbols = Omit<DrawingSettings, 'map' | 'alphabet' | 'returnToStart' | 'showSegmentHighlight'>
 
-export interface DirectionsSettings extends DrawingLook {
+export interface DirectionsSettings extends DrawingSettings {
   /** A style class of the root element, and of what the control shows on the map. */
   theme: string
   /** Whether to request a new route after a stop was added, moved, or changed. */
@@ -77,7 +77,7 @@ export interface DirectionsSettings extends DrawingLook {
 }
 
 export type DirectionsOptions = Partial<DirectionsSettings> & {
-  map: DrawingLook['map']
+  map: DrawingSettings['map']
   id?: string
   stops?: StopValue[]
 }
@@ -85,23 +85,23 @@ export type DirectionsOptions = Partial<DirectionsSettings> & {
 const services = '/server/rest/services/Transportation'
 
 /** The route service to use if none is specified. */
-export function usualRouteService(): string {
+export function getRouteServiceUrl(): string {
   return config.defaults.routeService || `${location.origin}${services}/Route/NAServer/Route_World`
 }
 
 /** The default service that prints the map for directions. */
-export function usualPrintService(): string {
+export function getPrintServiceUrl(): string {
   const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
   return config.defaults.printService || location.origin + task
 }
 
 /** The default layer for the traffic that the route service considers. */
-export function usualTrafficLayer(): Layer {
+export function createTrafficLayer(): Layer {
   const url = config.defaults.trafficService || `${location.origin}${services}/TrafficNow/MapServer`
   return new OrluneDynamicMapServiceLayer(url, { opacity: 0.4 })
 }
 
-export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue[] } {
+export function createDefaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue[] } {
   return {
     autoSolve: true,
     minStops: 2,
@@ -124,8 +124,8 @@ export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue
     printPage: '',
     printTemplate: '',
     mapClickActive: false,
-    routeTaskUrl: usualRouteService(),
-    printTaskUrl: usualPrintService(),
+    routeTaskUrl: getRouteServiceUrl(),
+    printTaskUrl: getPrintServiceUrl(),
     showPrintPage: true,
     showSegmentPopup: false,
     showSegmentHighlight: true,
@@ -136,23 +136,23 @@ export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue
     showMilesKilometersOption: true,
     showClearButton: false,
     showActivateButton: true,
-    ...symbols(),
+    ...createSymbols(),
   }
 }
 
-function symbols(): Symbols {
+function createSymbols(): DrawingSymbols {
   const { stop, maneuver, waypoint } = jsapi.widgets.directions
   return {
-    fromSymbol: pin(greenPoint),
-    fromSymbolDrag: pin(greenPointMove),
-    stopSymbol: pin(bluePoint),
-    stopSymbolDrag: pin(bluePointMove),
-    toSymbol: pin(redPoint),
-    toSymbolDrag: pin(redPointMove),
-    unreachedSymbol: pin(grayPoint),
-    unreachedSymbolDrag: pin(grayPointMove),
-    waypointSymbol: dot(10, [20, 89, 127, 255], 2.5),
-    maneuverSymbol: dot(4, [30, 99, 137, 255], 1),
+    fromSymbol: createPin(greenPoint),
+    fromSymbolDrag: createPin(greenPointMove),
+    stopSymbol: createPin(bluePoint),
+    stopSymbolDrag: createPin(bluePointMove),
+    toSymbol: createPin(redPoint),
+    toSymbolDrag: createPin(redPointMove),
+    unreachedSymbol: createPin(grayPoint),
+    unreachedSymbolDrag: createPin(grayPointMove),
+    waypointSymbol: createDot(10, [20, 89, 127, 255], 2.5),
+    maneuverSymbol: createDot(4, [30, 99, 137, 255], 1),
     routeSymbol: new CartographicLineSymbol('solid', [20, 89, 127, 1], 10, 'round', 'round'),
     segmentSymbol: new CartographicLineSymbol('solid', [255, 255, 255, 1], 6, 'round', 'round'),
     textSymbolFont: new Font('11px', 'normal', 'normal', 'normal', 'Arial, Helvetica, sans-serif'),
@@ -168,11 +168,11 @@ function symbols(): Symbols {
 }
 
 /** Sizes are in points, as in services. */
-function pin(url: string): PictureMarkerSymbol {
+function createPin(url: string): PictureMarkerSymbol {
   return new PictureMarkerSymbol({ type: 'corvanePMS', url, width: 15.75, height: 21.75, yoffset: 10.875 })
 }
 
-function dot(size: number, color: number[], width: number): SimpleMarkerSymbol {
+function createDot(size: number, color: number[], width: number): SimpleMarkerSymbol {
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width }
   const style = 'corvaneSMSCircle'
   return new SimpleMarkerSymbol({ type: 'corvaneSMS', style, size, color: [255, 255, 255, 255], outline })

@@ -2,40 +2,40 @@ import { expect, it, test } from 'vitest'
 import Point from '../../geometry/Point'
 import Graphic from '../../graphic'
 import {
-  added,
-  countOf,
+  addStop,
+  applySolvedStops,
+  countStops,
   type DirectionsStop,
-  inserted,
-  labelAt,
-  listed,
-  moved,
-  refilled,
-  removed,
+  getLabelAt,
+  insertStops,
+  moveStop,
+  padStops,
+  removeStop,
   type Stops,
-  solved,
+  withKey,
   withoutEmpty,
 } from './stops'
 
 /** Capital letters are stops, "w" and "v" are waypoints, and "-" is an empty row. */
-const stopOf = (letter: string): DirectionsStop => {
+const createStop = (letter: string): DirectionsStop => {
   if (letter === '-') return { name: '' }
   const isWaypoint = letter > 'Z'
   return { name: letter, feature: new Graphic(new Point(0, 0, 4326), null, { isWaypoint }) }
 }
-const read = (text: string): Stops => [...text].map((letter) => listed(stopOf(letter)))
-const write = (stops: Stops) => stops.map(({ name }) => name || '-').join('')
+const parseStops = (text: string): Stops => [...text].map((letter) => withKey(createStop(letter)))
+const formatStops = (stops: Stops) => stops.map(({ name }) => name || '-').join('')
 
 test.each([
   ['fills the first empty row', 'A--', undefined, 'AX-'],
   ['fills the empty row at its index', 'A--', 2, 'A-X'],
   ['is inserted before the stop at its index', 'AB', 1, 'AXB'],
   ['is added to the end of a full list', 'AB', undefined, 'ABX'],
-])('a new stop %s', (_, before, at, after) => {
-  expect(write(added(read(before), stopOf('X'), at))).toBe(after)
+])('a new stop %s', (_, before, index, after) => {
+  expect(formatStops(addStop(parseStops(before), createStop('X'), index))).toBe(after)
 })
 
 it("a waypoint doesn't fill an empty row", () => {
-  expect(write(added(read('A-B'), stopOf('w'), 1))).toBe('Aw-B')
+  expect(formatStops(addStop(parseStops('A-B'), createStop('w'), 1))).toBe('Aw-B')
 })
 
 test.each([
@@ -44,7 +44,7 @@ test.each([
   ['AwvBC', 0, 'BC'],
   ['AB', 1, 'A'],
 ])('from %s, removing stop %i also removes the waypoints beside it: %s', (before, index, after) => {
-  expect(write(removed(read(before), index))).toBe(after)
+  expect(formatStops(removeStop(parseStops(before), index))).toBe(after)
 })
 
 test.each([
@@ -53,32 +53,32 @@ test.each([
   ['AwBvC', 4, 2, 'ACB'],
   ['AwBC', 3, 2, 'ACB'],
 ])('in %s, moving stop %i to position %i gives %s', (before, from, to, after) => {
-  expect(write(moved(read(before), from, to))).toBe(after)
+  expect(formatStops(moveStop(parseStops(before), from, to))).toBe(after)
 })
 
 test.each([
   ['-A-B-', 2, 'AB'],
   ['-B-', 2, '-B'],
   ['--', 2, '--'],
-])('%s loses its empty rows, but keeps at least %i rows: %s', (before, least, after) => {
-  expect(write(withoutEmpty(read(before), least))).toBe(after)
+])('%s loses its empty rows, but keeps at least %i rows: %s', (before, minCount, after) => {
+  expect(formatStops(withoutEmpty(parseStops(before), minCount))).toBe(after)
 })
 
 it('counts the stops for a route, and fills up the list with empty rows', () => {
-  expect([countOf(read('AwB-')), write(refilled(read('A'), 2)), write(inserted(read('AB'), 1))]).toEqual([
-    2,
-    'A-',
-    'AB',
-  ])
+  expect([
+    countStops(parseStops('AwB-')),
+    formatStops(padStops(parseStops('A'), 2)),
+    formatStops(insertStops(parseStops('AB'), 1)),
+  ]).toEqual([2, 'A-', 'AB'])
 })
 
 it('adopts the order of the response, and keeps the position of stops that it leaves out', () => {
-  const stops = read('ABCDE')
-  const answers = [0, 3, 1, 4].map((i) => ({ key: stops[i]!.key, feature: new Graphic() }))
-  const result = solved(stops, [...answers, { key: -1, feature: new Graphic() }])
-  expect(write(result)).toBe('ADCBE')
+  const stops = parseStops('ABCDE')
+  const solvedStops = [0, 3, 1, 4].map((i) => ({ key: stops[i]!.key, feature: new Graphic() }))
+  const result = applySolvedStops(stops, [...solvedStops, { key: -1, feature: new Graphic() }])
+  expect(formatStops(result)).toBe('ADCBE')
   expect(result.map(({ key }) => key)).toEqual([0, 3, 2, 1, 4].map((i) => stops[i]!.key))
-  expect(result[1]!.feature).toBe(answers[1]!.feature)
+  expect(result[1]!.feature).toBe(solvedStops[1]!.feature)
 })
 
 const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'
@@ -92,5 +92,5 @@ test.each([
   ['AB', -1, letters, ''],
   ['AB', 1, '', ''],
 ])('in %.5s…, the label of stop %i with the alphabet %.3s… is %s', (stops, index, alphabet, label) => {
-  expect(labelAt(read(stops), index, alphabet)).toBe(label)
+  expect(getLabelAt(parseStops(stops), index, alphabet)).toBe(label)
 })

@@ -1,10 +1,10 @@
 import { expect, it, test, vi } from 'vitest'
 import units from '../../units'
 import boldText from './boldText'
-import costText from './costText'
+import formatCost from './formatCost'
 import JobQueue from './JobQueue'
 import { formatDistance, formatTime } from './measures'
-import { readable, routeNameOf } from './sentNames'
+import { formatRouteName, replaceStopNames } from './sentNames'
 
 test.each([
   [12.346, 'MILES', 'MILES', true, '12.35 miles'],
@@ -25,7 +25,7 @@ test.each([
   [125, '2 h 5 min'],
 ])('shows %d minutes as "%s"', (minutes, text) => expect(formatTime(minutes)).toBe(text))
 
-const sent = [
+const sentStops = [
   { name: 'Elm_1000', address: 'Elm', key: 1 },
   { name: 'DWWP_1001', address: 'DWWP', key: 2 },
   { name: 'Elm_10002', address: 'Elm', key: 3 },
@@ -35,15 +35,15 @@ test.each([
   ['Elm_1000 - Elm_10002', 'Elm — Elm'],
   ['Elm_1000 - DWWP_1001', 'Elm — Via'],
   ['Route 7', 'Route 7'],
-])('the route %s is called %s', (name, text) => expect(routeNameOf(name, sent, 'Via')).toBe(text))
+])('the route %s is called %s', (name, text) => expect(formatRouteName(name, sentStops, 'Via')).toBe(text))
 
 test.each([
   ['Finish at Elm_10002, on the left', 'Finish at Elm, on the left', 3],
   ['Start at Elm_1000', 'Start at Elm', 1],
   ['Go on', 'Go on', undefined],
-])('the text "%s" becomes "%s"', (text, read, key) => {
-  const { text: own, stop } = readable(text, sent)
-  expect([own, stop?.key]).toEqual([read, key])
+])('the text "%s" becomes "%s"', (text, expected, key) => {
+  const { text: replaced, stop } = replaceStopNames(text, sentStops)
+  expect([replaced, stop?.key]).toEqual([expected, key])
 })
 
 it('shows names in bold, and never treats them as markup', () => {
@@ -66,18 +66,18 @@ it('shows the length and time of a route for a travel mode, or else all totals',
   const totals = { Name: 'x', Total_TravelTime: 61, Total_Miles: 10, Total_Oneway: 1 }
   const travelMode = { name: 'Car', distanceAttributeName: 'Miles', timeAttributeName: 'TravelTime' }
   const unit = units.KILOMETERS
-  expect(costText(totals, network, { travelMode, unit })).toBe('Car to nearby stops: 16.09 km · 1 h 1 min')
-  expect(costText(totals, network, { travelMode: null, unit })).toBe(
+  expect(formatCost(totals, network, { travelMode, unit })).toBe('Car to nearby stops: 16.09 km · 1 h 1 min')
+  expect(formatCost(totals, network, { travelMode: null, unit })).toBe(
     'to nearby stops: 1 h 1 min · 10.000 miles',
   )
-  expect(costText({}, network, { travelMode: null, unit })).toBe('')
+  expect(formatCost({}, network, { travelMode: null, unit })).toBe('')
 })
 
 it('runs jobs one after another, even if one fails', async () => {
-  const busy = vi.fn()
-  const queue = new JobQueue(busy)
+  const onBusyChange = vi.fn()
+  const queue = new JobQueue(onBusyChange)
   const done: number[] = []
-  const late = queue.add(() =>
+  const slow = queue.add(() =>
     new Promise<void>((resolve) => setTimeout(resolve, 20)).then(() => done.push(1)),
   )
   const failing = queue.add(() => {
@@ -86,7 +86,7 @@ it('runs jobs one after another, even if one fails', async () => {
   })
   const last = queue.add(() => done.push(3))
   await expect(failing).rejects.toThrow('no')
-  await Promise.all([late, last])
+  await Promise.all([slow, last])
   expect(done).toEqual([1, 2, 3])
-  await vi.waitFor(() => expect(busy.mock.calls).toEqual([[true], [false]]))
+  await vi.waitFor(() => expect(onBusyChange.mock.calls).toEqual([[true], [false]]))
 })

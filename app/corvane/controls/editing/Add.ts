@@ -6,7 +6,7 @@ export default class Add extends FeatureOperation {
 
   constructor(options: FeatureOperationOptions = {}) {
     super({ ...options, label: options.label || 'Add Features' })
-    this.need(options, 'Add', [
+    this.checkOptions(options, 'Add', [
       ['featureLayer', 'featureLayer is not provided'],
       ['addedGraphics', 'no graphics provided'],
     ])

@@ -5,10 +5,10 @@ import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { AttachmentInfo } from '../../layers/features/attachments'
 import jsapi from '../../nls/jsapi'
-import type KeptFile from '../../unsaved/KeptFile'
-import attachmentEntry from './attachments/attachmentEntry'
+import type StoredFile from '../../unsaved/StoredFile'
+import createAttachmentEntry from './attachments/createAttachmentEntry'
 import Transfers from './attachments/Transfers'
-import Upload, { isSamePlace, news, type Place } from './attachments/Upload'
+import Upload, { isSameTarget, type UploadTarget, uploadEvents } from './attachments/Upload'
 
 const texts = jsapi.widgets.attachmentEditor
 
@@ -31,19 +31,19 @@ export default class AttachmentEditor extends Control {
   #field = this.attached<HTMLInputElement>('_uploadField')
   #transfers = this.own(new Transfers()).placeAt(this.#list, 'after')
   #feature: Graphic | null = null
-  #place: Place | undefined
+  #target: UploadTarget | undefined
   #canDelete = false
 
   constructor(_options: object = {}, node?: HTMLElement | string | null) {
     super({ template, texts }, node)
-    this.listen(this.#field, 'change', () => this.#choose())
-    this.listen(this.#field, 'focus', () => this.#transfers.forgetRead())
+    this.listen(this.#field, 'change', () => this.#addSelectedFile())
+    this.listen(this.#field, 'focus', () => this.#transfers.clearSeenErrors())
     this.own(
-      news.on('sent', ({ place, info, file }) => {
-        if (!isSamePlace(place, this.#place)) return
+      uploadEvents.on('sent', ({ target, info, file }) => {
+        if (!isSameTarget(target, this.#target)) return
         // A list that is still loading may not include the new file.
-        if (this.#list.ariaBusy) this.#read(place)
-        else this.#showEntries([...this.#entries, this.#entryOf(info, file)])
+        if (this.#list.ariaBusy) this.#loadAttachments(target)
+        else this.#showEntries([...this.#entries, this.#createEntry(info, file)])
       }),
     )
     // Without this, the focus gets lost when a button that was pressed from the keyboard disappears.
@@ -56,61 +56,61 @@ export default class AttachmentEditor extends Control {
   /** For a feature that isn't saved yet, pass the layer that it will be added to. */
   showAttachments(feature?: Graphic | null, featureLayer?: FeatureLayer | null): void {
     this.#feature = feature ?? null
-    this.#place = undefined
+    this.#target = undefined
     this.#field.value = ''
     this.stopLoading(this.#list)
     this.#showEntries([])
-    this.#showParts(true)
+    this.#setContentVisible(true)
     const layer = feature?.getLayer() ?? featureLayer
     this.#transfers.show(feature)
     if (!feature || !layer) return
     const objectId = layer instanceof FeatureLayer ? feature.attributes[layer.objectIdField] : null
     if (!(layer instanceof FeatureLayer) || objectId == null) {
-      this.#showParts(!!featureLayer?.isEditable())
+      this.#setContentVisible(!!featureLayer?.isEditable())
       return
     }
-    const mode = modeOf(layer.getEditCapabilities(), layer.getEditCapabilities({ feature }).canUpdate)
+    const mode = getMode(layer.getEditCapabilities(), layer.getEditCapabilities({ feature }).canUpdate)
     this.#canDelete = mode === 'full'
     this.#form.hidden = mode === 'read'
-    this.#place = { layer, objectId: Number(objectId) }
-    this.#transfers.show(feature, this.#place)
-    this.#read(this.#place)
+    this.#target = { layer, objectId: Number(objectId) }
+    this.#transfers.show(feature, this.#target)
+    this.#loadAttachments(this.#target)
   }
 
   /** Uploads the files that were selected before the feature was saved. */
   _chainAttachment(objectId: number, layer: FeatureLayer): void {
-    const place = { layer, objectId }
-    for (const file of this.takeFiles()) new Upload(file, place)
-    this.#transfers.show(null, place)
+    const target = { layer, objectId }
+    for (const file of this.takeFiles()) new Upload(file, target)
+    this.#transfers.show(null, target)
   }
 
   /** Returns the files for a feature that isn't saved yet, and forgets them: the caller has to upload them. */
-  takeFiles(): KeptFile[] {
-    return this.#transfers.takeWaiting()
+  takeFiles(): StoredFile[] {
+    return this.#transfers.takePendingFiles()
   }
 
   /** Like `takeFiles`, but keeps the files here. */
-  get files(): KeptFile[] {
-    return this.#transfers.waiting
+  get files(): StoredFile[] {
+    return this.#transfers.pendingFiles
   }
 
-  #read({ layer, objectId }: Place): void {
+  #loadAttachments({ layer, objectId }: UploadTarget): void {
     void this.load(
       () => layer.queryAttachmentInfos(objectId),
-      (infos) => this.#showEntries(infos.map((info) => this.#entryOf(info))),
+      (infos) => this.#showEntries(infos.map((info) => this.#createEntry(info))),
       this.#list,
     )
   }
 
-  #choose(): void {
+  #addSelectedFile(): void {
     const file = this.#field.files?.[0]
     // Lets the user select the same file again.
     this.#field.value = ''
     if (file && this.#feature) this.#transfers.add(file, this.#feature)
   }
 
-  #showParts(areShown: boolean): void {
-    for (const part of this.domNode.children) (part as HTMLElement).hidden = !areShown
+  #setContentVisible(isVisible: boolean): void {
+    for (const child of this.domNode.children) (child as HTMLElement).hidden = !isVisible
   }
 
   get #entries(): Element[] {
@@ -122,33 +122,37 @@ export default class AttachmentEditor extends Control {
     this.#list.replaceChildren(...(entries.length ? entries : [texts.NLS_none]))
   }
 
-  #entryOf(info: AttachmentInfo, file?: File): HTMLElement {
-    const place = this.#place!
-    const entry = attachmentEntry(info, this.#canDelete ? () => this.#delete(place, info, entry) : null, file)
+  #createEntry(info: AttachmentInfo, file?: File): HTMLElement {
+    const target = this.#target!
+    const entry = createAttachmentEntry(
+      info,
+      this.#canDelete ? () => this.#delete(target, info, entry) : null,
+      file,
+    )
     return entry
   }
 
-  async #delete(place: Place, info: AttachmentInfo, entry: HTMLElement): Promise<void> {
+  async #delete(target: UploadTarget, info: AttachmentInfo, entry: HTMLElement): Promise<void> {
     entry.inert = true
     try {
-      const [result] = await place.layer.deleteAttachments(place.objectId, [info.id])
+      const [result] = await target.layer.deleteAttachments(target.objectId, [info.id])
       // A file that someone else has already deleted isn't an error.
-      if (!result?.success && (await isThere(place, info))) throw result?.error ?? {}
-      if (entry.isConnected) this.#showEntries(this.#entries.filter((one) => one !== entry))
+      if (!result?.success && (await attachmentExists(target, info))) throw result?.error ?? {}
+      if (entry.isConnected) this.#showEntries(this.#entries.filter((other) => other !== entry))
     } catch (error) {
       entry.inert = false
       const text = substitute(info, texts.NLS_notDeleted)
-      this.#transfers.fail(text, error, () => void this.#delete(place, info, entry))
+      this.#transfers.addFailure(text, error, () => void this.#delete(target, info, entry))
     }
   }
 }
 
-async function isThere({ layer, objectId }: Place, { id }: AttachmentInfo): Promise<boolean> {
+async function attachmentExists({ layer, objectId }: UploadTarget, { id }: AttachmentInfo): Promise<boolean> {
   return (await layer.queryAttachmentInfos(objectId)).some((info) => info.id === id)
 }
 
 /** Users who may only add features can't delete files. Those who may not change this feature can only view them. */
-function modeOf(
+function getMode(
   { canCreate, canUpdate }: { canCreate: boolean; canUpdate: boolean },
   canUpdateFeature: boolean,
 ): 'read' | 'add' | 'full' {

@@ -6,7 +6,7 @@ export default class Cut extends FeatureOperation {
 
   constructor(options: FeatureOperationOptions = {}) {
     super({ ...options, label: options.label || 'Cut Features' })
-    this.need(options, 'Cut', [
+    this.checkOptions(options, 'Cut', [
       ['featureLayer', 'featureLayer not provided'],
       ['addedGraphics', 'addedGraphics for cut not provided'],
       ['preUpdatedGraphics', 'preUpdatedGraphics not provided'],

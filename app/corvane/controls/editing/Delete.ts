@@ -6,7 +6,7 @@ export default class Delete extends FeatureOperation {
 
   constructor(options: FeatureOperationOptions = {}) {
     super({ ...options, label: options.label || 'Delete Features' })
-    this.need(options, 'Add', [
+    this.checkOptions(options, 'Add', [
       ['featureLayer', 'featureLayer is not provided'],
       ['deletedGraphics', 'no graphics provided'],
     ])

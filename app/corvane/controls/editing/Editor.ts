@@ -9,8 +9,8 @@ import Graphic from '../../graphic'
 import kernel from '../../kernel'
 import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
+import adaptToType from '../../layers/features/adaptToType'
 import type { EditResults } from '../../layers/features/edits'
-import fitKind from '../../layers/features/fitKind'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
 import showMapNotice from '../../map/showMapNotice'
@@ -22,30 +22,30 @@ import type Edit from '../../toolbars/edit'
 import UndoManager from '../../undoManager'
 import _EventedWidget from '../_EventedWidget'
 import type AttributeInspector from '../AttributeInspector'
-import { drawToolFor, shapeTool } from './drawTools'
+import { getDrawTool, getShapeTool } from './drawTools'
 import type EditorSettings from './EditorSettings'
-import { complete, type EditorOptions, prepareLayers, takeUsers } from './EditorSettings'
-import ClickedFeatures from './flows/ClickedFeatures'
+import { addDefaults, type EditorOptions, prepareLayers, updateUserIds } from './EditorSettings'
+import ClickSelector from './flows/ClickSelector'
 import commitOnLeave from './flows/commitOnLeave'
-import guideDrawing from './flows/guideDrawing'
-import NewFeatures, { soundOf } from './flows/NewFeatures'
+import NewFeatures, { repairPolygon } from './flows/NewFeatures'
 import Reshaping, { layerOf } from './flows/Reshaping'
+import showDrawingHints from './flows/showDrawingHints'
 import { copyOf } from './history/Change'
-import stepHistory, { ChangedByOthers } from './history/stepHistory'
-import undoKeys from './history/undoKeys'
+import listenForUndoKeys from './history/listenForUndoKeys'
+import stepHistory, { ConflictError } from './history/stepHistory'
 import InspectorWindow from './inspection/InspectorWindow'
 import SelectionHelper from './SelectionHelper'
 import EditSaver from './saving/EditSaver'
 import type LayerEdit from './saving/LayerEdit'
-import { isAwaited } from './saving/unattended'
-import eachOnce from './selection/eachOnce'
+import { isAwaitedByUser } from './saving/unattended'
+import removeDuplicates from './selection/removeDuplicates'
 import TemplatePicker from './TemplatePicker'
 import Drawing from './toolbars/Drawing'
 import Util from './Util'
 
 export type { EditorOptions, EditorSettings, LayerEdit }
 
-type Saved = (saved: LayerEdit[]) => void
+type SaveCallback = (saved: LayerEdit[]) => void
 
 const template = `
 <div class="corvaneEditor">
@@ -89,31 +89,31 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   onLoad = this.hook('load')
 
   #window!: InspectorWindow
-  #saves!: EditSaver
-  #new: NewFeatures
+  #saver!: EditSaver
+  #newFeatures: NewFeatures
   #reshaping: Reshaping
-  #clicked!: ClickedFeatures
-  #running = 0
+  #clickSelector!: ClickSelector
+  #runningEdits = 0
   /** The notice that asks whether to overwrite someone else's changes with an undo or redo. */
-  #question: Handle | null = null
+  #overwriteNotice: Handle | null = null
 
   constructor({ settings }: { settings: EditorOptions }, node?: HTMLElement | string | null) {
     super({ template }, node)
-    this.settings = complete(settings, this)
+    this.settings = addDefaults(settings, this)
     this.editToolbar = this.settings.editToolbar
-    this.#new = new NewFeatures(this, this.settings)
+    this.#newFeatures = new NewFeatures(this, this.settings)
     this.#reshaping = new Reshaping(this.settings)
     this.own({ remove: () => this.#reshaping.destroy() })
-    this.own({ remove: () => this.#question?.remove() })
+    this.own({ remove: () => this.#overwriteNotice?.remove() })
   }
 
   /** The drawing tool of the selected template, unless the user has selected another one. */
   get _drawingTool(): string | null {
-    return this.#new.drawingTool
+    return this.#newFeatures.drawingTool
   }
 
   set _drawingTool(tool: string | null) {
-    this.#new.drawingTool = tool
+    this.#newFeatures.drawingTool = tool
   }
 
   get _currentGraphic(): Graphic | null {
@@ -129,22 +129,22 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (this.started) return
     super.startup()
     const layers = this.settings.layerInfos.map(({ featureLayer }) => featureLayer)
-    if (layers.every(({ loaded }) => loaded)) this.#begin()
+    if (layers.every(({ loaded }) => loaded)) this.#initialize()
     // A layer that fails to load doesn't prevent users from editing the others.
-    else void Promise.allSettled(layers.map((layer) => whenLoaded(layer))).then(() => this.#begin())
+    else void Promise.allSettled(layers.map((layer) => whenLoaded(layer))).then(() => this.#initialize())
     this._enableMapClickHandler(time)
   }
 
-  #begin(): void {
+  #initialize(): void {
     if (this.destroyed) return
     const { settings } = this
     prepareLayers(settings)
     this.#createUndoManager()
-    this.#window = new InspectorWindow(settings, () => this.#saves.tellLeft())
-    this.#saves = new EditSaver(settings.map, this.undoManager, this.#window)
+    this.#window = new InspectorWindow(settings, () => this.#saver.reportHiddenFailures())
+    this.#saver = new EditSaver(settings.map, this.undoManager, this.#window)
     this._selectionHelper = new SelectionHelper(settings)
-    this.#clicked = new ClickedFeatures(settings, this._selectionHelper, this.#saves)
-    this.#connect()
+    this.#clickSelector = new ClickSelector(settings, this._selectionHelper, this.#saver)
+    this.#addListeners()
     this.#createTemplatePicker()
     this._createAttributeInspector()
     if (settings.toolbarVisible === true) this.#createToolbar()
@@ -155,7 +155,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   override destroy(): void {
     if (this.destroyed) return
     this._disableMapClickHandler()
-    this.#new.end()
+    this.#newFeatures.end()
     if (this.loaded) {
       this._clearSelection()
       this.drawingToolbar?.destroy()
@@ -171,8 +171,8 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #createTemplatePicker(): void {
     const { settings } = this
     const { layers, typesCharacterLimit } = settings
-    const place = this.attached('pickerNode')
-    if (settings.templatePicker) place.hidden = true
+    const container = this.attached('pickerNode')
+    if (settings.templatePicker) container.hidden = true
     else {
       settings.templatePicker = new TemplatePicker(
         {
@@ -183,22 +183,22 @@ export default class Editor extends _EventedWidget<{ load: object }> {
           columns: 'auto',
           rows: 'auto',
         },
-        place,
+        container,
       )
       settings.templatePicker.startup()
     }
     this.templatePicker = settings.templatePicker
-    this.#offerSeen()
+    this.#offerVisibleTemplates()
     this.own(this.templatePicker.on('selection-change', () => this._onCreateFeature()))
   }
 
   /** Offers only templates of visible layers, so that users don't draw features that they can't see. */
-  #offerSeen(): void {
+  #offerVisibleTemplates(): void {
     const { templatePicker: picker } = this
-    const all = picker._getItemsFromLayer
+    const getAllItems = picker._getItemsFromLayer
     picker._getItemsFromLayer = (layer, position) => {
       if (!layer.visible || !layer.getMap()) return []
-      if (layer._isMapAtVisibleScale) return all.call(picker, layer, position)
+      if (layer._isMapAtVisibleScale) return getAllItems.call(picker, layer, position)
       const label = jsapi.widgets.templatePicker.outOfScale
       return [{ label, symbol: null, layer, source: layer, index1: position, index2: 0, loadingCell: 1 }]
     }
@@ -210,7 +210,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** With `isForNew`, the form fills in a feature that isn't saved yet. Otherwise, it saves each change. */
   _createAttributeInspector(isForNew = false): void {
-    this.#window.fill((inspector) =>
+    this.#window.createInspector((inspector) =>
       handles(
         inspector.on('delete', ({ feature }) => void this._deleteFeature(feature)),
         inspector.on('next', ({ feature }) => this._onEditFeature(feature)),
@@ -223,10 +223,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   #fillIn({ attributes }: Graphic, name: string, value: unknown): void {
-    const { unsaved } = this.#new
-    attributes[name] = storable(value)
+    const { unsaved } = this.#newFeatures
+    attributes[name] = nanToNull(value)
     if (!unsaved || name !== unsaved.layer.typeIdField) return
-    Object.assign(attributes, fitKind(unsaved.layer, attributes))
+    Object.assign(attributes, adaptToType(unsaved.layer, attributes))
     this.attributeInspector.refresh()
   }
 
@@ -238,11 +238,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     settings.undoManager ??= new UndoManager({ maxOperations })
     this.undoManager = settings.undoManager
     // While another tool has the map's clicks, the keys are meant for that tool.
-    const isMeant = () => this.isAtWork || !areClicksTaken(settings.map)
+    const isForEditor = () => this.hasClicks || !areClicksTaken(settings.map)
     this.own(
-      undoKeys(
-        () => isMeant() && void this._undo(),
-        () => isMeant() && void this._redo(),
+      listenForUndoKeys(
+        () => isForEditor() && void this._undo(),
+        () => isForEditor() && void this._redo(),
       ),
     )
   }
@@ -265,10 +265,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.drawingToolbar.startup()
   }
 
-  #connect(): void {
+  #addListeners(): void {
     const { settings, editToolbar } = this
-    this.own(guideDrawing(settings))
-    this.own(settings.drawToolbar.on('corner', () => this.drawingToolbar?._updateUI()))
+    this.own(showDrawingHints(settings))
+    this.own(settings.drawToolbar.on('vertices-change', () => this.drawingToolbar?._updateUI()))
     this.own(
       commitOnLeave(
         () => this.attributeInspector.commit(),
@@ -276,8 +276,8 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       ),
     )
     for (const layer of settings.layers) {
-      this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
-      this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
+      this.own(layer.on('before-apply-edits', () => this.#updateProgress(1)))
+      this.own(layer.on('edits-complete', (results) => this.#handleEdits(layer, results)))
       // Stop editing a feature that is removed from the map.
       this.own(
         layer.on(
@@ -291,28 +291,30 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         }),
       )
     }
-    this.own(kernel.id.on('credential-create', () => this.#changeUser()))
+    this.own(kernel.id.on('credential-create', () => this.#handleUserChange()))
     this.own(
-      kernel.id.on('signing-out', ({ until }) => {
-        this.#finish()
-        until.push(this.#saves.inTurn(async () => {}))
+      kernel.id.on('signing-out', ({ pendingWork }) => {
+        this.#savePendingChanges()
+        pendingWork.push(this.#saver.enqueue(async () => {}))
       }),
     )
     this.own(
       kernel.id.on('credentials-destroy', () => {
         // The next user must not see this user's unsaved input.
-        this.attributeInspector.forgetDrafts()
-        this.#changeUser()
+        this.attributeInspector.discardDrafts()
+        this.#handleUserChange()
       }),
     )
     this.own(
-      editToolbar.on('graphic-click', ({ graphic, info }) => this.#clickEdited(graphic, info.screenPoint)),
+      editToolbar.on('graphic-click', ({ graphic, info }) =>
+        this.#handleFeatureClick(graphic, info.screenPoint),
+      ),
     )
     for (const type of ['graphic-first-move', 'vertex-first-move', 'scale-start', 'rotate-start'] as const)
       this.own(
         editToolbar.on(type, () => {
           this._hideAttributeInspector()
-          this.#reshaping.mark(true)
+          this.#reshaping.updateHighlight(true)
         }),
       )
     const stops = [
@@ -325,36 +327,36 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     for (const type of stops)
       this.own(
         editToolbar.on(type, () => {
-          this.#reshaping.changed()
+          this.#reshaping.handleChange()
           void this._updateCurrentFeature()
         }),
       )
   }
 
   /** Updates the open feature after the user signs in or out, which may change what they can do with it. */
-  #changeUser(): void {
+  #handleUserChange(): void {
     const { settings, attributeInspector, _currentGraphic: feature } = this
     const layer = feature && layerOf(feature)
-    const before = layer && settings.userIds[layer.id]
-    takeUsers(settings)
+    const previousUser = layer && settings.userIds[layer.id]
+    updateUserIds(settings)
     this.drawingToolbar?._updateUI()
-    if (!layer || before === settings.userIds[layer.id]) return
+    if (!layer || previousUser === settings.userIds[layer.id]) return
     attributeInspector.showFeature(feature, layer)
     this.#window.show(feature, layer)
     this.#reshaping.begin(feature)
   }
 
-  #showProgress(more: 1 | -1): void {
-    this.#running += more
-    this.attached('progressNode').hidden = !this.#running
+  #updateProgress(change: 1 | -1): void {
+    this.#runningEdits += change
+    this.attached('progressNode').hidden = !this.#runningEdits
   }
 
   // Saving
 
   /** Saves edits together. The callback gets those that were saved, once all have finished. */
-  async _applyEdits(edits?: LayerEdit[] | null, callback?: Saved | null): Promise<LayerEdit[]> {
+  async _applyEdits(edits?: LayerEdit[] | null, callback?: SaveCallback | null): Promise<LayerEdit[]> {
     if (!edits?.length) return []
-    const saving = this.#saves.save(edits)
+    const saving = this.#saver.save(edits)
     this.drawingToolbar?._updateUI()
     const saved = await saving
     callback?.(saved)
@@ -366,40 +368,42 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   /** Updates the page after any edit in the editor's layers, even if other code made it. */
-  #stopEditing(layer: FeatureLayer, { adds, updates, deletes }: EditResults): void {
-    this.#showProgress(-1)
-    const added = adds.filter(({ success, objectId }) => success && isAwaited(layer.getFeature(objectId)))
+  #handleEdits(layer: FeatureLayer, { adds, updates, deletes }: EditResults): void {
+    this.#updateProgress(-1)
+    const added = adds.filter(
+      ({ success, objectId }) => success && isAwaitedByUser(layer.getFeature(objectId)),
+    )
     const { _currentGraphic: current } = this
     // Don't interrupt a user who is already editing or drawing something else.
-    const isFree = !current?.getLayer() && !this.#new.isBusy
-    if (added.length && isFree && !this.settings.createOnlyLayer[layer.id]) void this.#openAdded(layer, added)
-    if (deletes.some(({ success }) => success) && isFree) this._clearSelection(true)
+    const isIdle = !current?.getLayer() && !this.#newFeatures.isDrawing
+    if (added.length && isIdle && !this.settings.createOnlyLayer[layer.id]) void this.#openAdded(layer, added)
+    if (deletes.some(({ success }) => success) && isIdle) this._clearSelection(true)
     if (this._undoRedo && updates.length) {
       this.attributeInspector.refresh()
       this.editToolbar.refresh()
     }
-    this.#reshaping.mark()
+    this.#reshaping.updateHighlight()
     this._selectionHelper.findMapService(layer)?.refresh()
     this.drawingToolbar?._updateUI()
   }
 
   async #openAdded(layer: FeatureLayer, [first]: EditResults['adds']): Promise<void> {
     const { _selectionHelper: helper } = this
-    let { turn } = helper
-    const features = await this.#saves.inTurn(async () => {
-      if (turn !== helper.turn || !this.#window.isOnMap) return null
+    let { changeId } = helper
+    const features = await this.#saver.enqueue(async () => {
+      if (changeId !== helper.changeId || !this.#window.isOnMap) return null
       const selecting = this._selectFeatures([layer], { objectIds: [first!.objectId] })
-      turn = helper.turn
+      changeId = helper.changeId
       return selecting
     })
     // The user has selected or started something else in the meantime.
-    if (turn !== helper.turn || this.destroyed) return
+    if (changeId !== helper.changeId || this.destroyed) return
     this._onEditFeature(features)
-    this.#followKeyboard()
+    this.#focusForKeyboard()
   }
 
   /** If the user draws by keyboard, moves the focus to the pop-up. */
-  #followKeyboard(): void {
+  #focusForKeyboard(): void {
     if (this.settings.map.surface.matches(':focus-visible')) this.#window.focus()
   }
 
@@ -411,40 +415,40 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   get canUndo(): boolean {
     if (this._undoRedo) return false
     if (this.settings.drawToolbar._points.length) return true
-    return !this.#new.unsaved && (!!this.undoManager?.canUndo || this.#saves.isSaving)
+    return !this.#newFeatures.unsaved && (!!this.undoManager?.canUndo || this.#saver.isSaving)
   }
 
   get canRedo(): boolean {
-    return !this._undoRedo && !this.#new.unsaved && !!this.undoManager?.canRedo
+    return !this._undoRedo && !this.#newFeatures.unsaved && !!this.undoManager?.canRedo
   }
 
   /** Removes the last corner of a drawing. If there is none, undoes the last edit after all pending ones are saved. */
   async _undo(): Promise<void> {
-    if (!this.settings.drawToolbar.takeBack()) await this.#step('undo')
+    if (!this.settings.drawToolbar.removeLastVertex()) await this.#step('undo')
   }
 
   _redo(): Promise<void> {
     return this.#step('redo')
   }
 
-  async #step(way: 'undo' | 'redo', isSure = false): Promise<void> {
+  async #step(direction: 'undo' | 'redo', isConfirmed = false): Promise<void> {
     const { undoManager, settings } = this
     if (!undoManager) return
     // A new feature is still waiting for its values. Its form has a button to discard it.
-    if (this.#new.unsaved) {
+    if (this.#newFeatures.unsaved) {
       this.drawingToolbar?._updateUI()
       return
     }
-    this.#question?.remove()
+    this.#overwriteNotice?.remove()
     this.attributeInspector.commit()
-    await this.#saves.inTurn(async () => {
+    await this.#saver.enqueue(async () => {
       this._undoRedo = true
       try {
-        await stepHistory(undoManager, way, isSure)
+        await stepHistory(undoManager, direction, isConfirmed)
       } catch (error) {
-        if (error instanceof ChangedByOthers) this.#askWhether(way, error.message)
+        if (error instanceof ConflictError) this.#confirmOverwrite(direction, error.message)
         else {
-          const text = way === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
+          const text = direction === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
           showMapNotice(settings.map, substitute({ reason: (error as Error).message }, text))
         }
       }
@@ -454,15 +458,15 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   /** Asks before overwriting someone else's changes. The question disappears when the undo history changes. */
-  #askWhether(way: 'undo' | 'redo', text: string): void {
+  #confirmOverwrite(direction: 'undo' | 'redo', text: string): void {
     const { NLS_undoLbl, NLS_redoLbl } = jsapi.widgets.editor.tools
     const notice = showMapNotice(this.settings.map, text, {
       actions: {
-        [way === 'undo' ? NLS_undoLbl : NLS_redoLbl]: () => void this.#step(way, true),
+        [direction === 'undo' ? NLS_undoLbl : NLS_redoLbl]: () => void this.#step(direction, true),
         [jsapi.common.cancel]: () => {},
       },
     })
-    this.#question = handles(
+    this.#overwriteNotice = handles(
       this.undoManager!.once('change', () => notice.remove()),
       notice,
     )
@@ -479,29 +483,29 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     }
     this._clearSelection()
     this._enableMapClickHandler()
-    this.#new.begin(selected)
+    this.#newFeatures.begin(selected)
   }
 
   #endDrawing(): void {
-    this.#new.end()
+    this.#newFeatures.end()
     this.drawingToolbar?.deactivate()
   }
 
   _toDrawTool(tool: string | null | undefined, layer: FeatureLayer): DrawType {
-    return drawToolFor(tool, layer, this.settings.createOptions)
+    return getDrawTool(tool, layer, this.settings.createOptions)
   }
 
   _isShapeTool(tool: string | null | undefined): DrawType | undefined {
-    return shapeTool(tool)
+    return getShapeTool(tool)
   }
 
   /** Asks for the values of a new feature. It is saved when the window closes. */
   _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
     this._createAttributeInspector(true)
     this.#window.show(feature, layer, representativePoint(feature.geometry))
-    this.#followKeyboard()
+    this.#focusForKeyboard()
     this.#window.onceHidden(() => {
-      this.#new.saveUnsaved()
+      this.#newFeatures.saveUnsaved()
       if (!this.destroyed) this._createAttributeInspector()
     })
   }
@@ -511,19 +515,22 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** Takes the map's clicks, and resumes a drawing that was interrupted by another tool. */
   _enableMapClickHandler(time?: number): void {
     const { map, drawToolbar } = this.settings
-    if (this.isAtWork) return
+    if (this.hasClicks) return
     const click = (event: MapPointerEvent) => {
       // While a drawing tool is active, clicks don't select anything.
-      if (!this.#new.isBusy && !this.drawingToolbar?._activeTool) void this._updateSelection(event)
+      if (!this.#newFeatures.isDrawing && !this.drawingToolbar?._activeTool) void this._updateSelection(event)
     }
-    if (this._mapClickHandler) this._mapClickHandler.takeAgain()
+    if (this._mapClickHandler) this._mapClickHandler.reclaim()
     else this._mapClickHandler = takeClicks(map, () => map.on('click', click), { time, node: this.domNode })
     drawToolbar.resume()
   }
 
   /** Whether the editor or its draw toolbar has the map's clicks. */
-  get isAtWork(): boolean {
-    return !!this._mapClickHandler && (this._mapClickHandler.areMine || this.settings.drawToolbar.isAtWork)
+  get hasClicks(): boolean {
+    return (
+      !!this._mapClickHandler &&
+      (this._mapClickHandler.isActive || this.settings.drawToolbar.isReceivingClicks)
+    )
   }
 
   _disableMapClickHandler(): void {
@@ -533,8 +540,8 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   async _updateSelection(event: MapPointerEvent): Promise<void> {
     if (!this.loaded) return
-    this.#finish()
-    const found = await this.#clicked.find(event)
+    this.#savePendingChanges()
+    const found = await this.#clickSelector.find(event)
     if (!found || this.destroyed) return
     if (!found.length) {
       this._clearSelection()
@@ -545,38 +552,38 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     if (event.pointerType === 'keyboard') this.#window.focus()
   }
 
-  /** Stops editing and clears the selection. With `isQuiet`, the caller has to refresh the map services. */
-  _clearSelection(isQuiet = false): void {
+  /** Stops editing and clears the selection. With `skipRefresh`, the caller has to refresh the map services. */
+  _clearSelection(skipRefresh = false): void {
     if (!this.loaded) return
     this._stopReshaping()
-    this._selectionHelper.clearSelection(isQuiet)
+    this._selectionHelper.clearSelection(skipRefresh)
     this._hideAttributeInspector()
   }
 
   /** Saves pending changes before the user leaves the feature. */
-  #finish(): void {
+  #savePendingChanges(): void {
     this.attributeInspector.commit()
     void this._updateCurrentFeature()
-    if (this.#new.unsaved) this._hideAttributeInspector()
+    if (this.#newFeatures.unsaved) this._hideAttributeInspector()
   }
 
   /** Ends the reshaping of the current feature, but keeps the selection. */
   _stopReshaping(): void {
-    if (this.loaded) this.#finish()
+    if (this.loaded) this.#savePendingChanges()
     this.#reshaping.end()
   }
 
   // Changing
 
-  _onEditFeature(features: Graphic | Graphic[] | null | undefined, place?: Point | null): void {
+  _onEditFeature(features: Graphic | Graphic[] | null | undefined, point?: Point | null): void {
     const feature = Array.isArray(features) ? features[0] : features
     if (!feature) return
     if (!this.#window.isCustom && !this._updateAttributeDisabled(feature)) {
-      const stays = !place && this.#window.isShowing && !this.drawingToolbar
+      const keepsPosition = !point && this.#window.isShowing && !this.drawingToolbar
       this.#window.show(
         feature,
         layerOf(feature),
-        stays ? null : (place ?? representativePoint(feature.geometry)),
+        keepsPosition ? null : (point ?? representativePoint(feature.geometry)),
       )
     }
     if (feature === this._currentGraphic) return
@@ -584,11 +591,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.#reshaping.begin(feature)
   }
 
-  #clickEdited(feature: Graphic, place: ScreenPoint): void {
+  #handleFeatureClick(feature: Graphic, point: ScreenPoint): void {
     this._selectionHelper.keepSelection()
     this.#reshaping.activate(feature)
     if (!this.#window.isShowing && !this._updateAttributeDisabled(feature))
-      this.#window.standAt(feature, place)
+      this.#window.showBeside(feature, point)
   }
 
   #changeAttribute(feature: Graphic, name: string, value: unknown): void {
@@ -597,7 +604,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const { attributeInspector } = this
     const before = copyOf(feature)
     const graphic = layer.getSavedState(feature) ?? before
-    const replaced = attributeInspector.replacedIn(name)
+    const replaced = attributeInspector.getReplacedValue(name)
     // The user has restored the old value, so keep what others have stored in the meantime.
     if (value === replaced) {
       attributeInspector.refresh()
@@ -605,7 +612,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     }
     if (replaced !== undefined) before.attributes[name] = replaced
     attributeInspector._rollbackInfo = { field, graphic }
-    feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : storable(value) })
+    feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : nanToNull(value) })
     void this._updateFeature(feature, null, true, before)
   }
 
@@ -617,7 +624,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** Saves what has changed in a feature since `before`. With `isValuesOnly`, its shape isn't saved. */
   async _updateFeature(
     feature: Graphic,
-    callback?: Saved | null,
+    callback?: SaveCallback | null,
     isValuesOnly = false,
     before?: Graphic,
   ): Promise<void> {
@@ -625,11 +632,11 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const { geometry, attributes } = feature
     if (!layer) return
     if (geometry instanceof Polygon && !isValuesOnly) {
-      const sound = soundOf(geometry)
+      const repaired = repairPolygon(geometry)
       // The polygon has no area left, so restore its saved shape.
-      if (!sound) showMapNotice(this.settings.map, texts.NLS_nothingLeft)
-      feature.setGeometry(sound ?? layer.getSavedState(feature)?.geometry ?? geometry)
-      if (sound !== geometry) this.editToolbar.refresh()
+      if (!repaired) showMapNotice(this.settings.map, texts.NLS_nothingLeft)
+      feature.setGeometry(repaired ?? layer.getSavedState(feature)?.geometry ?? geometry)
+      if (repaired !== geometry) this.editToolbar.refresh()
     }
     const update = isValuesOnly ? new Graphic(null, null, attributes) : feature
     await this._applyEdits([{ layer, updates: [update], preUpdates: before && [before] }], callback)
@@ -638,7 +645,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** All selected features by layer. They are deleted together. */
   get _deletions(): { layer: FeatureLayer; deletes: Graphic[] }[] {
     const { layers } = this.settings
-    const selected = eachOnce(Util.getSelection(layers))
+    const selected = removeDuplicates(Util.getSelection(layers))
     return layers.flatMap((layer) => {
       const deletes = selected.filter((feature) => layerOf(feature) === layer)
       return deletes.length ? { layer, deletes } : []
@@ -646,10 +653,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   /** Deletes the given feature, or else all selected ones. */
-  async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
+  async _deleteFeature(feature?: Graphic | null, callback?: SaveCallback): Promise<void> {
     const selected = this._deletions
-    const one = feature ?? (selected.length ? null : this._currentGraphic)
-    await this._applyEdits(one ? [{ layer: layerOf(one), deletes: [one] }] : selected, callback)
+    const onlyFeature = feature ?? (selected.length ? null : this._currentGraphic)
+    await this._applyEdits(
+      onlyFeature ? [{ layer: layerOf(onlyFeature), deletes: [onlyFeature] }] : selected,
+      callback,
+    )
   }
 
   _updateAttributeDisabled(feature: Graphic): boolean {
@@ -663,6 +673,6 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 }
 
-function storable(value: unknown): unknown {
+function nanToNull(value: unknown): unknown {
   return Number.isNaN(value) ? null : value
 }

@@ -11,7 +11,7 @@ import type AttributeInspector from '../AttributeInspector'
 import type { LayerInfo as InspectorLayerInfo } from '../AttributeInspector'
 import type { CreateOptions } from './drawTools'
 import type Editor from './Editor'
-import drawsTexts from './flows/drawsTexts'
+import isTextLayer from './flows/isTextLayer'
 import type TemplatePicker from './TemplatePicker'
 
 export interface LayerInfo extends InspectorLayerInfo {
@@ -71,7 +71,7 @@ export default interface EditorSettings extends Omit<EditorOptions, 'createOptio
 }
 
 /** Adds the defaults to the caller's object. */
-export function complete(options: EditorOptions, editor: Editor): EditorSettings {
+export function addDefaults(options: EditorOptions, editor: Editor): EditorSettings {
   const { map, createOptions, toolbarOptions, infoWindow = map.infoWindow } = options
   const { defaults } = config
   const geometryService = options.geometryService ?? defaults.geometryService
@@ -82,7 +82,7 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
       options.editToolbar ??
       new Edit(map, {
         textSymbolEditorHolder: editor.domNode,
-        rests: () => areClicksTaken(map) && !editor._mapClickHandler?.areMine,
+        isSuspended: () => areClicksTaken(map) && !editor._mapClickHandler?.isActive,
       }),
     toolbarVisible: options.toolbarVisible ?? false,
     toolbarOptions: { reshapeVisible: false, cutVisible: false, mergeVisible: false, ...toolbarOptions },
@@ -107,7 +107,7 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
 /** Adds the layers that have loaded, and determines what users can do with them. */
 export function prepareLayers(settings: EditorSettings): void {
   const { layerInfos, layers, createOnlyLayer } = settings
-  takeUsers(settings)
+  updateUserIds(settings)
   for (const info of layerInfos) {
     const { featureLayer: layer } = info
     if (!layer.loaded) continue
@@ -115,12 +115,12 @@ export function prepareLayers(settings: EditorSettings): void {
     const { canCreate, canUpdate } = layer.getEditCapabilities()
     createOnlyLayer[layer.id] = canCreate && !canUpdate
     // These texts are edited on the map, not in a form.
-    if (!layer.url && drawsTexts(layer)) info.disableAttributeUpdate = true
+    if (!layer.url && isTextLayer(layer)) info.disableAttributeUpdate = true
   }
 }
 
 /** Updates the user of each layer: the one that the caller specified, or else the one who is signed in. */
-export function takeUsers({ layerInfos, userIds }: EditorSettings): void {
+export function updateUserIds({ layerInfos, userIds }: EditorSettings): void {
   for (const { featureLayer: layer, userId } of layerInfos)
     userIds[layer.id] = userId || layer.credential?.userId
 }

@@ -13,8 +13,8 @@ import showMapNotice from '../../map/showMapNotice'
 import showNoticeWhile from '../../map/showNoticeWhile'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
-import LeftOut from './selection/LeftOut'
-import standIns from './selection/standIns'
+import drawUntilUpdate from './selection/drawUntilUpdate'
+import ExclusionFilter from './selection/ExclusionFilter'
 
 export interface SelectionSettings {
   map: CorvaneMap
@@ -24,7 +24,7 @@ export interface SelectionSettings {
 }
 
 /** Milliseconds after which a layer is skipped, so that it doesn't hold up the others. */
-const patience = 10_000
+const timeout = 10_000
 
 const texts = jsapi.widgets.editor.saving
 
@@ -37,31 +37,33 @@ type Callback = (features: Graphic[]) => void
 export default class SelectionHelper {
   readonly declaredClass = 'corvane.controls.editing.SelectionHelper'
   /** Changes when a selection starts or is cleared, so that callers can tell whether a response still matters. */
-  turn = 0
+  changeId = 0
   /** The layers that failed or didn't respond in the last selection. */
-  silent: FeatureLayer[] = []
-  /** The notice about the `silent` layers. */
-  #told: Handle | null = null
+  failedLayers: FeatureLayer[] = []
+  /** The notice about `failedLayers`. */
+  #notice: Handle | null = null
   #settings: SelectionSettings
-  #leftOut: LeftOut[]
+  #exclusionFilters: ExclusionFilter[]
 
   constructor(settings: SelectionSettings) {
     this.#settings = settings
-    const drawn = settings.layers.filter((layer) => layer._isSelOnly && this.findMapService(layer))
-    this.#leftOut = [...new Set(drawn.map((layer) => this.findMapService(layer)!))].map((service) => {
-      service.setDisableClientCaching(true)
-      return new LeftOut(
-        service,
-        drawn.filter((layer) => this.findMapService(layer) === service),
-      )
-    })
+    const selectionLayers = settings.layers.filter((layer) => layer._isSelOnly && this.findMapService(layer))
+    this.#exclusionFilters = [...new Set(selectionLayers.map((layer) => this.findMapService(layer)!))].map(
+      (service) => {
+        service.setDisableClientCaching(true)
+        return new ExclusionFilter(
+          service,
+          selectionLayers.filter((layer) => this.findMapService(layer) === service),
+        )
+      },
+    )
   }
 
   /** The map service that also draws the layer's features. */
   findMapService({ _url }: FeatureLayer): MapServiceLayer | null {
     const { map } = this.#settings
     const path = _url?.path.toLowerCase() ?? ''
-    const isIts = (layer: Layer | undefined): layer is MapServiceLayer => {
+    const isMatch = (layer: Layer | undefined): layer is MapServiceLayer => {
       if (layer?.declaredClass !== 'corvane.layers.OrluneDynamicMapServiceLayer' || !layer.url) return false
       const service = layer.url
         .replace(/[?#].*/, '')
@@ -69,7 +71,7 @@ export default class SelectionHelper {
         .replace('mapserver', 'featureserver')
       return path === service || path.startsWith(`${service}/`)
     }
-    return map.layerIds.map((id) => map.getLayer(id)).find(isIts) ?? null
+    return map.layerIds.map((id) => map.getLayer(id)).find(isMatch) ?? null
   }
 
   /**
@@ -82,21 +84,21 @@ export default class SelectionHelper {
     callback?: Callback | null,
   ): Promise<Graphic[]> {
     const isNew = method === FeatureLayer.SELECTION_NEW
-    if (isNew) this.turn++
-    const { turn } = this
-    const asked = layers.filter((layer) => layer.visible && layer._isMapAtVisibleScale)
-    const asking = Promise.all(asked.map((layer) => this.#select(layer, query, method)))
-    const answers = await showNoticeWhile(this.#settings.map, texts.NLS_selecting, asking)
-    this.silent = asked.filter((_, index) => answers[index] instanceof Error)
+    if (isNew) this.changeId++
+    const { changeId } = this
+    const visibleLayers = layers.filter((layer) => layer.visible && layer._isMapAtVisibleScale)
+    const selecting = Promise.all(visibleLayers.map((layer) => this.#select(layer, query, method)))
+    const results = await showNoticeWhile(this.#settings.map, texts.NLS_selecting, selecting)
+    this.failedLayers = visibleLayers.filter((_, index) => results[index] instanceof Error)
     // Clear the old selection in layers that are hidden or have failed. Otherwise, Delete would include it.
-    if (isNew && turn === this.turn)
+    if (isNew && changeId === this.changeId)
       for (const layer of this.#settings.layers)
-        if (!asked.includes(layer) || this.silent.includes(layer)) this.#leave(layer)
-    this.#told?.remove()
-    this.#told = null
-    if (this.silent.length) this.#tell(answers.find((answer) => answer instanceof Error)!)
-    for (const leftOut of this.#leftOut) leftOut.update()
-    const features = answers.flatMap((answer) => (answer instanceof Error ? [] : answer))
+        if (!visibleLayers.includes(layer) || this.failedLayers.includes(layer)) this.#clearLayer(layer)
+    this.#notice?.remove()
+    this.#notice = null
+    if (this.failedLayers.length) this.#showFailure(results.find((result) => result instanceof Error)!)
+    for (const filter of this.#exclusionFilters) filter.update()
+    const features = results.flatMap((result) => (result instanceof Error ? [] : result))
     callback?.(features)
     return features
   }
@@ -111,37 +113,37 @@ export default class SelectionHelper {
   ): Promise<Graphic[]> {
     const isEmpty =
       geometry instanceof Extent && geometry.xmin === geometry.xmax && geometry.ymin === geometry.ymax
-    const place = isEmpty ? new Point(geometry.xmax, geometry.ymax, geometry.spatialReference) : geometry
-    const area = place instanceof Point ? this.#around(place, tolerance) : place
+    const target = isEmpty ? new Point(geometry.xmax, geometry.ymax, geometry.spatialReference) : geometry
+    const area = target instanceof Point ? this.#getSearchArea(target, tolerance) : target
     return this.selectFeatures(layers, { geometry: area }, method, callback)
   }
 
   /** Keeps the current selection, even if a query that would change it is still running. */
   keepSelection(): void {
-    this.turn++
+    this.changeId++
     for (const layer of this.#settings.layers) layer._keepSelection()
   }
 
-  /** With `isQuiet`, the caller has to refresh the map services. */
-  clearSelection(isQuiet = false): void {
-    this.turn++
-    for (const layer of this.#settings.layers) this.#leave(layer, isQuiet)
-    for (const leftOut of this.#leftOut) leftOut.update(isQuiet)
+  /** With `skipRefresh`, the caller has to refresh the map services. */
+  clearSelection(skipRefresh = false): void {
+    this.changeId++
+    for (const layer of this.#settings.layers) this.#clearLayer(layer, skipRefresh)
+    for (const filter of this.#exclusionFilters) filter.update(skipRefresh)
   }
 
   destroy(): void {
-    for (const leftOut of this.#leftOut.splice(0)) leftOut.destroy()
+    for (const filter of this.#exclusionFilters.splice(0)) filter.destroy()
   }
 
   async #select(layer: FeatureLayer, query: Partial<Query>, method: number): Promise<Graphic[] | Error> {
-    const before = layer.getSelectedFeatures()
-    const asked = layer.selectFeatures(query, method)
-    const timer = setTimeout(() => asked.cancel(new Error(texts.NLS_tooLate)), patience)
+    const previous = layer.getSelectedFeatures()
+    const request = layer.selectFeatures(query, method)
+    const timer = setTimeout(() => request.cancel(new Error(texts.NLS_tooLate)), timeout)
     try {
-      const features = await asked
-      const left = new Set(layer.getSelectedFeatures())
-      this.#standIn(
-        before.filter((graphic) => !left.has(graphic)),
+      const features = await request
+      const stillSelected = new Set(layer.getSelectedFeatures())
+      this.#drawDeselected(
+        previous.filter((graphic) => !stillSelected.has(graphic)),
         layer,
       )
       return features.flatMap(
@@ -155,28 +157,28 @@ export default class SelectionHelper {
     }
   }
 
-  #leave(layer: FeatureLayer, isQuiet = false): void {
-    const left = layer.getSelectedFeatures()
-    if (!left.length) return
+  #clearLayer(layer: FeatureLayer, skipRefresh = false): void {
+    const deselected = layer.getSelectedFeatures()
+    if (!deselected.length) return
     layer.clearSelection()
-    if (!isQuiet) this.#standIn(left, layer)
+    if (!skipRefresh) this.#drawDeselected(deselected, layer)
   }
 
-  #tell({ message: reason }: Error): void {
-    const layer = this.silent.map(({ name }) => name).join(', ')
-    this.#told = showMapNotice(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
+  #showFailure({ message: reason }: Error): void {
+    const layer = this.failedLayers.map(({ name }) => name).join(', ')
+    this.#notice = showMapNotice(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
   }
 
-  #standIn(features: Graphic[], layer: FeatureLayer): void {
+  #drawDeselected(features: Graphic[], layer: FeatureLayer): void {
     const service = layer._isSelOnly && features.length && this.findMapService(layer)
-    if (service) standIns(features, layer, service)
+    if (service) drawUntilUpdate(features, layer, service)
   }
 
-  #around(place: Point, tolerance: number): Extent {
+  #getSearchArea(point: Point, tolerance: number): Extent {
     const { map } = this.#settings
-    const { x, y } = map.toScreen(place, true)
-    const from = map.toMap(new ScreenPoint(x - tolerance, y + tolerance))
-    const to = map.toMap(new ScreenPoint(x + tolerance, y - tolerance))
-    return new Extent(from.x, from.y, to.x, to.y, map.spatialReference)
+    const { x, y } = map.toScreen(point, true)
+    const bottomLeft = map.toMap(new ScreenPoint(x - tolerance, y + tolerance))
+    const topRight = map.toMap(new ScreenPoint(x + tolerance, y - tolerance))
+    return new Extent(bottomLeft.x, bottomLeft.y, topRight.x, topRight.y, map.spatialReference)
   }
 }

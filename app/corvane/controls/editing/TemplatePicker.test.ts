@@ -3,12 +3,12 @@ import { userEvent } from 'vitest/browser'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { LayerDefinitionJSON } from '../../layers/features/description'
 import type CorvaneMap from '../../map'
-import allLayersOf from '../../orlune/allLayersOf.fixture'
 import orluneUtils from '../../orlune/utils'
+import waitForAllLayers from '../../orlune/waitForAllLayers.fixture'
 import { fromJson } from '../../symbols/jsonUtils'
 import TemplatePicker, { type TemplatePickerOptions } from './TemplatePicker'
 import TemplatePickerItem from './TemplatePickerItem'
-import countRows, { type Count } from './templatePicker/countRows'
+import calculateLayout, { type Count } from './templatePicker/calculateLayout'
 
 const services = inject('services')
 const server = `${services}/server/rest/services`
@@ -44,7 +44,7 @@ const template = (name: string, KIND: string | null = name) => ({
   prototype: KIND === null ? null : { attributes: { KIND } },
 })
 
-function layer(name: string, kinds: string[], more: LayerDefinitionJSON = {}): FeatureLayer {
+function createLayer(name: string, kinds: string[], overrides: LayerDefinitionJSON = {}): FeatureLayer {
   const renderer = {
     type: 'uniqueValue',
     field1: 'KIND',
@@ -53,13 +53,13 @@ function layer(name: string, kinds: string[], more: LayerDefinitionJSON = {}): F
   const templates = kinds.map((kind) => template(kind))
   const geometryType = 'corvaneGeometryPoint' as const
   return new FeatureLayer({
-    layerDefinition: { name, geometryType, drawingInfo: { renderer }, templates, ...more } as never,
+    layerDefinition: { name, geometryType, drawingInfo: { renderer }, templates, ...overrides } as never,
   })
 }
 
 const cells = () => [...picker!.domNode.querySelectorAll<HTMLElement>('.cell')]
 const labels = () => cells().map(({ textContent }) => textContent!.trim())
-const cell = (label: string) => cells().find(({ textContent }) => textContent!.trim() === label)!
+const findCell = (label: string) => cells().find(({ textContent }) => textContent!.trim() === label)!
 const headings = () =>
   [...picker!.domNode.querySelectorAll('.groupName')].map(({ textContent }) => textContent)
 const selected = () =>
@@ -75,7 +75,7 @@ it.each<[Count, Count, number[], boolean, number | false, number]>([
 ])(
   'determines the layout for %s rows, %s columns, and %j items',
   (rows, columns, groups, isGrouped, ...expected) => {
-    const counts = countRows({ rows, columns }, groups, isGrouped, 6)
+    const counts = calculateLayout({ rows, columns }, groups, isGrouped, 6)
     expect([counts.rows, counts.columns]).toEqual(expected)
   },
 )
@@ -84,48 +84,48 @@ it('lists the templates of layers and feature types, and selects them by mouse a
   const types = [
     { id: 'bin', name: 'Bins', templates: [template('Small bin', 'bin'), template('Lost', null)] },
   ]
-  const furniture = layer('Furniture', ['bench', 'bin'], { types })
-  const bare = layer('Signs', ['stop'], { templates: [] })
+  const furniture = createLayer('Furniture', ['bench', 'bin'], { types })
+  const signs = createLayer('Signs', ['stop'], { templates: [] })
   // The templates of these layers don't specify the class of a new feature.
-  const single = template('Lamp')
-  single.prototype!.attributes = { WATTS: 60 } as never
-  const lamps = layer('Lamps', ['led'], { templates: [single] })
-  const trees = layer('Trees', ['oak'], { templates: [template('Old', ''), template('Young', '')] })
-  const { changes } = open({ featureLayers: [furniture, bare, lamps, trees] })
+  const lampTemplate = template('Lamp')
+  lampTemplate.prototype!.attributes = { WATTS: 60 } as never
+  const lamps = createLayer('Lamps', ['led'], { templates: [lampTemplate] })
+  const trees = createLayer('Trees', ['oak'], { templates: [template('Old', ''), template('Young', '')] })
+  const { changes } = open({ featureLayers: [furniture, signs, lamps, trees] })
   await expect.poll(headings).toEqual(['Furniture', 'Signs', 'Lamps', 'Trees'])
   expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops', 'leds', 'Old', 'Young'])
   const [led] = picker!._getItemsFromLayer(lamps, 2)
   expect(led!.template!.prototype!.attributes).toEqual({ WATTS: 60, KIND: 'led' })
 
-  cell('Small bin').click()
+  findCell('Small bin').click()
   expect(picker!.getSelected()).toMatchObject({
     featureLayer: furniture,
     type: { id: 'bin' },
     symbolInfo: null,
   })
-  cell('stops').click()
+  findCell('stops').click()
   expect(picker!.getSelected()).toMatchObject({ template: null, type: null, symbolInfo: { value: 'stop' } })
   expect(selected()).toEqual(['stops'])
-  cell('stops').click()
+  findCell('stops').click()
   expect(picker!.getSelected()).toBeNull()
   expect(changes()).toBe(3)
 
-  cell('bench').focus()
+  findCell('bench').focus()
   await userEvent.keyboard('{ArrowRight}{ArrowDown}{ArrowUp}{ArrowRight}{Enter}')
   expect(selected()).toEqual(['bin'])
   await userEvent.keyboard('sm ')
   expect(selected()).toEqual(['Small bin'])
 
   // The selected template stays selected even while the picker doesn't offer it.
-  const offered = picker!._getItemsFromLayer
-  picker!._getItemsFromLayer = (of, at) =>
-    offered.call(picker, of, at).filter(({ label }) => label === 'bench')
+  const getAllItems = picker!._getItemsFromLayer
+  picker!._getItemsFromLayer = (featureLayer, position) =>
+    getAllItems.call(picker, featureLayer, position).filter(({ label }) => label === 'bench')
   picker!.grouping = false
   picker!.update()
   expect(labels()).toEqual(['bench'])
   expect(selected()).toEqual([])
   expect(picker!.getSelected()!.template!.name).toBe('Small bin')
-  picker!._getItemsFromLayer = offered
+  picker!._getItemsFromLayer = getAllItems
   picker!.update()
   expect(selected()).toEqual(['Small bin'])
   expect(changes()).toBe(5)
@@ -135,14 +135,16 @@ it('lists the templates of layers and feature types, and selects them by mouse a
 
 it('skips layers that fail to load, and shows a message if there is nothing to offer', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const lost = new FeatureLayer(
+  const failing = new FeatureLayer(
     `${services}/switch/error:500/server/rest/services/PublicSpace/FeatureServer/1`,
   )
-  const silent = new FeatureLayer(`${services}/switch/never/server/rest/services/PublicSpace/FeatureServer/0`)
+  const unresponsive = new FeatureLayer(
+    `${services}/switch/never/server/rest/services/PublicSpace/FeatureServer/0`,
+  )
   const slow = new FeatureLayer(
     `${services}/switch/late:200/server/rest/services/PublicSpace/FeatureServer/2`,
   )
-  open({ featureLayers: [lost, silent, slow], emptyMessage: 'Nothing' })
+  open({ featureLayers: [failing, unresponsive, slow], emptyMessage: 'Nothing' })
   expect(picker!.domNode.textContent).toContain('Loading')
   await expect.poll(labels).toEqual(['Street lamp'])
   picker!.featureLayers = []
@@ -150,15 +152,15 @@ it('skips layers that fail to load, and shows a message if there is nothing to o
   expect(picker!.domNode.textContent!.trim()).toBe('Nothing')
 })
 
-it.each([true, false])("uses the map service's symbols if its legend loads: %s", async (isAnswered) => {
+it.each([true, false])("uses the map service's symbols if its legend loads: %s", async (hasLegend) => {
   const { fetch } = window
-  const asked = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
-    const isRefused = /\/legend/.test(String(request[0])) && !isAnswered
-    return isRefused ? new Response('', { status: 500 }) : fetch(...request)
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const isFailing = /\/legend/.test(String(request[0])) && !hasLegend
+    return isFailing ? new Response('', { status: 500 }) : fetch(...request)
   })
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
   const operationalLayers = [
     { id: 'service', url: `${server}/PublicSpace/MapServer` },
     { id: 'lamps', url: `${server}/PublicSpace/FeatureServer/2`, mode: 2 },
@@ -167,31 +169,31 @@ it.each([true, false])("uses the map service's symbols if its legend loads: %s",
   ]
   const response = await orluneUtils.createMap(
     { baseMap: { baseMapLayers: [] }, operationalLayers } as never,
-    box,
+    container,
   )
   map = response.map
-  await allLayersOf(response)
+  await waitForAllLayers(response)
   const featureLayers = ['lamps', 'greenery', 'signs'].map((id) => map!.getLayer(id) as FeatureLayer)
   open({ featureLayers })
   await expect.poll(labels).toContain('Lawn')
-  expect(picker!.domNode.querySelectorAll('image').length > 5).toBe(isAnswered)
-  if (!isAnswered) return
+  expect(picker!.domNode.querySelectorAll('image').length > 5).toBe(hasLegend)
+  if (!hasLegend) return
   // Text symbols have no preview, and each template has its own image.
-  expect(cell('Stop').querySelector('svg')).toBeNull()
-  expect(cell('Lawn').querySelector('image')!.getAttribute('href')).toMatch(/^data:image\/png/)
-  expect(cell('Lawn').querySelector('image')!.getAttribute('href')).not.toBe(
-    cell('Shrubs').querySelector('image')!.getAttribute('href'),
+  expect(findCell('Stop').querySelector('svg')).toBeNull()
+  expect(findCell('Lawn').querySelector('image')!.getAttribute('href')).toMatch(/^data:image\/png/)
+  expect(findCell('Lawn').querySelector('image')!.getAttribute('href')).not.toBe(
+    findCell('Shrubs').querySelector('image')!.getAttribute('href'),
   )
-  expect(asked.mock.calls.filter(([address]) => /\/legend/.test(String(address)))).toHaveLength(1)
+  expect(fetchSpy.mock.calls.filter(([url]) => /\/legend/.test(String(url)))).toHaveLength(1)
 })
 
 it("previews the shape that the template's tool draws", () => {
   const fill = fromJson({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [0, 0, 255, 255] } as never)!
   const line = fromJson({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 255, 255] } as never)!
-  const draw = (symbol: typeof fill, drawingTool: string, more = {}) => {
+  const draw = (symbol: typeof fill, drawingTool: string, options = {}) => {
     const size = { surfaceWidth: 16, surfaceHeight: 16 }
     const tool = { drawingTool: `corvaneFeatureEditTool${drawingTool}` }
-    const item = new TemplatePickerItem({ label: 'A', symbol, template: tool, ...size, ...more })
+    const item = new TemplatePickerItem({ label: 'A', symbol, template: tool, ...size, ...options })
     item.startup()
     return item._surface!
   }

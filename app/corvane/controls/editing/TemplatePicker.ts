@@ -9,21 +9,21 @@ import jsapi from '../../nls/jsapi'
 import _EventedWidget from '../_EventedWidget'
 import TemplatePickerItem from './TemplatePickerItem'
 import CellTip from './templatePicker/CellTip'
-import countRows, { type Count } from './templatePicker/countRows'
-import fullText from './templatePicker/fullText'
-import layerItems from './templatePicker/layerItems'
-import ServicePictures from './templatePicker/ServicePictures'
+import calculateLayout, { type Count } from './templatePicker/calculateLayout'
+import createLayerItems from './templatePicker/createLayerItems'
+import getFullText from './templatePicker/getFullText'
+import ServiceSymbols from './templatePicker/ServiceSymbols'
 import TemplateGrid, { type CellGroup } from './templatePicker/TemplateGrid'
 import type TemplateItem from './templatePicker/TemplateItem'
-import type { FreeItem, SymbolInfo } from './templatePicker/TemplateItem'
+import type { CustomItem, SymbolInfo } from './templatePicker/TemplateItem'
 
-export type { FreeItem, SymbolInfo, TemplateItem }
+export type { CustomItem, SymbolInfo, TemplateItem }
 
 export interface TemplatePickerOptions {
   /** The layers whose templates are offered, in this order. */
   featureLayers?: FeatureLayer[] | null
   /** The items to offer if there are no layers. */
-  items?: FreeItem[] | null
+  items?: CustomItem[] | null
   /** If both are "auto", the number of columns depends on the width. */
   rows?: Count
   columns?: Count
@@ -52,7 +52,7 @@ export interface SelectedTemplate {
   /** The selected class of the renderer, if the layer has no templates. */
   symbolInfo: SymbolInfo | null
   /** The selected item, if the picker has no layers. */
-  item: FreeItem | null
+  item: CustomItem | null
 }
 
 export interface TemplatePickerEvents {
@@ -60,9 +60,9 @@ export interface TemplatePickerEvents {
 }
 
 /** Pixels: the minimum width of a cell, and the assumed width of a picker that isn't visible yet. */
-const [cellWidth, firstWidth] = [88, 300]
+const [minCellWidth, defaultWidth] = [88, 300]
 /** Milliseconds to wait for slow layers before the others are shown. */
-const patience = 3000
+const loadTimeout = 3000
 const texts = jsapi.widgets.templatePicker
 
 /** Lets users select what to add to feature layers. Each template has a cell with its symbol above its name. */
@@ -70,7 +70,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
   override readonly declaredClass = 'corvane.controls.editing.TemplatePicker'
   /** Changes to these properties take effect with the next `update`. */
   featureLayers: FeatureLayer[]
-  items: FreeItem[] | null
+  items: CustomItem[] | null
   rows: Count
   columns: Count
   grouping: boolean
@@ -95,18 +95,18 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
   /** The controls in the cells by the `source` of their items, so that updates can reuse them. */
   #controls = new Map<object, TemplatePickerItem>()
-  #shown = new Map<HTMLElement, TemplateItem>()
+  #itemsByCell = new Map<HTMLElement, TemplateItem>()
   #selectedSource: object | null = null
-  #pictures = new ServicePictures(() => this.#updateSoon())
+  #serviceSymbols = new ServiceSymbols(() => this.#scheduleUpdate())
   #tip = this.own(
     new CellTip(this.domNode, (cell) => {
-      const item = this.#shown.get(cell)
-      return item && this.showTooltip ? fullText(item) : ''
+      const item = this.#itemsByCell.get(cell)
+      return item && this.showTooltip ? getFullText(item) : ''
     }),
   )
   #timer = 0
   #isWaiting = false
-  #late = new WeakSet<FeatureLayer>()
+  #slowLayers = new WeakSet<FeatureLayer>()
 
   constructor(options: TemplatePickerOptions, node?: HTMLElement | string | null) {
     super({ baseClass: `templatePicker ${options.class ?? ''}` }, node)
@@ -125,7 +125,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     this.surfaceHeight = options.surfaceHeight ?? 30
     this.domNode.style.cssText += options.style ?? ''
     this.grid.placeAt(this.domNode)
-    this.own(this.grid.on('choose', (cell) => this.#choose(cell)))
+    this.own(this.grid.on('select', (cell) => this.#selectCell(cell)))
   }
 
   override startup(): void {
@@ -137,8 +137,8 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
   /** Fits the columns to the width. */
   override resize(): void {
-    const isSeen = this.domNode.clientWidth > 0
-    if (isSeen && this.#isAutomatic && this.#fittingColumns !== this._columns) this.update(true)
+    const isVisible = this.domNode.clientWidth > 0
+    if (isVisible && this.#isAutomatic && this.#maxColumns !== this._columns) this.update(true)
   }
 
   /** Shows what the layers offer now. `recompute` also fits the number of columns to the width. */
@@ -146,17 +146,17 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     if (!this.started || this.destroyed || this.#waitForLayers()) return
     const { featureLayers, items } = this
     const isGrouped = this.grouping && !!featureLayers.length
-    if (this.useLegend) this.#pictures.read(featureLayers)
+    if (this.useLegend) this.#serviceSymbols.load(featureLayers)
     this._flItems = featureLayers.map((layer, position) => this._getItemsFromLayer(layer, position))
-    this._itItems = featureLayers.length ? [] : (items ?? []).map((item) => this.#freeItem(item))
+    this._itItems = featureLayers.length ? [] : (items ?? []).map((item) => this.#createCustomItem(item))
 
     const lists = featureLayers.length ? this._flItems : [this._itItems]
-    const fitting = recompute ? this.#fittingColumns : this._columns
-    const counts = countRows(
+    const columnCount = recompute ? this.#maxColumns : this._columns
+    const counts = calculateLayout(
       this,
       lists.map(({ length }) => length),
       isGrouped,
-      fitting,
+      columnCount,
     )
     this._rows = counts.rows
     this._columns = counts.columns
@@ -179,16 +179,16 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
   /** The items to offer for a layer. Callers can replace this method to offer fewer. */
   _getItemsFromLayer(layer: FeatureLayer, position: number): TemplateItem[] {
-    if (this.useLegend && this.#pictures.isLoading(layer)) {
+    if (this.useLegend && this.#serviceSymbols.isLoading(layer)) {
       const label = texts.loading
       return [{ label, symbol: null, layer, source: layer, index1: position, index2: 0, loadingCell: 1 }]
     }
-    return layerItems(layer).map((item, index) => {
-      const picture = this.useLegend && this.#pictures.pictureOf(layer, item.symbol)
+    return createLayerItems(layer).map((item, index) => {
+      const serviceSymbol = this.useLegend && this.#serviceSymbols.getSymbol(layer, item.symbol)
       return {
         ...item,
-        label: this.#cut(item.label),
-        ...(picture && { symbol: picture, legendOverride: true }),
+        label: this.#truncate(item.label),
+        ...(serviceSymbol && { symbol: serviceSymbol, legendOverride: true }),
         index1: position,
         index2: index,
       }
@@ -205,27 +205,27 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     return this.rows === 'auto' && this.columns === 'auto'
   }
 
-  get #fittingColumns(): number {
-    return Math.max(1, Math.floor((this.domNode.clientWidth || firstWidth) / cellWidth))
+  get #maxColumns(): number {
+    return Math.max(1, Math.floor((this.domNode.clientWidth || defaultWidth) / minCellWidth))
   }
 
   /**
    * Returns whether layers are still loading, and updates the picker later. Skips layers that fail or take too long.
    */
   #waitForLayers(): boolean {
-    const waiting = this.featureLayers.filter((layer) => !layer.loaded && !this.#late.has(layer))
-    if (!waiting.length) return false
-    if (!this.grid.cells.length) this.#say(texts.loading)
+    const pendingLayers = this.featureLayers.filter((layer) => !layer.loaded && !this.#slowLayers.has(layer))
+    if (!pendingLayers.length) return false
+    if (!this.grid.cells.length) this.#showMessage(texts.loading)
     if (this.#isWaiting) return true
     this.#isWaiting = true
-    const loads = waiting.map((layer) => whenLoaded(layer))
-    void settleWithin(patience, loads).then(() => {
+    const loads = pendingLayers.map((layer) => whenLoaded(layer))
+    void settleWithin(loadTimeout, loads).then(() => {
       this.#isWaiting = false
-      for (const [index, layer] of waiting.entries()) {
+      for (const [index, layer] of pendingLayers.entries()) {
         if (layer.loaded) continue
-        this.#late.add(layer)
+        this.#slowLayers.add(layer)
         loads[index]!.then(
-          () => this.#updateSoon(),
+          () => this.#scheduleUpdate(),
           () => {},
         )
       }
@@ -235,35 +235,36 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
   }
 
   /** Combines several responses in a row into one update. */
-  #updateSoon(): void {
+  #scheduleUpdate(): void {
     clearTimeout(this.#timer)
     this.#timer = window.setTimeout(() => this.update())
   }
 
-  #freeItem(item: FreeItem): TemplateItem {
+  #createCustomItem(item: CustomItem): TemplateItem {
     const { label, description, symbol = null } = item
-    return { label: this.#cut(label), description, symbol, item, source: item }
+    return { label: this.#truncate(label), description, symbol, item, source: item }
   }
 
-  #cut(label: string): string {
-    const letters = [...label]
-    const { maxLabelLength: most } = this
-    return letters.length > most ? `${letters.slice(0, most).join('').trimEnd()}…` : label
+  #truncate(label: string): string {
+    const characters = [...label]
+    const { maxLabelLength: maxLength } = this
+    return characters.length > maxLength ? `${characters.slice(0, maxLength).join('').trimEnd()}…` : label
   }
 
   #show(groups: { name?: string; items: TemplateItem[] }[]): void {
     const { featureLayers, items, columns, emptyMessage } = this
     this.#tip.hide()
-    this.#shown.clear()
-    const filled = groups.map(
-      ({ name, items }): CellGroup => ({ name, cells: items.map((item) => this.#cellOf(item)) }),
+    this.#itemsByCell.clear()
+    const cellGroups = groups.map(
+      ({ name, items }): CellGroup => ({ name, cells: items.map((item) => this.#getCell(item)) }),
     )
-    if (!featureLayers.length && !items?.length && emptyMessage) this.#say(emptyMessage)
-    else this.grid.show(filled, { columns: this._columns, rows: (columns !== 'auto' && this._rows) || null })
+    if (!featureLayers.length && !items?.length && emptyMessage) this.#showMessage(emptyMessage)
+    else
+      this.grid.show(cellGroups, { columns: this._columns, rows: (columns !== 'auto' && this._rows) || null })
     this.#markSelected()
   }
 
-  #say(message: string): void {
+  #showMessage(message: string): void {
     const { grid } = this
     const { noDataMessage } = grid
     grid.noDataMessage = message
@@ -271,7 +272,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     grid.noDataMessage = noDataMessage
   }
 
-  #cellOf(item: TemplateItem): HTMLElement {
+  #getCell(item: TemplateItem): HTMLElement {
     const { source, label, symbol, legendOverride, template } = item
     let control = this.#controls.get(source)
     if (!control || control.label !== label || control.symbol !== symbol) {
@@ -290,14 +291,14 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
       this.#controls.set(source, control)
     }
     const cell = control.domNode.parentElement!
-    cell.ariaLabel = fullText(item)
+    cell.ariaLabel = getFullText(item)
     cell.ariaDisabled = item.loadingCell ? 'true' : null
-    this.#shown.set(cell, item)
+    this.#itemsByCell.set(cell, item)
     return cell
   }
 
-  #choose(cell: HTMLElement): void {
-    const item = this.#shown.get(cell)
+  #selectCell(cell: HTMLElement): void {
+    const item = this.#itemsByCell.get(cell)
     if (!item || item.loadingCell) return
     this.#select(item.source === this.#selectedSource ? null : item)
     this.onSelectionChange()
@@ -317,8 +318,9 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
   /** An item stays selected even while the picker doesn't offer it. */
   #markSelected(): void {
-    const [cell = null] = [...this.#shown].find(([, { source }]) => source === this.#selectedSource) ?? []
+    const [cell = null] =
+      [...this.#itemsByCell].find(([, { source }]) => source === this.#selectedSource) ?? []
     this._selectedCell = cell
-    this.grid.mark(cell)
+    this.grid.markSelected(cell)
   }
 }

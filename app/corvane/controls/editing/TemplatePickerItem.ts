@@ -1,6 +1,6 @@
 import type FeatureTemplate from '../../layers/FeatureTemplate'
 import type MapSymbol from '../../symbols/MapSymbol'
-import { drawSymbol, type Form } from '../../symbols/preview'
+import { drawSymbol, type VectorShape } from '../../symbols/preview'
 import { isLine, isText } from '../../symbols/shapes'
 import toolShapes from '../../symbols/toolShapes'
 import _EventedWidget from '../_EventedWidget'
@@ -18,7 +18,7 @@ export interface TemplatePickerItemOptions {
   template?: Pick<FeatureTemplate, 'drawingTool'> | null
 }
 
-const shapes: Record<string, Form> = {
+const shapes: Record<string, VectorShape> = {
   ...toolShapes,
   corvaneFeatureEditToolLeftArrow: {
     type: 'path',
@@ -38,7 +38,7 @@ const shapes: Record<string, Form> = {
     path: 'M 10,-13 c 3,0 5,6 4,11 c -1,5 0,9 -4,13 c -4,4 -12,6 -18,4 c -6,-2 -8,-8 -7,-13 c 1,-5 6,-5 9,-8 c 3,-3 10,-7 16,-7 E',
   },
 }
-const freehandLine: Form = {
+const freehandLine: VectorShape = {
   type: 'path',
   path:
     'm -11,-7 c -1.5,-3.75 7.25,-9.25 12.5,-7 c 5.25,2.25 6.75,9.75 3.75,12.75 c -3,3 -3.25,2.5 -9.75,5.25 ' +
@@ -91,7 +91,7 @@ export default class TemplatePickerItem extends _EventedWidget {
     }
   }
 
-  #shapeOf(symbol: MapSymbol): Form | null {
+  #shapeOf(symbol: MapSymbol): VectorShape | null {
     const { legendOverride, template } = this.options
     if (legendOverride || !template) return null
     const { drawingTool } = template

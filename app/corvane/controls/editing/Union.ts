@@ -6,7 +6,7 @@ export default class Union extends FeatureOperation {
 
   constructor(options: FeatureOperationOptions = {}) {
     super({ ...options, label: options.label || 'Union Features' })
-    this.need(options, 'Cut', [
+    this.checkOptions(options, 'Cut', [
       ['featureLayer', 'featureLayer not provided'],
       ['deletedGraphics', 'addedGraphics for cut not provided'],
       ['preUpdatedGraphics', 'preUpdatedGraphics not provided'],

@@ -6,7 +6,7 @@ export default class Update extends FeatureOperation {
 
   constructor(options: FeatureOperationOptions = {}) {
     super({ ...options, label: options.label || 'Update Features' })
-    this.need(options, 'Update', [
+    this.checkOptions(options, 'Update', [
       ['featureLayer', 'featureLayer not provided'],
       ['preUpdatedGraphics', 'preUpdatedGraphics not provided'],
       ['postUpdatedGraphics', 'postUpdatedGraphics not provided'],

@@ -31,12 +31,12 @@ const plainTools: Record<string, DrawType> = {
 }
 
 /** The draw type of a template's tool if it draws a predefined shape, such as a circle. */
-export function shapeTool(tool: string | null | undefined): DrawType | undefined {
+export function getShapeTool(tool: string | null | undefined): DrawType | undefined {
   return shapeTools[tool ?? '']
 }
 
 /** How to draw a layer's features, depending on the tool of their template. */
-export function drawToolFor(
+export function getDrawTool(
   tool: string | null | undefined,
   { geometryType }: Pick<FeatureLayer, 'geometryType'>,
   { polylineDrawTools, polygonDrawTools }: CreateOptions,
@@ -44,8 +44,8 @@ export function drawToolFor(
   // Templates of multipoint layers may specify the tool for single points.
   if (geometryType === 'corvaneGeometryMultipoint') return Draw.MULTI_POINT
   const isLine = geometryType === 'corvaneGeometryPolyline'
-  const named = shapeTool(tool) ?? plainTools[tool ?? '']
-  if (named) return named
+  const specified = getShapeTool(tool) ?? plainTools[tool ?? '']
+  if (specified) return specified
   const freehand = isLine ? Draw.FREEHAND_POLYLINE : Draw.FREEHAND_POLYGON
   if (tool === FeatureTemplate.TOOL_FREEHAND) return freehand
   if (!isLine && geometryType !== 'corvaneGeometryPolygon') return Draw.POINT
@@ -54,13 +54,13 @@ export function drawToolFor(
   return isLine ? Draw.POLYLINE : Draw.POLYGON
 }
 
-/** Like `drawToolFor`, but returns "autocomplete" for areas that are fitted between their neighbors. */
-export function createToolFor(
+/** Like `getDrawTool`, but returns "autocomplete" for areas that are fitted between their neighbors. */
+export function getCreateTool(
   tool: string | null | undefined,
   layer: Pick<FeatureLayer, 'geometryType'>,
   options: CreateOptions,
 ): CreateTool {
-  const isBetween =
+  const isAutoComplete =
     tool === FeatureTemplate.TOOL_AUTO_COMPLETE_POLYGON && layer.geometryType === 'corvaneGeometryPolygon'
-  return isBetween ? 'autocomplete' : drawToolFor(tool, layer, options)
+  return isAutoComplete ? 'autocomplete' : getDrawTool(tool, layer, options)
 }

@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 
 /** Milliseconds that the mouse has to rest before the label appears. */
-const patience = 500
+const delay = 500
 /** Pixels between the mouse and the label. */
 const gap = 15
 
@@ -15,7 +15,7 @@ export default class HoverLabel {
   watch(element: HTMLElement, text: string): void {
     element.addEventListener('mousemove', ({ clientX, clientY }) => {
       this.hide()
-      this.#timer = window.setTimeout(() => this.#show(text, clientX, clientY), patience)
+      this.#timer = window.setTimeout(() => this.#show(text, clientX, clientY), delay)
     })
     element.addEventListener('mouseleave', () => this.hide())
   }

@@ -4,26 +4,25 @@ import { substitute } from '../../lang'
 import { numberText } from '../../layers/fieldText'
 import jsapi from '../../nls/jsapi'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
-import { svg } from '../../symbols/preview'
+import { createSvg } from '../../symbols/preview'
 
 /** The renderer's properties that a legend needs. */
-type Dots = Pick<DotDensityRenderer, 'dotSize' | 'dotValue' | 'legendOptions'> &
+type DotRenderer = Pick<DotDensityRenderer, 'dotSize' | 'dotValue' | 'legendOptions'> &
   Partial<Pick<DotDensityRenderer, 'outline' | 'backgroundColor'>>
 
 /** The width and height of a swatch in pixels. */
 const swatchSize = 30
 
-export function dotTitle({ dotValue, legendOptions }: Dots): string {
+export function getDotTitle({ dotValue, legendOptions }: DotRenderer): string {
   const unit = legendOptions?.valueUnit ?? ''
   return substitute({ value: numberText(dotValue), unit }, jsapi.widgets.legend.NLS_dotValue).trim()
 }
 
-/** A swatch with dots of one color. */
-export function dotSwatch(renderer: Dots, color: Color, opacity: number): SVGElement {
+export function createDotSwatch(renderer: DotRenderer, color: Color, opacity: number): SVGElement {
   const { dotSize, legendOptions } = renderer
   const outline = legendOptions?.outline ?? renderer.outline
-  const picture = svg('svg', { width: swatchSize, height: swatchSize, 'aria-hidden': true, opacity })
-  const ground = svg('rect', {
+  const image = createSvg('svg', { width: swatchSize, height: swatchSize, 'aria-hidden': true, opacity })
+  const background = createSvg('rect', {
     width: '100%',
     height: '100%',
     fill: (legendOptions?.backgroundColor ?? renderer.backgroundColor)?.toCss(true) ?? 'none',
@@ -31,12 +30,12 @@ export function dotSwatch(renderer: Dots, color: Color, opacity: number): SVGEle
     'stroke-width': 2 * (outline?.width ?? 0),
   })
   const dots = dotsInSwatch(swatchSize, dotSize, legendOptions?.dotCoverage)
-  const path = svg('path', {
+  const path = createSvg('path', {
     d: dots.map(([x, y]) => `M${x.toFixed(1)},${y.toFixed(1)}h0`).join(''),
     stroke: color.toCss(true),
     'stroke-width': dotSize,
     'stroke-linecap': 'round',
   })
-  picture.append(ground, path)
-  return picture
+  image.append(background, path)
+  return image
 }

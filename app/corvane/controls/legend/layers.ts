@@ -1,6 +1,6 @@
 import type FeatureLayer from '../../layers/FeatureLayer'
+import getFeatureLayerName from '../../layers/getFeatureLayerName'
 import type Layer from '../../layers/layer'
-import nameOfPart from '../../layers/nameOfPart'
 import type CorvaneMap from '../../map'
 
 /** A layer in a legend, and how to show it. */
@@ -18,17 +18,17 @@ export interface LegendLayerInfo {
 }
 
 /** The layers of a map that a legend can show, the bottom one first. */
-export function layersOf({ layers }: CorvaneMap): Layer[] {
-  const parts = new Set(layers.flatMap((layer) => layer.parts ?? []))
+export function getLegendLayers({ layers }: CorvaneMap): Layer[] {
+  const parts = new Set(layers.flatMap((layer) => layer.featureLayers ?? []))
   return layers.filter((layer) => layer.hasLegend && !parts.has(layer))
 }
 
 /** Replaces a document or feed with its layers, which are named after it. */
-export function partsOf(info: LegendLayerInfo, hidden: (number | string)[] = []): LegendLayerInfo[] {
+export function expandParts(info: LegendLayerInfo, hidden: (number | string)[] = []): LegendLayerInfo[] {
   const { layer, hideLayers = [] } = info
-  const parts = layer.parts?.filter(({ id }) => ![...hideLayers, ...hidden].includes(id))
+  const parts = layer.featureLayers?.filter(({ id }) => ![...hideLayers, ...hidden].includes(id))
   const title = info.title || layer.title
   if (!parts) return [info]
-  const nameOf = (part: Layer) => nameOfPart(title, (part as FeatureLayer).geometryType)
-  return title ? parts.map((part) => ({ ...info, layer: part, title: nameOf(part) })) : []
+  const getPartName = (part: Layer) => getFeatureLayerName(title, (part as FeatureLayer).geometryType)
+  return title ? parts.map((part) => ({ ...info, layer: part, title: getPartName(part) })) : []
 }

@@ -7,15 +7,15 @@ import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+import createRamp, { gradientHeight } from './createRamp'
+import createRendererRows from './createRendererRows'
+import { getVisibleEntries } from './createServiceTables'
+import createSwatch, { getSwatchSize } from './createSwatch'
 import { getHeatmapStops } from './heatmap'
-import { groundIfPale } from './pale'
-import ramp, { gradientHeight } from './ramp'
+import { addBackgroundIfPale } from './pale'
 import { getRampStops } from './rampStops'
-import rendererRows from './rendererRows'
-import { shownEntries } from './serviceRows'
 import { getDataValues, roundDataValue } from './sizeValues'
-import swatch, { sizeOf } from './swatch'
-import { serviceTitle } from './titles'
+import { getServiceTitle } from './titles'
 
 const [white, black] = [new Color('#fff'), new Color('#000')]
 const marker = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 9 }
@@ -33,11 +33,11 @@ const sizeInfo = {
   maxSize: 30,
 }
 
-function textsOf(renderer: object, look: object = {}): string[] {
+function getTexts(renderer: object, options: object = {}): string[] {
   const fields = [{ name: 'POP', alias: 'Population', type: 'corvaneFieldTypeInteger' }]
   const layer = new FeatureLayer({ layerDefinition: { geometryType: 'corvaneGeometryPoint', fields } })
   layer.renderer = rendererFromJson(renderer as never) ?? (renderer as never)
-  const parts = rendererRows(layer, { scale: 1000, level: 3, opacity: 1, ...look })
+  const parts = createRendererRows(layer, { scale: 1000, level: 3, opacity: 1, ...options })
   const lines = parts.flatMap((part) => [
     ...(part.matches('table') ? part.querySelectorAll('.corvaneLegendLabel') : [part]),
   ])
@@ -48,30 +48,30 @@ it('class breaks are listed from the highest down, and unique values with the sa
   const breaks = [10, 20].map((classMaxValue) => ({ classMaxValue, symbol: marker }))
   const others = { defaultSymbol: marker, defaultLabel: 'Unknown' }
   const classes = { type: 'classBreaks', field: 'POP', minValue: 0, classBreakInfos: breaks, ...others }
-  expect(textsOf(classes)).toEqual(['Population', '10 - 20', '0 - 10', 'Unknown'])
-  expect(textsOf(classes, { hidesDefault: true })).toEqual(['Population', '10 - 20', '0 - 10'])
+  expect(getTexts(classes)).toEqual(['Population', '10 - 20', '0 - 10', 'Unknown'])
+  expect(getTexts(classes, { hidesDefault: true })).toEqual(['Population', '10 - 20', '0 - 10'])
   const uniqueValueInfos = [
     { value: 1, label: 'A', symbol: marker },
     { value: 2, label: 'A', symbol: marker },
     { value: 3, symbol: marker },
   ]
-  expect(textsOf({ type: 'uniqueValue', field1: 'POP', uniqueValueInfos })).toEqual(['A', '3'])
+  expect(getTexts({ type: 'uniqueValue', field1: 'POP', uniqueValueInfos })).toEqual(['A', '3'])
 })
 
 it("a single symbol with a single ramp is labeled with the ramp's field", () => {
   const simple = { type: 'simple', symbol: marker, label: 'Towns' }
   const ramp = '> 10075' + '50' + '25< 0'
-  expect(textsOf({ ...simple, visualVariables: [colorInfo] })).toEqual(['Population', ramp])
+  expect(getTexts({ ...simple, visualVariables: [colorInfo] })).toEqual(['Population', ramp])
   const sizes = ['> 100', '75', '50', '25', '< 0']
-  const both = textsOf({ ...simple, visualVariables: [colorInfo, sizeInfo] })
+  const both = getTexts({ ...simple, visualVariables: [colorInfo, sizeInfo] })
   expect(both.slice(0, 4)).toEqual(['Towns', 'Population', ramp, 'Population'])
   expect(both.slice(4)).toHaveLength(sizes.length)
   expect(both.at(4)).toBe('> 100')
   // Sizes in meters on the ground can't be shown in a legend.
-  const metres = { ...sizeInfo, valueUnit: 'meters' }
-  expect(textsOf({ ...simple, visualVariables: [metres] })).toEqual(['Population'])
+  const meters = { ...sizeInfo, valueUnit: 'meters' }
+  expect(getTexts({ ...simple, visualVariables: [meters] })).toEqual(['Population'])
   const legendOptions = { customValues: [10, 100, 1000] }
-  expect(textsOf({ ...simple, visualVariables: [{ ...sizeInfo, legendOptions }] })).toEqual([
+  expect(getTexts({ ...simple, visualVariables: [{ ...sizeInfo, legendOptions }] })).toEqual([
     'Population',
     '> 1,000',
     '100',
@@ -85,19 +85,23 @@ it('a color ramp has evenly spaced stops, and a single value gets a single color
   const [variable] = renderer.visualVariables!
   const stops = getRampStops(renderer, variable!)
   expect(stops.map(({ offset }) => offset)).toEqual([0, 0.25, 0.5, 0.75, 1])
-  const { symbol } = ramp(stops, { opacity: 1, hasLabels: true, borderColor: new Color([250, 245, 240]) })
+  const { symbol } = createRamp(stops, {
+    opacity: 1,
+    hasLabels: true,
+    borderColor: new Color([250, 245, 240]),
+  })
   expect((symbol as HTMLElement).style.blockSize).toBe(`${4 * gradientHeight}px`)
   expect(symbol!.classList).toContain('corvaneLegendBorderLessColorRamp')
 
-  for (const only of [
+  for (const variant of [
     { ...variable!, maxDataValue: 0 },
     { ...variable!, colors: undefined, stops: [{ value: 7, color: black }] },
   ]) {
-    const single = getRampStops(renderer, only)
+    const single = getRampStops(renderer, variant)
     expect(single).toHaveLength(1)
     expect(single[0]!.offset).toBe(0)
-    const drawn = ramp(single, { opacity: 1, hasLabels: true }).symbol as HTMLElement
-    const gradient = drawn.querySelector<HTMLElement>('.corvaneLegendGradient')!
+    const element = createRamp(single, { opacity: 1, hasLabels: true }).symbol as HTMLElement
+    const gradient = element.querySelector<HTMLElement>('.corvaneLegendGradient')!
     expect(gradient.style.backgroundImage).toContain('gradient')
   }
 })
@@ -107,8 +111,8 @@ it('the ramp of a heat map covers ratios from 0 to 1, and its two ends are marke
     getHeatmapStops({ colorStops: colorStops as never })
       .map(({ offset }) => 1 - offset)
       .reverse()
-  const open = [0, 0.5, 0.75].map((ratio) => ({ ratio, color: black }))
-  expect(ratios(open)).toEqual([0, 0.5, 0.75, 1])
+  const withoutEnd = [0, 0.5, 0.75].map((ratio) => ({ ratio, color: black }))
+  expect(ratios(withoutEnd)).toEqual([0, 0.5, 0.75, 1])
   expect(ratios([10, 20, 50].map((value) => ({ value, color: black })))).toEqual([0, 0.25, 1])
   const ends = getHeatmapStops({ colors: [white, black, white] }).map(({ isEnd }) => isEnd)
   expect(ends).toEqual([true, false, true])
@@ -121,15 +125,15 @@ it('temporal, scale-dependent, and vector field renderers have a legend', () => 
     latestObservationRenderer: simple('Here'),
     observationRenderer: simple(),
   })!
-  expect(textsOf(temporal)).toEqual(['Here', 'Previous observations'])
+  expect(getTexts(temporal)).toEqual(['Here', 'Previous observations'])
   const byLevel = rendererFromJson({
     type: 'scaleDependent',
     rendererInfos: [{ maxZoom: 9, renderer: simple('Far') }],
   })!
-  expect(textsOf(byLevel)).toEqual(['Far'])
-  expect(textsOf(byLevel, { level: 12 })).toEqual([])
+  expect(getTexts(byLevel)).toEqual(['Far'])
+  expect(getTexts(byLevel, { level: 12 })).toEqual([])
   const flow = rendererFromJson({ type: 'vectorField', style: 'single_arrow' })!
-  expect(textsOf(flow)).toHaveLength(5)
+  expect(getTexts(flow)).toHaveLength(5)
 })
 
 it('the dots in a swatch cover half of it', () => {
@@ -137,10 +141,10 @@ it('the dots in a swatch cover half of it', () => {
 })
 
 it('a size legend uses round numbers', () => {
-  const same = (value: number) => value
-  expect(roundDataValue(1234, 0, same)).toBe(1000)
-  expect(roundDataValue(0.0123, 0, same)).toBe(0.01)
-  expect(roundDataValue(1234, 1234, same)).toBe(1234)
+  const identity = (value: number) => value
+  expect(roundDataValue(1234, 0, identity)).toBe(1000)
+  expect(roundDataValue(0.0123, 0, identity)).toBe(0.01)
+  expect(roundDataValue(1234, 1234, identity)).toBe(1234)
   const json = { ...sizeInfo, minDataValue: 0, maxDataValue: 4936 }
   const renderer = rendererFromJson({ type: 'simple', symbol: marker, visualVariables: [json] })!
   const values = getDataValues(renderer, renderer.visualVariables![0]!, 1000)
@@ -150,26 +154,26 @@ it('a size legend uses round numbers', () => {
 })
 
 it('swatches grow with their symbols, up to a limit', () => {
-  const sides = [10, 40, 200].map((size) => sizeOf(new SimpleMarkerSymbol('circle', size)).width)
+  const sides = [10, 40, 200].map((size) => getSwatchSize(new SimpleMarkerSymbol('circle', size)).width)
   expect(sides).toEqual([30, 52, 125])
-  expect(sizeOf(new PictureMarkerSymbol('x.png', 20, 60))).toEqual({ width: 30, height: 60 })
+  expect(getSwatchSize(new PictureMarkerSymbol('x.png', 20, 60))).toEqual({ width: 30, height: 60 })
 })
 
 it('only white symbols get a dark background', async () => {
-  const line = (...color: number[]) => swatch(new SimpleLineSymbol('solid', new Color(color), 2))
-  const isGrounded = (picture: Element) => picture.classList.contains('corvaneLegendPale')
-  expect([line(255, 255, 255), line(255, 220, 150)].map(isGrounded)).toEqual([true, false])
-  const served = (color: string) => {
-    const picture = new Image()
-    const drawing = `<svg xmlns="http://www.w3.org/2000/svg"><path d="M0 9H20" stroke="${color}"/></svg>`
-    picture.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`
-    groundIfPale(picture)
-    return picture
+  const line = (...color: number[]) => createSwatch(new SimpleLineSymbol('solid', new Color(color), 2))
+  const hasBackground = (image: Element) => image.classList.contains('corvaneLegendPale')
+  expect([line(255, 255, 255), line(255, 220, 150)].map(hasBackground)).toEqual([true, false])
+  const loadImage = (color: string) => {
+    const image = new Image()
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg"><path d="M0 9H20" stroke="${color}"/></svg>`
+    image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`
+    addBackgroundIfPale(image)
+    return image
   }
-  const [white, sand] = [served('#fff'), served('#f4dc96')]
-  await expect.poll(() => isGrounded(white)).toBe(true)
-  await sand.decode()
-  expect(isGrounded(sand)).toBe(false)
+  const [whiteImage, sandImage] = [loadImage('#fff'), loadImage('#f4dc96')]
+  await expect.poll(() => hasBackground(whiteImage)).toBe(true)
+  await sandImage.decode()
+  expect(hasBackground(sandImage)).toBe(false)
 })
 
 it("a service's legend lists class breaks from the highest down, and other values last", () => {
@@ -178,21 +182,21 @@ it("a service's legend lists class breaks from the highest down, and other value
     imageData: 'x',
     ...(value != null && { values: [value] }),
   })
-  const shown = (legend: LegendEntry[], options: object = {}) =>
-    shownEntries(
+  const getLabels = (legend: LegendEntry[], options: object = {}) =>
+    getVisibleEntries(
       { layerId: 0, legend },
       { version: 10.1, isImageService: false, hidesDefault: false, ...options },
     ).map(({ label }) => label)
-  expect(shown([entry('A', 1), entry('<all other values>'), entry('B', 2)])).toEqual(['A', 'B'])
+  expect(getLabels([entry('A', 1), entry('<all other values>'), entry('B', 2)])).toEqual(['A', 'B'])
   const classes = [entry('rest'), entry('low', 1), entry('middle', 2), entry('high', 3)]
-  expect(shown(classes)).toEqual(['low', 'middle', 'high', 'rest'])
-  expect(shown(classes, { rendererType: 'classBreaks' })).toEqual(['high', 'middle', 'low', 'rest'])
-  expect(shown(classes, { hidesDefault: true })).toEqual(['low', 'middle', 'high'])
-  expect(shown([entry('')])).toEqual([''])
+  expect(getLabels(classes)).toEqual(['low', 'middle', 'high', 'rest'])
+  expect(getLabels(classes, { rendererType: 'classBreaks' })).toEqual(['high', 'middle', 'low', 'rest'])
+  expect(getLabels(classes, { hidesDefault: true })).toEqual(['low', 'middle', 'high'])
+  expect(getLabels([entry('')])).toEqual([''])
 })
 
 it('a layer without a title is named after its service', () => {
   const url = 'https://example.com/rest/services/Census/MapServer'
-  expect(serviceTitle({ url, name: 'States' })).toBe('Census - States')
-  expect(serviceTitle({ url, name: 'States', title: 'Ours' })).toBe('Ours')
+  expect(getServiceTitle({ url, name: 'States' })).toBe('Census - States')
+  expect(getServiceTitle({ url, name: 'States', title: 'Ours' })).toBe('Ours')
 })

@@ -15,26 +15,26 @@ export function isPaleSymbol(symbol: MapSymbol, color?: Color | null): boolean {
 }
 
 /** Whether images are pale, by URL. A legend is rebuilt often, always with the same images. */
-const known = new Map<string, boolean>()
+const cache = new Map<string, boolean>()
 
 /** Adds a darker background to an image that would be invisible on white, such as a white street. */
-export function groundIfPale(picture: HTMLImageElement): void {
-  const { src, classList } = picture
-  const show = () => classList.toggle('corvaneLegendPale', known.get(src))
-  if (known.has(src)) show()
+export function addBackgroundIfPale(image: HTMLImageElement): void {
+  const { src, classList } = image
+  const updateClass = () => classList.toggle('corvaneLegendPale', cache.get(src))
+  if (cache.has(src)) updateClass()
   else
-    picture.addEventListener('load', () => {
-      const colors = colorsOf(picture)
-      known.set(src, colors.length > 0 && colors.every(isPale))
-      show()
+    image.addEventListener('load', () => {
+      const colors = readColors(image)
+      cache.set(src, colors.length > 0 && colors.every(isPale))
+      updateClass()
     })
 }
 
 /** The colors of all visible pixels, or black if the image's server doesn't let the page read them. */
-function colorsOf(picture: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
-  const { naturalWidth: width, naturalHeight: height } = picture
+function readColors(image: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
+  const { naturalWidth: width, naturalHeight: height } = image
   const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d', { willReadFrequently: true })!
-  canvas.drawImage(picture, 0, 0)
+  canvas.drawImage(image, 0, 0)
   try {
     const { data } = canvas.getImageData(0, 0, canvas.canvas.width, canvas.canvas.height)
     const pixels = Array.from({ length: data.length / 4 }, (_, index) =>

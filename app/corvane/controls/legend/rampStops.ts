@@ -18,7 +18,7 @@ export interface RampStop {
 export const signs = { lowest: '<', highest: '>' }
 
 /** Labels for values in ascending order. */
-export function labelled(values: number[]): string[] {
+export function createLabels(values: number[]): string[] {
   return numberTexts(values).map((text, index) => {
     if (values.length < 2) return text
     if (!index) return `${signs.lowest} ${text}`
@@ -33,9 +33,11 @@ export function getRampStops(
   baseColor?: Color | null,
 ): RampStop[] {
   const { stops, colors, opacityValues } = variable
-  const values = colors || opacityValues ? spread(variable) : (stops ?? []).map(({ value }) => value)
+  const values = colors || opacityValues ? getEvenValues(variable) : (stops ?? []).map(({ value }) => value)
   const [first = 0, last = 0] = [values[0], values.at(-1)]
-  const texts = stops?.some(({ label }) => label) ? stops.map(({ label }) => label ?? '') : labelled(values)
+  const texts = stops?.some(({ label }) => label)
+    ? stops.map(({ label }) => label ?? '')
+    : createLabels(values)
   return values
     .map((value, index): RampStop => {
       const color = baseColor
@@ -51,16 +53,16 @@ export function getRampStops(
 }
 
 /** Five evenly spaced values from the lowest to the highest, or only one if these are equal. */
-function spread({ minDataValue = 0, maxDataValue = 0 }: VisualVariable): number[] {
+function getEvenValues({ minDataValue = 0, maxDataValue = 0 }: VisualVariable): number[] {
   if (minDataValue === maxDataValue) return [minDataValue]
-  const values = [0, 0.25, 0.5, 0.75, 1].map((part) =>
-    Number((minDataValue + part * (maxDataValue - minDataValue)).toFixed(6)),
+  const values = [0, 0.25, 0.5, 0.75, 1].map((fraction) =>
+    Number((minDataValue + fraction * (maxDataValue - minDataValue)).toFixed(6)),
   )
   return numberUtils.round(values)
 }
 
 /** The color of the middle value, for legend symbols whose color depends on the data. */
-export function middleColor(renderer: Renderer, colorInfo: VisualVariable): Color | null {
+export function getMiddleColor(renderer: Renderer, colorInfo: VisualVariable): Color | null {
   const { stops, minDataValue = 0, maxDataValue = 0 } = colorInfo
   const value = stops ? stops[Math.floor(stops.length / 2)]?.value : (minDataValue + maxDataValue) / 2
   return value == null ? null : renderer.getColor(value, { colorInfo })

@@ -7,12 +7,12 @@ export interface Row {
 }
 
 /** Symbols with their labels beside them. */
-export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
+export function createRowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
   // The table is only for layout, so screen readers should ignore its structure.
   const table = make('table', 'corvaneLegendLayer', { role: 'presentation' })
   for (const { symbol, label } of rows) {
-    const cells = [cell('corvaneLegendLabel', label ?? '')]
-    if (symbol) cells[alignRight ? 'push' : 'unshift'](cell('corvaneLegendSymbol', symbol))
+    const cells = [createCell('corvaneLegendLabel', label ?? '')]
+    if (symbol) cells[alignRight ? 'push' : 'unshift'](createCell('corvaneLegendSymbol', symbol))
     else cells[0]!.colSpan = 2
     table.insertRow().append(...cells)
   }
@@ -20,11 +20,11 @@ export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
 }
 
 /** A title for the rows that follow. */
-export function subHeader(text: string): HTMLElement {
+export function createSubheader(text: string): HTMLElement {
   return make('div', 'corvaneLegendSubHeader', { textContent: text })
 }
 
-function cell(className: string, content: Element | string): HTMLTableCellElement {
+function createCell(className: string, content: Element | string): HTMLTableCellElement {
   const cell = make('td', className)
   cell.append(content)
   return cell

@@ -2,14 +2,14 @@ import make from 'toolkit/make'
 import Color from '../../Color'
 import { withVisuals } from '../../layers/drawing/looks'
 import type Renderer from '../../renderers/Renderer'
-import { isLength, type VisualVariable } from '../../renderers/visualVariables'
+import { isGroundLength, type VisualVariable } from '../../renderers/visualVariables'
 import type MapSymbol from '../../symbols/MapSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import { isFill, isLine, isMarker } from '../../symbols/shapes'
-import { labelled } from './rampStops'
+import createSwatch from './createSwatch'
+import { createLabels } from './rampStops'
 import type { Row } from './rowsTable'
 import { getDataValues } from './sizeValues'
-import swatch from './swatch'
 
 /** Neutral colors for symbols whose own colors depend on the data. */
 const [dark, light] = [new Color('#6e6e6e'), new Color('#dcdcdc')]
@@ -23,35 +23,39 @@ interface SizeRenderer extends Renderer {
 /** The symbol for a size legend, in gray if colors vary. Null for fill symbols, which have no size. */
 export function getSizeSymbol(
   { symbol, infos, defaultSymbol }: SizeRenderer,
-  isColoured: boolean,
+  hasColorRamp: boolean,
 ): MapSymbol | null {
-  const found = symbol ?? (infos ? infos[0]?.symbol : defaultSymbol)
-  if (!found || isFill(found)) return null
-  const shown = withVisuals(found, {})
-  if (!isColoured && (infos?.length ?? 0) < 2) return shown
-  shown.color = isLine(shown) ? dark : light
-  if (isMarker(shown) && shown.outline) shown.outline = new SimpleLineSymbol('solid', dark, 1.5)
-  return shown
+  const baseSymbol = symbol ?? (infos ? infos[0]?.symbol : defaultSymbol)
+  if (!baseSymbol || isFill(baseSymbol)) return null
+  const sizeSymbol = withVisuals(baseSymbol, {})
+  if (!hasColorRamp && (infos?.length ?? 0) < 2) return sizeSymbol
+  sizeSymbol.color = isLine(sizeSymbol) ? dark : light
+  if (isMarker(sizeSymbol) && sizeSymbol.outline)
+    sizeSymbol.outline = new SimpleLineSymbol('solid', dark, 1.5)
+  return sizeSymbol
 }
 
 /** Rows with symbols of different sizes, the largest at the top. */
-export default function sizeRows(
+export default function createSizeRows(
   renderer: Renderer,
   sizeInfo: VisualVariable,
-  { scale, opacity, isColoured }: { scale: number; opacity: number; isColoured: boolean },
+  { scale, opacity, hasColorRamp }: { scale: number; opacity: number; hasColorRamp: boolean },
 ): Row[] {
   const { legendOptions, minSize, maxSize } = sizeInfo
-  const symbol = getSizeSymbol(renderer, isColoured)
+  const symbol = getSizeSymbol(renderer, hasColorRamp)
   const custom = legendOptions?.customValues
-  if (!symbol || isLength(sizeInfo)) return []
+  if (!symbol || isGroundLength(sizeInfo)) return []
   if (!custom && (minSize == null || maxSize == null)) return []
   const values = custom ?? getDataValues(renderer, sizeInfo, scale)
-  const texts = labelled(values)
+  const texts = createLabels(values)
   return values
     .map((value, index): Row => {
       const size = renderer.getSize(value, { sizeInfo, scale })
       const label = make('span', 'corvaneLegendSizeRampLabel', { textContent: texts[index] })
-      return { symbol: swatch(size == null ? symbol : withVisuals(symbol, { size }), { opacity }), label }
+      return {
+        symbol: createSwatch(size == null ? symbol : withVisuals(symbol, { size }), { opacity }),
+        label,
+      }
     })
     .reverse()
 }

@@ -15,7 +15,7 @@ export function getDataValues(renderer: Renderer, sizeInfo: VisualVariable, scal
   const range = sizeRangeAt(sizeInfo, scale)
   const { minDataValue, maxDataValue } = sizeInfo
   if (!range || minDataValue == null || maxDataValue == null) return []
-  const valueAt = (part: number) => minDataValue + part * (maxDataValue - minDataValue)
+  const valueAt = (fraction: number) => minDataValue + fraction * (maxDataValue - minDataValue)
   // Sizes increase linearly with the values, so evenly spaced values have evenly spaced sizes.
   const values = numberUtils.round(Array.from({ length: count }, (_, index) => valueAt(index / (count - 1))))
   const sizeOf = (value: number) => renderer.getSize(value, { sizeInfo, scale }) ?? 0
@@ -26,21 +26,21 @@ export function getDataValues(renderer: Renderer, sizeInfo: VisualVariable, scal
 
 /** The roundest number near a value that doesn't change its symbol's size by more than `tolerance`. */
 export function roundDataValue(value: number, previous: number, sizeOf: SizeOf): number {
-  const [own, before] = [sizeOf(value), sizeOf(previous)]
+  const [size, previousSize] = [sizeOf(value), sizeOf(previous)]
   const change = (candidate: number) =>
-    Math.floor(Math.abs((100 * (sizeOf(candidate) - own)) / (own - before)))
+    Math.floor(Math.abs((100 * (sizeOf(candidate) - size)) / (size - previousSize)))
   const { integer, fractional } = numberUtils.getDigits(value)
   const factor = value > 0 && value < 1 ? 10 ** fractional : 1
-  const whole = factor > 1 ? Math.round(value * factor) : value
-  const digits = factor > 1 ? numberUtils.getDigits(whole).integer : integer
+  const scaledValue = factor > 1 ? Math.round(value * factor) : value
+  const digits = factor > 1 ? numberUtils.getDigits(scaledValue).integer : integer
   for (let power = digits - 1; power >= 0; power--) {
     const step = 10 ** power
-    const lower = (Math.floor(whole / step) * step) / factor
-    const upper = (Math.ceil(whole / step) * step) / factor
+    const lower = (Math.floor(scaledValue / step) * step) / factor
+    const upper = (Math.ceil(scaledValue / step) * step) / factor
     const middle = numberUtils.round([lower, (lower + upper) / 2, upper], { indexes: [1] })[1]!
     const nearest = change(upper) < change(lower) ? [upper, lower] : [lower, upper]
-    const found = [...nearest, middle].find((candidate) => change(candidate) <= tolerance)
-    if (found != null) return found
+    const rounded = [...nearest, middle].find((candidate) => change(candidate) <= tolerance)
+    if (rounded != null) return rounded
   }
   return value
 }

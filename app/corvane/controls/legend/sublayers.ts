@@ -1,11 +1,11 @@
-import withGroups from 'rules/layers/groups'
+import createGroupFinder from 'rules/layers/groups'
 import make from 'toolkit/make'
 import { isInScale } from '../../geometry/scaleUtils'
 import type LayerInfo from '../../layers/LayerInfo'
 import type Layer from '../../layers/layer'
 import type { ServiceLegend } from '../../layers/serviceLegend'
 import { _getLayersForScale } from '../../layerUtils'
-import serviceRows from './serviceRows'
+import createServiceTables from './createServiceTables'
 
 interface Sublayers {
   layerInfos?: LayerInfo[]
@@ -13,7 +13,7 @@ interface Sublayers {
   visibleLayers?: number[]
 }
 
-export interface SublayerLook {
+export interface SublayerOptions {
   /** The prefix of all element IDs. */
   id: string
   /** The map's scale, to leave out sublayers that are hidden at it. Null includes them. */
@@ -23,49 +23,49 @@ export interface SublayerLook {
   hidesDefault: boolean
   hidden: (number | string)[]
   /** Called with each table of symbols. */
-  watch(table: HTMLElement, sublayer: number): void
+  onTableCreated(table: HTMLElement, sublayer: number): void
 }
 
 /** The sublayers of a service that have symbols, inside their groups. */
-export default function sublayerParts(
+export default function createSublayerParts(
   layer: Layer,
   legends: ServiceLegend[],
-  look: SublayerLook,
+  options: SublayerOptions,
 ): HTMLElement[] {
   const { layerInfos = [], dynamicLayerInfos, visibleLayers } = layer as Layer & Sublayers
-  const { scale, respectVisibility, hidden } = look
+  const { scale, respectVisibility, hidden } = options
   const infos = dynamicLayerInfos ?? layerInfos
-  const inScale = scale == null ? null : _getLayersForScale(scale, infos)
+  const idsInScale = scale == null ? null : _getLayersForScale(scale, infos)
   const isDynamic = layer.declaredClass === 'corvane.layers.OrluneDynamicMapServiceLayer'
 
-  const rowsOf = (id: number) => {
+  const createTables = (id: number) => {
     const legend = legends.find(({ layerId }) => layerId === id)
     if (!legend) return []
-    const isOut = scale != null && !(isInScale(scale, legend) && layer.isVisibleAtScale(scale))
-    if (isOut || (isDynamic && inScale && !inScale.includes(id))) return []
-    const tables = serviceRows(legend, layer, { ...look, opacity: layer.opacity })
-    for (const table of tables) look.watch(table, id)
+    const isOutOfScale = scale != null && !(isInScale(scale, legend) && layer.isVisibleAtScale(scale))
+    if (isOutOfScale || (isDynamic && idsInScale && !idsInScale.includes(id))) return []
+    const tables = createServiceTables(legend, layer, { ...options, opacity: layer.opacity })
+    for (const table of tables) options.onTableCreated(table, id)
     return tables
   }
-  const chainOf = withGroups(infos)
-  const groupOf = new Map(infos.map((info) => [info, chainOf(info)[1]]))
-  const partsBelow = (parent?: LayerInfo): HTMLElement[] =>
+  const getPathToRoot = createGroupFinder(infos)
+  const parents = new Map(infos.map((info) => [info, getPathToRoot(info)[1]]))
+  const createParts = (parent?: LayerInfo): HTMLElement[] =>
     infos
       // `dynamicLayerInfos` may not list the groups. Their layers are then at the top level.
-      .filter((info) => groupOf.get(info) === parent && !hidden.includes(info.id))
+      .filter((info) => parents.get(info) === parent && !hidden.includes(info.id))
       .flatMap((info) => {
         const { id, name, subLayerIds } = info
         if (subLayerIds)
-          return part(`${look.id}_${id}_group`, name, partsBelow(info), 'corvaneLegendGroupLayer')
-        const isOff = respectVisibility && isDynamic && !visibleLayers!.includes(id)
-        return isOff ? [] : part(`${look.id}_${id}`, name, rowsOf(id))
+          return createPart(`${options.id}_${id}_group`, name, createParts(info), 'corvaneLegendGroupLayer')
+        const isHidden = respectVisibility && isDynamic && !visibleLayers!.includes(id)
+        return isHidden ? [] : createPart(`${options.id}_${id}`, name, createTables(id))
       })
   // An image service has no sublayers.
-  return infos.length ? partsBelow() : part(`${look.id}_0`, '', rowsOf(0))
+  return infos.length ? createParts() : createPart(`${options.id}_0`, '', createTables(0))
 }
 
 /** An element for a layer or group, or none if it has no content. */
-function part(id: string, name: string, content: HTMLElement[], className = ''): HTMLElement[] {
+function createPart(id: string, name: string, content: HTMLElement[], className = ''): HTMLElement[] {
   if (!content.length) return []
   const element = make('div', className, { id })
   if (name) element.append(make('div', 'corvaneLegendLayerLabel', { textContent: name }))

@@ -11,13 +11,13 @@ import type { VisualVariable } from '../../renderers/visualVariables'
 const texts = jsapi.widgets.legend
 
 /** What the authoring tool noted about a visual variable. */
-interface Noted {
+interface VariableInfo {
   type?: string
   style?: string
 }
 
 /** A layer's title, or else the name of its service in the URL and the layer's name there. */
-export function serviceTitle({ title, url, name }: Pick<Layer, 'title' | 'url' | 'name'>): string {
+export function getServiceTitle({ title, url, name }: Pick<Layer, 'title' | 'url' | 'name'>): string {
   if (title) return title
   const [, service] = /([^/]+)\/(?:Map|Image|Feature)Server/i.exec(url ?? '') ?? []
   return [service ?? url, name].filter(Boolean).join(' - ')
@@ -27,18 +27,18 @@ type MaybeFlow = Pick<Layer, 'declaredClass'> &
   Partial<Pick<ImageServiceLayerMixin, 'vectorFieldPixelFilter'>>
 
 /** The unit of the speeds that a vector field layer shows. Empty for other layers. */
-export function flowUnit({ declaredClass, vectorFieldPixelFilter }: MaybeFlow): string {
+export function getFlowUnit({ declaredClass, vectorFieldPixelFilter }: MaybeFlow): string {
   if (!declaredClass.endsWith('VectorLayer')) return ''
   const { outputUnit, inputUnit } = vectorFieldPixelFilter ?? {}
   return (texts as Record<string, string>)[`NLS_${outputUnit ?? inputUnit}`] ?? ''
 }
 
-export function fieldAlias(layer: Partial<FeatureLayer>, name: string): string {
+export function getFieldAlias(layer: Partial<FeatureLayer>, name: string): string {
   return layer.getField?.(name)?.alias || name
 }
 
 /** Describes the field that a renderer's classes show. */
-export function rendererTitle(renderer: ClassBreaksRenderer, layer: Partial<FeatureLayer>): string {
+export function getRendererTitle(renderer: ClassBreaksRenderer, layer: Partial<FeatureLayer>): string {
   const { attributeField, normalizationField, normalizationType } = renderer
   const field = typeof attributeField === 'string' ? attributeField : ''
   const template = normalizationField
@@ -46,22 +46,22 @@ export function rendererTitle(renderer: ClassBreaksRenderer, layer: Partial<Feat
     : normalizationType === 'percent-of-total'
       ? texts.showNormPct
       : field && texts.showField
-  return template && filled(template, layer, field, normalizationField)
+  return template && fillTitle(template, layer, field, normalizationField)
 }
 
 /** Describes what a layer's class breaks or heat map show, because their labels don't. Empty for other renderers. */
-export function subjectOf(layer: FeatureLayer, scale: number): string {
+export function describeSubject(layer: FeatureLayer, scale: number): string {
   const renderer = layer._rendererAt(scale) as AnyRenderer | null
   if (renderer?.type === 'classBreaks' && !renderer.hasVisualVariables())
-    return rendererTitle(renderer, layer)
-  return renderer?.type === 'heatmap' ? heatTitle(renderer, layer) : ''
+    return getRendererTitle(renderer, layer)
+  return renderer?.type === 'heatmap' ? getHeatTitle(renderer, layer) : ''
 }
 
-export function heatTitle({ field }: HeatmapRenderer, layer: Partial<FeatureLayer>): string {
+export function getHeatTitle({ field }: HeatmapRenderer, layer: Partial<FeatureLayer>): string {
   return (field && layer.getField?.(field)?.alias) || ''
 }
 
-export function rampTitle(variable: VisualVariable, layer: Partial<FeatureLayer>): string {
+export function getRampTitle(variable: VisualVariable, layer: Partial<FeatureLayer>): string {
   const { legendOptions, normalizationField } = variable
   if (legendOptions?.title) return legendOptions.title
   const field = typeof variable.field === 'string' ? variable.field : ''
@@ -70,13 +70,16 @@ export function rampTitle(variable: VisualVariable, layer: Partial<FeatureLayer>
     percent: texts.showRatioPercent,
     ratio: texts.showRatio,
   }
-  const noted = (layer.renderer?.authoringInfo?.['visualVariables'] ?? []) as Noted[]
+  const variableInfos = (layer.renderer?.authoringInfo?.['visualVariables'] ?? []) as VariableInfo[]
   const { style = '' } =
-    noted.find(({ type, style }) => type === 'colorInfo' && style && style in ratios) ?? {}
+    variableInfos.find(({ type, style }) => type === 'colorInfo' && style && style in ratios) ?? {}
   const template = normalizationField ? (ratios[style] ?? texts.showNormField) : field && texts.showField
-  return template && filled(template, layer, field, normalizationField)
+  return template && fillTitle(template, layer, field, normalizationField)
 }
 
-function filled(template: string, layer: Partial<FeatureLayer>, field: string, normField = ''): string {
-  return substitute({ field: fieldAlias(layer, field), normField: fieldAlias(layer, normField) }, template)
+function fillTitle(template: string, layer: Partial<FeatureLayer>, field: string, normField = ''): string {
+  return substitute(
+    { field: getFieldAlias(layer, field), normField: getFieldAlias(layer, normField) },
+    template,
+  )
 }

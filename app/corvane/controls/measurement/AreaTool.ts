@@ -6,23 +6,23 @@ import DrawnTool from './DrawnTool'
 
 /** Measures the area of a polygon through the clicked points. */
 export default class AreaTool extends DrawnTool {
-  protected readonly least = 3
-  protected readonly pin = null
+  protected readonly minPoints = 3
+  protected readonly pinSymbol = null
 
   /** Two points only make a line. */
-  protected through(places: Point[]): Polyline | Polygon {
+  protected createGeometry(points: Point[]): Polyline | Polygon {
     const { spatialReference } = this.map
-    return places.length < this.least
-      ? new Polyline(spatialReference).addPath(places)
-      : new Polygon(spatialReference).addRing([...places, places[0]!])
+    return points.length < this.minPoints
+      ? new Polyline(spatialReference).addPath(points)
+      : new Polygon(spatialReference).addRing([...points, points[0]!])
   }
 
-  protected symbolOf(drawn: Polyline | Polygon) {
+  protected getSymbol(geometry: Polyline | Polygon) {
     const { fillSymbol, lineSymbol } = this.control
-    return drawn instanceof Polygon ? fillSymbol : (fillSymbol.outline ?? lineSymbol)
+    return geometry instanceof Polygon ? fillSymbol : (fillSymbol.outline ?? lineSymbol)
   }
 
-  protected lastPiece(): null {
+  protected getLastSegmentLength(): null {
     return null
   }
 

@@ -1,26 +1,30 @@
 import type Point from '../../geometry/Point'
 import Polyline from '../../geometry/Polyline'
 import DrawnTool from './DrawnTool'
-import { sizeOf } from './ground'
+import { measureSize } from './ground'
 import { convert } from './units'
 
 /** Measures the length of a line through the clicked points. */
 export default class DistanceTool extends DrawnTool {
-  protected readonly least = 2
+  protected readonly minPoints = 2
 
-  protected get pin() {
+  protected get pinSymbol() {
     return this.control.pointSymbol
   }
 
-  protected through(places: Point[]): Polyline {
-    return new Polyline(this.map.spatialReference).addPath(places)
+  protected createGeometry(points: Point[]): Polyline {
+    return new Polyline(this.map.spatialReference).addPath(points)
   }
 
-  protected symbolOf() {
+  protected getSymbol() {
     return this.control.lineSymbol
   }
 
-  protected lastPiece(places: Point[]): number {
-    return convert(sizeOf(this.through(places.slice(-2))), 'distance', this.control.currentDistanceUnit)
+  protected getLastSegmentLength(points: Point[]): number {
+    return convert(
+      measureSize(this.createGeometry(points.slice(-2))),
+      'distance',
+      this.control.currentDistanceUnit,
+    )
   }
 }

@@ -2,7 +2,7 @@ import Control from 'toolkit/Control'
 import jsapi from '../../nls/jsapi'
 import type MapSymbol from '../../symbols/MapSymbol'
 import { drawSymbol } from '../../symbols/preview'
-import cursorPicture from '../images/cursor16x24.png'
+import cursorImage from '../images/cursor16x24.png'
 
 const unknown = '---'
 
@@ -32,11 +32,11 @@ export default class LocationTable extends Control {
 
   constructor(pointSymbol: MapSymbol, node: HTMLElement) {
     super({ template, texts: jsapi.widgets.measurement }, node)
-    this.attached('mouseCell').append(Object.assign(new Image(16, 24), { src: cursorPicture, alt: '' }))
+    this.attached('mouseCell').append(Object.assign(new Image(16, 24), { src: cursorImage, alt: '' }))
     try {
-      const picture = drawSymbol(pointSymbol, { width: 26, height: 26 })
-      picture.classList.add('corvaneLocationResultSymbol')
-      this.attached('pinCell').append(picture)
+      const icon = drawSymbol(pointSymbol, { width: 26, height: 26 })
+      icon.classList.add('corvaneLocationResultSymbol')
+      this.attached('pinCell').append(icon)
     } catch (error) {
       console.warn('The marker symbol can’t be drawn.', error)
     }
@@ -49,18 +49,18 @@ export default class LocationTable extends Control {
   }
 
   showMarker(texts: [string, string] = [unknown, unknown]): void {
-    write(this.#marker, texts)
+    setTexts(this.#marker, texts)
   }
 
   showMouse(texts: [string, string] = [unknown, unknown]): void {
-    write(this.#mouse, texts)
+    setTexts(this.#mouse, texts)
   }
 
-  set hasMouse(hasMouse: boolean) {
-    this.attached('_mouseRow').hidden = !hasMouse
+  set hasMouseRow(hasMouseRow: boolean) {
+    this.attached('_mouseRow').hidden = !hasMouseRow
   }
 }
 
-function write(cells: HTMLElement[], texts: string[]): void {
+function setTexts(cells: HTMLElement[], texts: string[]): void {
   for (const [index, cell] of cells.entries()) cell.textContent = texts[index]!
 }

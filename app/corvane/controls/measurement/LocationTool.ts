@@ -2,76 +2,76 @@ import type Point from '../../geometry/Point'
 import { project } from '../../geometry/projection'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
-import { askForText, inDegrees, isProjected, toDegrees } from './ground'
+import formatCoordinates from './formatCoordinates'
+import { convertToDegrees, needsGeometryService, projectToDegrees, requestCoordinateText } from './ground'
 import MapTool from './MapTool'
-import placeTexts from './placeTexts'
-import { isAdvanced } from './units'
+import { isServiceFormat } from './units'
 
 /** Milliseconds to wait for the coordinates before showing that they are being calculated. */
-const patience = 1000
+const messageDelay = 1000
 
 /** Shows the coordinates of clicked locations and, in formats that don't need a service, of the pointer. */
 export default class LocationTool extends MapTool {
   /** The marker at the last location. */
   _locationGraphic: Graphic | null = null
 
-  override measure(place: Point): void {
-    this.click(project(place, this.map.spatialReference))
+  override measure(point: Point): void {
+    this.click(project(point, this.map.spatialReference))
   }
 
   override changeUnit(): void {
     this.#reset()
-    if (this._locationGraphic) void this.#tell(this._locationGraphic.geometry as Point)
+    if (this._locationGraphic) void this.#showCoordinates(this._locationGraphic.geometry as Point)
   }
 
   override clear(): void {
     this._locationGraphic = null
     this.#reset()
-    this.control._tellNext(jsapi.toolbars.draw.addPoint)
+    this.control._showHint(jsapi.toolbars.draw.addPoint)
   }
 
-  protected override click(place: Point): void {
+  protected override click(point: Point): void {
     // The first click clears the previous measurement.
     if (!this._locationGraphic) this.control.clearResult()
-    this._locationGraphic = this.control._addGraphic(place, this.control.pointSymbol)
-    void this.#tell(place)
+    this._locationGraphic = this.control._addGraphic(point, this.control.pointSymbol)
+    void this.#showCoordinates(point)
   }
 
-  protected override move(place: Point): void {
+  protected override move(point: Point): void {
     const { control, map } = this
     const { currentLocationUnit: format } = control
-    if (isProjected(map.spatialReference) || isAdvanced(format)) return
-    control.table.showMouse(placeTexts(inDegrees(place), format, map.getScale()))
+    if (needsGeometryService(map.spatialReference) || isServiceFormat(format)) return
+    control.table.showMouse(formatCoordinates(projectToDegrees(point), format, map.getScale()))
   }
 
   protected override leave(): void {}
 
-  async #tell(place: Point): Promise<void> {
+  async #showCoordinates(point: Point): Promise<void> {
     const { control, map } = this
     const { currentLocationUnit: format } = control
     const texts = jsapi.widgets.measurement
-    const signal = this.forget()
-    const timer = setTimeout(() => control._showText(texts.NLS_calculating), patience)
+    const signal = this.cancelRequests()
+    const timer = setTimeout(() => control._showText(texts.NLS_calculating), messageDelay)
     signal.addEventListener('abort', () => clearTimeout(timer))
     try {
-      const degrees = await toDegrees(place)
+      const degrees = await convertToDegrees(point)
       if (signal.aborted) return
       control.markerLocationX = degrees.x
       control.markerLocationY = degrees.y
-      const value = isAdvanced(format)
-        ? await askForText(degrees, format)
-        : placeTexts(degrees, format, map.getScale())
+      const value = isServiceFormat(format)
+        ? await requestCoordinateText(degrees, format)
+        : formatCoordinates(degrees, format, map.getScale())
       if (signal.aborted) return
-      this.forget()
+      this.cancelRequests()
       if (typeof value === 'string') control._showText(value, true)
       else {
         control._toggleLocationResultsTable(true)
         control.table.showMarker(value)
       }
-      control.onMeasureEnd(control.activeTool, place, value, control.getUnit())
+      control.onMeasureEnd(control.activeTool, point, value, control.getUnit())
     } catch (error) {
       if (signal.aborted) return
-      this.forget()
+      this.cancelRequests()
       console.error(error)
       control._showText(texts.NLS_geometry_service_error)
       control.onMeasureEnd(control.activeTool, null, null, control.getUnit())
@@ -79,7 +79,7 @@ export default class LocationTool extends MapTool {
   }
 
   #reset(): void {
-    this.forget()
-    this.control._toggleLocationResultsTable(!isAdvanced(this.control.currentLocationUnit), true)
+    this.cancelRequests()
+    this.control._toggleLocationResultsTable(!isServiceFormat(this.control.currentLocationUnit), true)
   }
 }

@@ -4,33 +4,33 @@ import type Geometry from '../../geometry/Geometry'
 import type Point from '../../geometry/Point'
 import type { MapPointerEvent } from '../../map/events'
 import takeClicks, { type Clicks } from '../../map/takeClicks'
-import HeldPointer from '../../toolbars/draw/HeldPointer'
+import SnappingPointer from '../../toolbars/draw/SnappingPointer'
 import type Measurement from '../Measurement'
 
 /** An active measuring tool. It takes the map's clicks, and releases them when it is destroyed. */
 export default abstract class MapTool {
   protected readonly map
   #clicks: Clicks
-  #asked = new AbortController()
+  #abortController = new AbortController()
 
   constructor(protected control: Measurement) {
     const map = control.map!
     this.map = map
-    this.#clicks = takeClicks(map, () => this.#work(), { node: control.domNode })
+    this.#clicks = takeClicks(map, () => this.#activate(), { node: control.domNode })
   }
 
-  #work(): Handle {
+  #activate(): Handle {
     const { map } = this
     const { navigationManager, isDoubleClickZoom } = map
-    const pointer = new HeldPointer(map)
+    const pointer = new SnappingPointer(map)
     navigationManager.setImmediateClick(true)
     map.disableDoubleClickZoom()
-    this.control._showAtWork(true)
+    this.control._updateButtons(true)
     return handles(
       // Snapping has to listen first, so that its point is known when the tool handles an event.
       pointer.startSnapping(),
-      map.on('click', (event) => this.click(pointer.placeOf(event))),
-      map.on('mouse-move', (event) => this.move(pointer.placeOf(event))),
+      map.on('click', (event) => this.click(pointer.pointOf(event))),
+      map.on('mouse-move', (event) => this.move(pointer.pointOf(event))),
       map.on('mouse-out', () => this.leave()),
       map.on('dbl-click', (event) => this.doubleClick(event)),
       map.on('key-down', ({ key }) => key === 'Escape' && this.escape()),
@@ -39,7 +39,7 @@ export default abstract class MapTool {
           navigationManager.setImmediateClick(false)
           if (isDoubleClickZoom) map.enableDoubleClickZoom()
           this.leave()
-          this.control._showAtWork(false)
+          this.control._updateButtons(false)
         },
       },
     )
@@ -47,11 +47,11 @@ export default abstract class MapTool {
 
   /** Takes the clicks back when the user returns from another tool. */
   resume(): void {
-    this.#clicks.takeAgain()
+    this.#clicks.reclaim()
   }
 
   destroy(): void {
-    this.forget()
+    this.cancelRequests()
     this.#clicks.remove()
   }
 
@@ -59,10 +59,10 @@ export default abstract class MapTool {
    * Makes the tool ignore responses to pending requests. The response to the next request is valid until the returned
    * signal is aborted.
    */
-  protected forget(): AbortSignal {
-    this.#asked.abort()
-    this.#asked = new AbortController()
-    return this.#asked.signal
+  protected cancelRequests(): AbortSignal {
+    this.#abortController.abort()
+    this.#abortController = new AbortController()
+    return this.#abortController.signal
   }
 
   /** Measures a given geometry instead of clicks. */
@@ -72,8 +72,8 @@ export default abstract class MapTool {
   /** Prepares for a new measurement. */
   abstract clear(): void
 
-  protected abstract click(place: Point): void
-  protected abstract move(place: Point): void
+  protected abstract click(point: Point): void
+  protected abstract move(point: Point): void
   protected abstract leave(): void
   protected doubleClick(_event: MapPointerEvent): void {}
   protected escape(): void {}

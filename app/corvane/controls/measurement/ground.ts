@@ -14,35 +14,35 @@ import ProjectParameters from '../../tasks/ProjectParameters'
 import units from '../../units'
 
 /** The distance in meters between vertices that are added to a side. In between, it looks straight. */
-const step = 20_000
+const maxSegmentLength = 20_000
 
 /**
  * Makes all sides follow the shortest path on the ground. The result is in `reference`, the map's coordinate system.
  */
-export function followGround<T extends Polyline | Polygon>(geometry: T, reference: SpatialReference): T {
+export function toGeodesic<T extends Polyline | Polygon>(geometry: T, reference: SpatialReference): T {
   if (!isLoaded(reference)) return geometry
-  return project(geodesicDensify(geometry as Geometry, step), reference) as T
+  return project(geodesicDensify(geometry as Geometry, maxSegmentLength), reference) as T
 }
 
 /**
  * The length in miles or the area in acres, or 0 if only the geometry service may know the coordinate system. If an
  * outline crosses itself, each part counts.
  */
-export function sizeOf(geometry: Polyline | Polygon): number {
+export function measureSize(geometry: Polyline | Polygon): number {
   if (!isLoaded(geometry.spatialReference)) return 0
   if (geometry instanceof Polyline) return geodesicLengths([geometry], units.MILES)[0]!
-  // `followGround` continues coordinates beyond the date line, which keeps the outline in one piece.
-  const sound = simplify(followGround(geometry, geometry.spatialReference))
-  return sound ? geodesicArea(sound, units.ACRES) : 0
+  // `toGeodesic` continues coordinates beyond the date line, which keeps the outline in one piece.
+  const simplified = simplify(toGeodesic(geometry, geometry.spatialReference))
+  return simplified ? geodesicArea(simplified, units.ACRES) : 0
 }
 
 /** Whether the geometry service measures on this map, because it is more precise for national coordinate systems. */
-export function isProjected(reference: SpatialReference): boolean {
+export function needsGeometryService(reference: SpatialReference): boolean {
   return !reference.isWebMercator() && !reference.isGeographic()
 }
 
-/** Like `sizeOf`, but calculated by the geometry service. */
-export async function askForSize(service: GeometryService, geometry: Polyline | Polygon): Promise<number> {
+/** Like `measureSize`, but calculated by the geometry service. */
+export async function requestSize(service: GeometryService, geometry: Polyline | Polygon): Promise<number> {
   if (geometry instanceof Polyline) {
     const { lengths } = await service.lengths(
       Object.assign(new LengthsParameters(), {
@@ -64,20 +64,20 @@ export async function askForSize(service: GeometryService, geometry: Polyline | 
 }
 
 /** Converts a point to WGS 84, with the geometry service if the page might be inaccurate. */
-export async function toDegrees(place: Point): Promise<Point> {
-  const { spatialReference } = place
-  if (spatialReference.wkid === 4326 || spatialReference.isWebMercator()) return inDegrees(place)
+export async function convertToDegrees(point: Point): Promise<Point> {
+  const { spatialReference } = point
+  if (spatialReference.wkid === 4326 || spatialReference.isWebMercator()) return projectToDegrees(point)
   const service = config.defaults.geometryService
-  if (!service) return inDegrees(place)
+  if (!service) return projectToDegrees(point)
   const parameters = new ProjectParameters()
-  parameters.geometries = [place.normalize()]
+  parameters.geometries = [point.normalize()]
   parameters.outSR = { wkid: 4326 }
-  const [found] = (await service.project(parameters)) as Point[]
-  return found!
+  const [converted] = (await service.project(parameters)) as Point[]
+  return converted!
 }
 
 /** Converts a point in degrees to text in one of the geometry service's formats, such as "corvaneMGRS". */
-export async function askForText({ x, y }: Point, format: string): Promise<string> {
+export async function requestCoordinateText({ x, y }: Point, format: string): Promise<string> {
   const [text] = await config.defaults.geometryService!.toGeoCoordinateString({
     sr: { wkid: 4326 },
     coordinates: [[x, y]],
@@ -87,6 +87,6 @@ export async function askForText({ x, y }: Point, format: string): Promise<strin
   return text
 }
 
-export function inDegrees(place: Point): Point {
-  return project(place.normalize(), { wkid: 4326 })
+export function projectToDegrees(point: Point): Point {
+  return project(point.normalize(), { wkid: 4326 })
 }

@@ -1,11 +1,11 @@
-import { metresOf, squareMetresOf } from '../../geometry/unitCodes'
+import { metersOf, squareMetersOf } from '../../geometry/unitCodes'
 import jsapi from '../../nls/jsapi'
 import units from '../../units'
 
 export type Tool = 'area' | 'distance' | 'location'
 
 /** The text key of each unit and coordinate format, in the order of the menus. */
-const names = {
+const textKeys = {
   distance: {
     corvaneMiles: 'NLS_length_miles',
     corvaneKilometers: 'NLS_length_kilometers',
@@ -38,31 +38,31 @@ const names = {
 } as const satisfies Record<Tool, Record<string, keyof typeof jsapi.widgets.measurement>>
 
 /** Only offered if they are set as the default. */
-const unlisted = ['corvaneSquareNauticalMiles', 'corvaneDDM', 'corvaneDD']
+const hiddenUnits = ['corvaneSquareNauticalMiles', 'corvaneDDM', 'corvaneDD']
 
 /** The units or formats in a tool's menu. */
-export function unitsOf(tool: Tool, chosen: string, hasService: boolean): string[] {
-  return Object.keys(names[tool]).filter(
+export function getUnits(tool: Tool, selected: string, hasService: boolean): string[] {
+  return Object.keys(textKeys[tool]).filter(
     (unit) =>
-      (unit === chosen || !unlisted.includes(unit)) &&
-      (tool !== 'location' || hasService || !isAdvanced(unit)),
+      (unit === selected || !hiddenUnits.includes(unit)) &&
+      (tool !== 'location' || hasService || !isServiceFormat(unit)),
   )
 }
 
-export function nameOf(tool: Tool, unit: string): string {
-  const keys: Record<string, keyof typeof jsapi.widgets.measurement> = names[tool]
+export function getUnitName(tool: Tool, unit: string): string {
+  const keys: Record<string, keyof typeof jsapi.widgets.measurement> = textKeys[tool]
   const key = keys[unit]
   return key ? jsapi.widgets.measurement[key] : ''
 }
 
 /** Whether a coordinate format requires the geometry service. */
-export function isAdvanced(format: string): boolean {
+export function isServiceFormat(format: string): boolean {
   return format !== units.DECIMAL_DEGREES && format !== units.DEGREE_MINUTE_SECONDS
 }
 
 /** Converts miles or acres to another unit. */
 export function convert(value: number, tool: Tool, unit: string): number {
   return tool === 'area'
-    ? (value * squareMetresOf(units.ACRES)!) / squareMetresOf(unit)!
-    : (value * metresOf(units.MILES)!) / metresOf(unit)!
+    ? (value * squareMetersOf(units.ACRES)!) / squareMetersOf(unit)!
+    : (value * metersOf(units.MILES)!) / metersOf(unit)!
 }

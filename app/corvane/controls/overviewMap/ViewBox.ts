@@ -6,20 +6,19 @@ import config from '../../config'
 import type Extent from '../../geometry/Extent'
 import type Point from '../../geometry/Point'
 import type CorvaneMap from '../../map'
-import arrowStep from '../arrowStep'
+import getArrowStep from '../getArrowStep'
 
 /**
  * The box in an overview map that marks what the main map shows. Moving the box moves the main map. "move" then reports
  * the new center for the overview.
  */
 export default class ViewBox extends Evented<{ move: { center: Point } }> {
-  #following: Handle | null = null
-  /** The extent that the box marks. */
-  #focus: Extent | null = null
-  #drawnAt = { left: 0, top: 0 }
-  #isHeld = false
+  #listeners: Handle | null = null
+  #markedExtent: Extent | null = null
+  #position = { left: 0, top: 0 }
+  #isDragged = false
   /** Whether the main map is moving to where the user put the box. */
-  #leads = false
+  #isMovingMap = false
 
   constructor(
     private readonly node: HTMLElement,
@@ -32,21 +31,21 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
 
   follow(): void {
     const { node, map, overview } = this
-    if (!overview.loaded || this.#following) return
+    if (!overview.loaded || this.#listeners) return
     const mover = new Mover(node)
-    this.#following = handles(
+    this.#listeners = handles(
       { remove: () => mover.destroy() },
-      mover.on('first-move', () => (this.#isHeld = true)),
+      mover.on('first-move', () => (this.#isDragged = true)),
       mover.on('move-stop', ({ left, top }) => {
-        this.#isHeld = false
-        this.#moveMap(left - this.#drawnAt.left, top - this.#drawnAt.top)
+        this.#isDragged = false
+        this.#moveMap(left - this.#position.left, top - this.#position.top)
       }),
       listen(node, 'keydown', (event) => {
-        const step = arrowStep(event, 5)
+        const step = getArrowStep(event, 5)
         if (step) this.#moveMap(step.x, step.y)
       }),
       map.on('extent-change', ({ extent }) => this.#synchronize(extent)),
-      map.on('pan', ({ extent }) => this.#mark(extent)),
+      map.on('pan', ({ extent }) => this.#setExtent(extent)),
       overview.on('extent-change', () => this.#draw()),
       overview.on('pan', ({ delta }) => this.#draw(delta)),
       overview.on('zoom-start', () => (node.hidden = true)),
@@ -56,20 +55,20 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
   }
 
   unfollow(): void {
-    this.#following?.remove()
-    this.#following = null
-    this.#isHeld = false
+    this.#listeners?.remove()
+    this.#listeners = null
+    this.#isDragged = false
   }
 
   /** Fits the overview to its new size, without animation. */
   resize(): void {
     const { overview } = this
-    if (!overview.loaded || !this.#focus) return
+    if (!overview.loaded || !this.#markedExtent) return
     const { map } = config.defaults
     const { panDuration, zoomDuration } = map
     Object.assign(map, { panDuration: 0, zoomDuration: 0 })
     overview.resize()
-    this.#showAround(this.#focus)
+    this.#showAround(this.#markedExtent)
     Object.assign(map, { panDuration, zoomDuration })
     this.#draw()
   }
@@ -79,31 +78,31 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
   }
 
   #synchronize(extent: Extent): void {
-    if (this.#leads) return
-    this.#mark(extent)
+    if (this.#isMovingMap) return
+    this.#setExtent(extent)
     this.#showAround(extent)
   }
 
-  #mark(extent: Extent): void {
-    if (this.#leads) return
-    this.#focus = extent
+  #setExtent(extent: Extent): void {
+    if (this.#isMovingMap) return
+    this.#markedExtent = extent
     this.#draw()
   }
 
   /** Positions the box at its extent. `offset` is how far the moving overview is from its last view, in pixels. */
   #draw(offset = { x: 0, y: 0 }): void {
     const { node, overview } = this
-    if (!overview.loaded || !this.#focus || this.#isHeld) return
-    const { xmin, ymin, xmax, ymax } = this.#focus
-    const start = overview.toScreen({ x: xmin, y: ymax }, true)
-    const end = overview.toScreen({ x: xmax, y: ymin }, true)
-    const [width, height] = [end.x - start.x, end.y - start.y]
-    let left = start.x + offset.x
+    if (!overview.loaded || !this.#markedExtent || this.#isDragged) return
+    const { xmin, ymin, xmax, ymax } = this.#markedExtent
+    const topLeft = overview.toScreen({ x: xmin, y: ymax }, true)
+    const bottomRight = overview.toScreen({ x: xmax, y: ymin }, true)
+    const [width, height] = [bottomRight.x - topLeft.x, bottomRight.y - topLeft.y]
+    let left = topLeft.x + offset.x
     // The main map may show another copy of the world than the overview.
-    const world = overview._getFrameWidth()
-    if (world > 0) left -= Math.round((left + width / 2 - overview.width / 2) / world) * world
-    this.#drawnAt = { left: Math.round(left), top: Math.round(start.y + offset.y) }
-    for (const [side, pixels] of Object.entries({ ...this.#drawnAt, width, height }))
+    const worldWidth = overview._getFrameWidth()
+    if (worldWidth > 0) left -= Math.round((left + width / 2 - overview.width / 2) / worldWidth) * worldWidth
+    this.#position = { left: Math.round(left), top: Math.round(topLeft.y + offset.y) }
+    for (const [side, pixels] of Object.entries({ ...this.#position, width, height }))
       node.style.setProperty(side, `${pixels}px`)
     node.hidden = width > overview.width && height > overview.height
   }
@@ -112,17 +111,17 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
   #moveMap(right: number, down: number): void {
     const { map, overview } = this
     const resolution = overview.getResolution()
-    const from = this.#focus!
-    this.#focus = from.offset(right * resolution, -down * resolution)
-    this.emit('move', { center: this.#focus.getCenter() })
-    this.#leads = true
-    const arrived = () => {
-      this.#leads = false
+    const oldExtent = this.#markedExtent!
+    this.#markedExtent = oldExtent.offset(right * resolution, -down * resolution)
+    this.emit('move', { center: this.#markedExtent.getCenter() })
+    this.#isMovingMap = true
+    const finish = () => {
+      this.#isMovingMap = false
       // The map may have been sent elsewhere in the meantime, or stopped at the edge of the world.
-      if (this.#following) this.#synchronize(map.extent)
+      if (this.#listeners) this.#synchronize(map.extent)
     }
     // `panBy` moves the map exactly as far as the box, regardless of panels over the map.
-    const [x, y] = [(right * resolution) / from.getWidth(), (down * resolution) / from.getHeight()]
-    map.panBy(x, y).then(arrived, arrived)
+    const [x, y] = [(right * resolution) / oldExtent.getWidth(), (down * resolution) / oldExtent.getHeight()]
+    map.panBy(x, y).then(finish, finish)
   }
 }

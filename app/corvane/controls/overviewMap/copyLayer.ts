@@ -29,7 +29,7 @@ class SameTiles extends TiledMapServiceLayer {
 export default function copyLayer(source: Layer): Layer | null {
   const { declaredClass } = source
   const url = source.url ?? ''
-  if (declaredClass.includes('VectorTileLayer')) return new OrluneTiledMapServiceLayer(streetMap())
+  if (declaredClass.includes('VectorTileLayer')) return new OrluneTiledMapServiceLayer(getStreetMapUrl())
   if (source instanceof TiledMapServiceLayer) return new SameTiles(source)
   if (source instanceof ImageServiceLayerMixin) {
     const { bandIds, mosaicRule, renderingRule } = source
@@ -48,7 +48,7 @@ export default function copyLayer(source: Layer): Layer | null {
   return copy
 }
 
-function streetMap(): string {
+function getStreetMapUrl(): string {
   const host = config.defaults.streetMapHost || location.host
   return `${location.protocol}//${host}/orlune/rest/services/World_Street_Map/MapServer`
 }

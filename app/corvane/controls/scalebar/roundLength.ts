@@ -7,7 +7,7 @@ export interface RoundLength {
 }
 
 /** The preferred length of half the bar in pixels. */
-const wished = 50
+const preferredLength = 50
 const steps = [1, 1.5, 2, 3, 5, 10]
 
 /**
@@ -19,15 +19,15 @@ export default function roundLength(
   width: number,
   shortPerLong: number,
 ): RoundLength | null {
-  const inLong = (wished * distance) / width
-  const isShort = inLong < 0.1
-  const length = isShort ? inLong * shortPerLong : inLong
+  const lengthInLongUnit = (preferredLength * distance) / width
+  const isShort = lengthInLongUnit < 0.1
+  const length = isShort ? lengthInLongUnit * shortPerLong : lengthInLongUnit
   if (!(length >= 0.1 && length < Number.POSITIVE_INFINITY)) return null
   const power = Math.floor(Math.log10(length))
   const digits = length / 10 ** power
-  const above = steps.findIndex((step) => step >= digits)
-  const [lower, upper] = [steps[Math.max(0, above - 1)]!, steps.at(above)!]
+  const upperIndex = steps.findIndex((step) => step >= digits)
+  const [lower, upper] = [steps[Math.max(0, upperIndex - 1)]!, steps.at(upperIndex)!]
   // Use the value that changes the length of the bar less.
-  const chosen = upper / digits >= digits / lower ? lower : upper
-  return { pixels: (wished * chosen) / digits, value: Number(`${chosen}e${power}`), isShort }
+  const rounded = upper / digits >= digits / lower ? lower : upper
+  return { pixels: (preferredLength * rounded) / digits, value: Number(`${rounded}e${power}`), isShort }
 }

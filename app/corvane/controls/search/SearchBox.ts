@@ -5,7 +5,7 @@ import jsapi from '../../nls/jsapi'
 import english from '../../nls/jsapi.json'
 import _StatefulWidget from '../_StatefulWidget'
 import css from './css'
-import { failureNote, sourceItems, suggestionGroups } from './menus'
+import { createFailureNote, createSourceMenu, createSuggestionGroups } from './menus'
 import SuggestionList from './SuggestionList'
 import type { AnySuggestion, BySource, SearchSource, SourceIndex } from './types'
 
@@ -71,7 +71,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   #theme = ''
   #value = ''
   #sources: SearchSource[] = []
-  #active: SourceIndex = 0
+  #activeIndex: SourceIndex = 0
   #hasButtonMode = false
   #isExpanded = false
 
@@ -90,38 +90,38 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.listen(this.inputNode, 'input', () => {
       this.value = this.inputNode.value
       this.#hide('noResults')
-      this.suggestSoon()
+      this.scheduleSuggestions()
     })
-    this.listen(this.inputNode, 'keydown', (event) => event.isComposing || this.#inputKey(event))
-    this.listen(this.inputNode, 'click', () => this.#offerSuggestions())
+    this.listen(this.inputNode, 'keydown', (event) => event.isComposing || this.#handleInputKey(event))
+    this.listen(this.inputNode, 'click', () => this.#reopenSuggestions())
     this.listen(this.clearNode, 'click', () => {
       this.clear()
       this.inputNode.focus()
     })
     this.listen(this.suggestionsNode, 'click', ({ target }) =>
-      this.#pick((target as Element).closest<HTMLElement>('[role=option]')),
+      this.#selectOption((target as Element).closest<HTMLElement>('[role=option]')),
     )
     // Keep the focus in the text box, which handles the keys for the menu.
     this.listen(this.suggestionsNode, 'mousedown', (event) => event.preventDefault())
     this.listen(this.sourcesBtnNode, 'click', () => this.#toggleSources())
-    this.listen(this.sourcesBtnNode, 'keydown', (event) => this.#sourcesKey(event))
-    this.listen(this.sourcesNode, 'keydown', (event) => this.#sourcesKey(event))
-    this.listen(this.sourcesNode, 'click', ({ target }) => this.#chooseSource(target as Element))
-    const leave = (target: EventTarget | null) => {
+    this.listen(this.sourcesBtnNode, 'keydown', (event) => this.#handleSourcesKey(event))
+    this.listen(this.sourcesNode, 'keydown', (event) => this.#handleSourcesKey(event))
+    this.listen(this.sourcesNode, 'click', ({ target }) => this.#selectSource(target as Element))
+    const handleLeave = (target: EventTarget | null) => {
       if (this.domNode.contains(target as Node | null)) return
-      this.stopSuggesting()
+      this.cancelSuggestions()
       this._hideMenus()
     }
-    this.listen(document, 'pointerdown', ({ target }) => leave(target), { capture: true })
-    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => relatedTarget && leave(relatedTarget))
+    this.listen(document, 'pointerdown', ({ target }) => handleLeave(target), { capture: true })
+    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => relatedTarget && handleLeave(relatedTarget))
   }
 
   abstract clear(): void
   /** Searches for the text in the box. */
   protected abstract searchValue(): void
-  protected abstract pickSuggestion(sourceIndex: number, index: number): void
-  protected abstract suggestSoon(): void
-  protected abstract stopSuggesting(): void
+  protected abstract selectSuggestion(sourceIndex: number, index: number): void
+  protected abstract scheduleSuggestions(): void
+  protected abstract cancelSuggestions(): void
 
   // Properties
 
@@ -146,11 +146,11 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   /** The index of the source to search, or "all". */
   get activeSourceIndex(): SourceIndex {
-    return this.#active
+    return this.#activeIndex
   }
 
   set activeSourceIndex(index: SourceIndex) {
-    this.#active = index
+    this.#activeIndex = index
     this.#updateSources()
   }
 
@@ -187,7 +187,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   set enableButtonMode(hasButtonMode: boolean) {
     this.#hasButtonMode = hasButtonMode
-    this.#fold()
+    this.#updateButtonMode()
   }
 
   get expanded(): boolean {
@@ -196,7 +196,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   set expanded(expanded: boolean) {
     this.#isExpanded = expanded
-    this.#fold()
+    this.#updateButtonMode()
   }
 
   toggle(expanded = !this.expanded): void {
@@ -211,9 +211,10 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   _setPlaceholder(index: SourceIndex): void {
     const source = index === 'all' ? undefined : this.sources[index]
-    const own = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
+    const configured = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
     // Portals provide the default text in English, and stored configurations repeat it.
-    const placeholder = own === english.widgets.Search.main.placeholder ? texts.placeholder : own
+    const placeholder =
+      configured === english.widgets.Search.main.placeholder ? texts.placeholder : configured
     this.sourceNameNode.textContent = index === 'all' ? texts.all : (source?.name ?? '')
     this.inputNode.placeholder = this.inputNode.title = placeholder ?? ''
     this.inputNode.ariaLabel = placeholder || source?.name || texts.search
@@ -234,16 +235,16 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   protected showSuggestions(typed: string, errors: Record<number, Error> | null): void {
     if (!this.enableSuggestionsMenu) return
     const { sources, suggestResults, id } = this
-    const limitOf = (source: SearchSource) => source.maxSuggestions || this.maxSuggestions
+    const getLimit = (source: SearchSource) => source.maxSuggestions || this.maxSuggestions
     const hasHeaders = sources.length > 1 && this.activeSourceIndex === 'all'
-    const groups = suggestionGroups(suggestResults ?? {}, typed, { id, sources, limitOf, hasHeaders })
+    const groups = createSuggestionGroups(suggestResults ?? {}, typed, { id, sources, getLimit, hasHeaders })
     this.#list.fill(groups)
-    this.#failures.replaceChildren(...(errors ? [failureNote(errors, sources)] : []))
+    this.#failures.replaceChildren(...(errors ? [createFailureNote(errors, sources)] : []))
     if (groups.length || errors) this.#show('suggestions')
     else this._hideSuggestionsMenu()
     const options = this.suggestionsNode.querySelectorAll('[role=option]').length
-    this.say(
-      options ? texts.suggestionCount.replace('${count}', String(options)) : sentencesOf(this.#failures),
+    this.announce(
+      options ? texts.suggestionCount.replace('${count}', String(options)) : getTexts(this.#failures),
     )
   }
 
@@ -251,21 +252,21 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   protected showNoResults(
     notice: HTMLElement[],
     errors: Record<number, Error> | null,
-    again: () => void,
+    retry: () => void,
   ): void {
     const body = make('div', css.searchNoResultsBody)
     body.append(...notice)
     if (errors) {
       const button = make('button', 'searchLink', { type: 'button', textContent: loadingTexts.tryAgain })
       button.addEventListener('click', () => {
-        again()
-        this.#makeRoom()
+        retry()
+        this.#focusUnlessTouch()
       })
-      body.append(failureNote(errors, this.sources), button)
+      body.append(createFailureNote(errors, this.sources), button)
     }
     this.noResultsMenuNode.replaceChildren(body)
     this.#show('noResults')
-    this.say(sentencesOf(body))
+    this.announce(getTexts(body))
   }
 
   /** Whether a search is in progress. */
@@ -275,11 +276,11 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   protected showLoading(isLoading: boolean): void {
     this.containerNode.classList.toggle(css.searchLoading, isLoading)
-    this.say(isLoading ? texts.searching : '')
+    this.announce(isLoading ? texts.searching : '')
   }
 
   /** Announces a text to screen readers. */
-  protected say(text: string): void {
+  protected announce(text: string): void {
     this.#status.textContent = text
   }
 
@@ -300,7 +301,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     return this.containerNode.classList.contains(menus[menu])
   }
 
-  #fold(): void {
+  #updateButtonMode(): void {
     const { classList } = this.containerNode
     classList.toggle(css.hasButtonMode, this.#hasButtonMode)
     classList.toggle(css.searchExpanded, this.#hasButtonMode && this.#isExpanded)
@@ -311,54 +312,54 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   /** In button mode, the button also opens the box, and collapses it again if it is empty. */
   #submit(): void {
-    const isFolded = this.#hasButtonMode && !this.expanded
-    if (this.#hasButtonMode && (isFolded || !this.value)) {
+    const isCollapsed = this.#hasButtonMode && !this.expanded
+    if (this.#hasButtonMode && (isCollapsed || !this.value)) {
       this.toggle()
-      if (isFolded) this.inputNode.focus()
+      if (isCollapsed) this.inputNode.focus()
       return
     }
     this.searchValue()
-    this.#makeRoom()
+    this.#focusUnlessTouch()
   }
 
   /** On touch screens, the box gives up the focus, because the keyboard would cover the results. */
-  #makeRoom(): void {
+  #focusUnlessTouch(): void {
     if (matchMedia('(pointer: coarse)').matches) this.blur()
     else this.inputNode.focus()
   }
 
-  #inputKey(event: KeyboardEvent): void {
+  #handleInputKey(event: KeyboardEvent): void {
     const { key } = event
     const { active } = this.#list
     if (key === 'ArrowDown' || key === 'ArrowUp') {
-      stop(event)
-      this.stopSuggesting()
-      if (this.#offerSuggestions()) this.#list.step(key === 'ArrowDown' ? 1 : -1)
+      stopEvent(event)
+      this.cancelSuggestions()
+      if (this.#reopenSuggestions()) this.#list.step(key === 'ArrowDown' ? 1 : -1)
     } else if (key === 'Enter' && active) {
       event.preventDefault()
-      this.#pick(active)
+      this.#selectOption(active)
     } else if (key === 'Tab' || key === 'Escape') {
-      this.stopSuggesting()
+      this.cancelSuggestions()
       const isOpen = Object.values(menus).some((name) => this.containerNode.classList.contains(name))
       // Escape could also close the panel that contains the box.
-      if (key === 'Escape' && isOpen) stop(event)
+      if (key === 'Escape' && isOpen) stopEvent(event)
       // Tab keeps the notice about failed sources open, because the focus moves to its "Try again" button.
       if (key === 'Tab') this._hideSuggestionsMenu()
       else this._hideMenus()
     }
   }
 
-  #offerSuggestions(): boolean {
+  #reopenSuggestions(): boolean {
     const hasAny = !!this.suggestionsNode.querySelector('[role=option]')
     if (hasAny && !this.#isShown('suggestions')) this.#show('suggestions')
     return hasAny
   }
 
-  #pick(option: HTMLElement | null): void {
+  #selectOption(option: HTMLElement | null): void {
     if (!option) return
     const { sourceIndex, index } = option.dataset
-    this.pickSuggestion(Number(sourceIndex), Number(index))
-    this.#makeRoom()
+    this.selectSuggestion(Number(sourceIndex), Number(index))
+    this.#focusUnlessTouch()
   }
 
   // Sources
@@ -368,7 +369,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     const hasMenu = this.enableSourcesMenu && sources.length > 1
     this.containerNode.classList.toggle(css.hasMultipleSources, hasMenu)
     this.sourcesNode.replaceChildren(
-      ...(hasMenu ? [sourceItems(sources, activeSourceIndex, this.enableSearchingAll)] : []),
+      ...(hasMenu ? [createSourceMenu(sources, activeSourceIndex, this.enableSearchingAll)] : []),
     )
     this._setPlaceholder(activeSourceIndex)
   }
@@ -376,13 +377,13 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   #toggleSources(): void {
     if (this.#isShown('sources')) this.#hide('sources')
     else {
-      this.stopSuggesting()
+      this.cancelSuggestions()
       this.#show('sources')
       this.sourcesNode.querySelector<HTMLElement>('[aria-checked=true]')?.focus()
     }
   }
 
-  #chooseSource(target: Element): void {
+  #selectSource(target: Element): void {
     const index = target.closest<HTMLElement>('[data-index]')?.dataset['index']
     if (!index) return
     this.#hide('sources')
@@ -391,31 +392,31 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
   }
 
   /** Up and Down move through the sources and the button that opens their menu, in a circle. */
-  #sourcesKey(event: KeyboardEvent): void {
+  #handleSourcesKey(event: KeyboardEvent): void {
     const { key, target } = event
-    const stops = [this.sourcesBtnNode, ...this.sourcesNode.querySelectorAll<HTMLElement>('[data-index]')]
+    const items = [this.sourcesBtnNode, ...this.sourcesNode.querySelectorAll<HTMLElement>('[data-index]')]
     if (key === 'ArrowDown' || key === 'ArrowUp') {
-      stop(event)
+      stopEvent(event)
       this.#show('sources')
-      const next = stops.indexOf(target as HTMLButtonElement) + (key === 'ArrowDown' ? 1 : -1)
-      stops.at(next % stops.length)!.focus()
+      const next = items.indexOf(target as HTMLButtonElement) + (key === 'ArrowDown' ? 1 : -1)
+      items.at(next % items.length)!.focus()
     } else if (key === 'Escape' && this.#isShown('sources')) {
-      stop(event)
+      stopEvent(event)
       this.#hide('sources')
       this.inputNode.focus()
     } else if ((key === 'Enter' || key === ' ') && target !== this.sourcesBtnNode) {
-      stop(event)
-      this.#chooseSource(target as Element)
+      stopEvent(event)
+      this.#selectSource(target as Element)
     }
   }
 }
 
 /** The texts of all innermost elements, separated by spaces. */
-function sentencesOf(node: HTMLElement): string {
+function getTexts(node: HTMLElement): string {
   return Array.from(node.querySelectorAll(':not(:has(*))'), ({ textContent }) => textContent).join(' ')
 }
 
-function stop(event: Event): void {
+function stopEvent(event: Event): void {
   event.preventDefault()
   event.stopPropagation()
 }

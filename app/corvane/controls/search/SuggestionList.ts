@@ -18,8 +18,8 @@ export default class SuggestionList {
 
   /** Activates the next or previous option. After the last and before the first one, none is active. */
   step(by: 1 | -1): void {
-    const places = [null, ...this.list.querySelectorAll<HTMLElement>('[role=option]')]
-    this.activate(places.at((places.indexOf(this.#active) + by) % places.length)!)
+    const options = [null, ...this.list.querySelectorAll<HTMLElement>('[role=option]')]
+    this.activate(options.at((options.indexOf(this.#active) + by) % options.length)!)
   }
 
   activate(option: HTMLElement | null): void {

@@ -5,46 +5,46 @@ import type { AnySuggestion, BySource, SearchSource, SourceIndex } from './types
 
 const texts = jsapi.widgets.Search.main
 
-export function nameOfSuggestion(suggestion: AnySuggestion): string {
+export function getSuggestionName(suggestion: AnySuggestion): string {
   return 'text' in suggestion ? suggestion.text : suggestion.name
 }
 
 /** Splits a text so that everything the user typed is bold. */
-export function marked(text: string, typed: string): (Node | string)[] {
-  const wanted = typed.trim()
-  if (!wanted) return [text]
-  const pattern = new RegExp(`(${wanted.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')})`, 'giu')
+export function highlightMatches(text: string, typed: string): (Node | string)[] {
+  const query = typed.trim()
+  if (!query) return [text]
+  const pattern = new RegExp(`(${query.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')})`, 'giu')
   return text
     .split(pattern)
     .map((part, index) => (index % 2 ? make('strong', '', { textContent: part }) : part))
     .filter((part) => part !== '')
 }
 
-interface SuggestionSetting {
+interface GroupOptions {
   /** The prefix of the items' IDs. */
   id: string
   sources: SearchSource[]
   hasHeaders: boolean
   /** The ARIA role of the items. */
   role?: 'option' | 'menuitem'
-  limitOf(source: SearchSource): number
+  getLimit(source: SearchSource): number
 }
 
 /** A list of suggestions or results for each source, below the source's name if `hasHeaders`. */
-export function suggestionGroups(
+export function createSuggestionGroups(
   suggestions: BySource<AnySuggestion>,
   typed: string,
-  { id, sources, hasHeaders, role = 'option', limitOf }: SuggestionSetting,
+  { id, sources, hasHeaders, role = 'option', getLimit }: GroupOptions,
 ): HTMLElement[] {
   return Object.entries(suggestions).flatMap(([key, list]) => {
     const source = sources[Number(key)]
     if (!source || !list.length) return []
-    const options = list.slice(0, limitOf(source)).map((suggestion, index) => {
+    const options = list.slice(0, getLimit(source)).map((suggestion, index) => {
       const option = make('li', '', { id: `${id}_${key}_${index}`, role })
       if (role === 'option') option.ariaSelected = 'false'
       Object.assign(option.dataset, { index, sourceIndex: key })
       const name = make('bdi')
-      name.append(...marked(nameOfSuggestion(suggestion) || texts.untitled, typed))
+      name.append(...highlightMatches(getSuggestionName(suggestion) || texts.untitled, typed))
       option.append(name)
       return option
     })
@@ -58,8 +58,8 @@ export function suggestionGroups(
 }
 
 /** The menu of sources, with the active one checked. */
-export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll: boolean): HTMLElement {
-  const item = (index: SourceIndex, textContent: string) => {
+export function createSourceMenu(sources: SearchSource[], active: SourceIndex, hasAll: boolean): HTMLElement {
+  const createItem = (index: SourceIndex, textContent: string) => {
     const isActive = index === active
     const node = make('li', isActive ? css.activeSource : '', {
       role: 'menuitemradio',
@@ -71,13 +71,13 @@ export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll
     return node
   }
   const list = make('ul', '', { role: 'menu', ariaLabel: texts.searchIn })
-  if (hasAll) list.append(item('all', texts.all))
-  list.append(...sources.map(({ name }, index) => item(index, name || texts.untitled)))
+  if (hasAll) list.append(createItem('all', texts.all))
+  list.append(...sources.map(({ name }, index) => createItem(index, name || texts.untitled)))
   return list
 }
 
 /** The message if nothing was found or the box was empty. */
-export function noResults(text?: string): HTMLElement[] {
+export function createNoResults(text?: string): HTMLElement[] {
   const header = make('div', css.searchNoResultsHeader, { textContent: texts.noResults })
   // The search was for a location, not for text.
   if (text === undefined) return [header]
@@ -90,13 +90,13 @@ export function noResults(text?: string): HTMLElement[] {
 }
 
 /** Lists the sources that failed. */
-export function failureNote(errors: Record<number, Error>, sources: SearchSource[]): HTMLElement {
+export function createFailureNote(errors: Record<number, Error>, sources: SearchSource[]): HTMLElement {
   const note = make('div', 'searchFailures')
   for (const index of Object.keys(errors)) {
     const name = sources[Number(index)]?.name || texts.untitled
-    const named = texts.noAnswer.replace('${name}', () => name)
+    const message = texts.noAnswer.replace('${name}', () => name)
     // If there is only one source, its name may be a long description, so leave it out.
-    note.append(make('p', '', { textContent: sources.length > 1 ? named : texts.searchNoAnswer }))
+    note.append(make('p', '', { textContent: sources.length > 1 ? message : texts.searchNoAnswer }))
   }
   return note
 }

@@ -1,8 +1,8 @@
 import type GraphicsLayer from '../../layers/GraphicsLayer'
 import type CorvaneMap from '../../map'
-import type { Look, SearchSource, SourceIndex } from './types'
+import type { DisplayOptions, SearchSource, SourceIndex } from './types'
 
-export interface SearchOptions extends Look {
+export interface SearchOptions extends DisplayOptions {
   map?: CorvaneMap | null
   /** A CSS class for the root element and for the pop-up's content. */
   theme?: string

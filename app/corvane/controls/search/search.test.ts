@@ -6,13 +6,13 @@ import representativePoint from '../../geometry/representativePoint'
 import Graphic from '../../graphic'
 import FeatureLayer from '../../layers/FeatureLayer'
 import { getAvailableThemes, getSchemes } from '../../styles/basic'
-import askAll from './askAll'
-import { coordinatesOf, plainCoordinates, switched } from './coordinates'
-import { marked } from './menus'
-import sortAnswers from './sortAnswers'
-import toResult, { type Answer } from './toResult'
+import { normalizeCoordinates, readCoordinates, swapCoordinates } from './coordinates'
+import createWhereClause from './createWhereClause'
+import { highlightMatches } from './menus'
+import requestAll from './requestAll'
+import sortResponses from './sortResponses'
+import toResult, { type ResponseItem } from './toResult'
 import type { SearchSource } from './types'
-import whereClause from './whereClause'
 
 const field = (name: string, type: string, names?: Record<string, string | number>) => ({
   name,
@@ -65,32 +65,38 @@ describe('the condition for a typed text', () => {
     ['', 'NAME', null],
   ]
   it.each(cases)('%s in %s: %s', (text, name, clause, isExact) => {
-    expect(whereClause(text, layer, [name], isExact)).toBe(clause)
+    expect(createWhereClause(text, layer, [name], isExact)).toBe(clause)
   })
 
   it("a date matches the whole day in the user's time zone, and conditions for several fields are combined", () => {
-    expect(whereClause('2026-05-03', layer, ['BUILT', 'KEY', 'FLOORS'])).toBe(
+    expect(createWhereClause('2026-05-03', layer, ['BUILT', 'KEY', 'FLOORS'])).toBe(
       "(BUILT >= timestamp '2026-05-03 04:00:00' AND BUILT < timestamp '2026-05-04 04:00:00') or FLOORS = 2026",
     )
   })
 
   it('only hosted services get the prefix N for characters outside Latin-1', () => {
-    const at = (url: string) => ({ url, getField: () => layer.getField('NAME'), getDomain: () => null })
-    const hosted = at('https://a.example/x/y/rest/services/Z/FeatureServer/0')
-    expect(whereClause('Žižkov', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE N'%ŽIŽKOV%'")
-    expect(whereClause('Köln', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE '%KÖLN%'")
-    expect(whereClause('Žižkov', at('https://a.example/x/rest/services/Z'), ['NAME'])).not.toContain('N%')
+    const createLayer = (url: string) => ({
+      url,
+      getField: () => layer.getField('NAME'),
+      getDomain: () => null,
+    })
+    const hosted = createLayer('https://a.example/x/y/rest/services/Z/FeatureServer/0')
+    expect(createWhereClause('Žižkov', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE N'%ŽIŽKOV%'")
+    expect(createWhereClause('Köln', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE '%KÖLN%'")
+    expect(
+      createWhereClause('Žižkov', createLayer('https://a.example/x/rest/services/Z'), ['NAME']),
+    ).not.toContain('N%')
   })
 })
 
 describe('the name of a result', () => {
   const location = new Point(1, 2)
-  const sight = { Match_addr: 'Museum', Addr_type: 'POI', StAddr: '1 Main St', City: 'Lincoln' }
+  const museum = { Match_addr: 'Museum', Addr_type: 'POI', StAddr: '1 Main St', City: 'Lincoln' }
   const record = (attributes: object) => new Graphic(null, null, { ...attributes })
   const template = { searchTemplate: '${Address}, ${City}' }
-  const cases: [name: string, answer: Answer, source?: SearchSource, isSuggestion?: boolean][] = [
-    ['Museum - 1 Main St, Lincoln', { location, attributes: sight, address: 'x' }],
-    ['Museum', { location, attributes: { ...sight, City: '' }, address: 'x' }],
+  const cases: [name: string, item: ResponseItem, source?: SearchSource, isSuggestion?: boolean][] = [
+    ['Museum - 1 Main St, Lincoln', { location, attributes: museum, address: 'x' }],
+    ['Museum', { location, attributes: { ...museum, City: '' }, address: 'x' }],
     ['Main St', { location, attributes: {}, address: 'Main St' }],
     ['5 Elm St', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }],
     ['5 Elm St, Lincoln', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }, template],
@@ -115,23 +121,27 @@ describe('the name of a result', () => {
     ],
     ['Hall', record({ NAME: 'Hall' }), { featureLayer: layer, suggestionTemplate: '${NAME}' }, true],
   ]
-  it.each(cases)('%s', (name, answer, source, isSuggestion) => {
-    expect(toResult(answer, { source, zoomScale: 1000, isSuggestion })).toMatchObject({ name })
+  it.each(cases)('%s', (name, item, source, isSuggestion) => {
+    expect(toResult(item, { source, zoomScale: 1000, isSuggestion })).toMatchObject({ name })
   })
 })
 
 it('coordinates can be swapped if they are valid in both orders', () => {
-  const read = (name: string, Addr_type = 'LatLong') =>
-    coordinatesOf({ feature: new Graphic(new Point(0, 0), null, { Addr_type }), extent: null, name })
-  expect(read('34.5 -118.2')).toEqual([34.5, -118.2])
-  expect([read('34.5 -118.2', 'POI'), read('34.5'), read('a b'), read('1  2')]).toEqual([
+  const readPair = (name: string, Addr_type = 'LatLong') =>
+    readCoordinates({ feature: new Graphic(new Point(0, 0), null, { Addr_type }), extent: null, name })
+  expect(readPair('34.5 -118.2')).toEqual([34.5, -118.2])
+  expect([readPair('34.5 -118.2', 'POI'), readPair('34.5'), readPair('a b'), readPair('1  2')]).toEqual([
     null,
     null,
     null,
     null,
   ])
-  expect(switched([34.5, -118.2])).toEqual([-118.2, 34.5])
-  expect([switched([200, 45]), switched([10, 10]), switched([-118.2, 34.5])]).toEqual([null, null, null])
+  expect(swapCoordinates([34.5, -118.2])).toEqual([-118.2, 34.5])
+  expect([swapCoordinates([200, 45]), swapCoordinates([10, 10]), swapCoordinates([-118.2, 34.5])]).toEqual([
+    null,
+    null,
+    null,
+  ])
 })
 
 it.each([
@@ -157,8 +167,8 @@ it.each([
     '1.234.567,8  901.234,5 Meter',
     '68508',
   ].map((text) => [text, text]),
-])('converts "%s" to "%s" for geocoding services', (text, plain) => {
-  expect(plainCoordinates(text!)).toBe(plain)
+])('converts "%s" to "%s" for geocoding services', (text, normalized) => {
+  expect(normalizeCoordinates(text!)).toBe(normalized)
 })
 
 it('a shape is represented by a point on it', () => {
@@ -183,9 +193,9 @@ it('a shape is represented by a point on it', () => {
     [0, 9],
     [0, 0],
   ]
-  const at = (rings: number[][][]) => representativePoint(new Polygon({ rings }))
-  expect(at([square(20, 1), square(0, 4)])).toMatchObject({ x: 2, y: 2 })
-  expect(at([bay, square(20, 1)])).toMatchObject({ x: 0.5 })
+  const findPoint = (rings: number[][][]) => representativePoint(new Polygon({ rings }))
+  expect(findPoint([square(20, 1), square(0, 4)])).toMatchObject({ x: 2, y: 2 })
+  expect(findPoint([bay, square(20, 1)])).toMatchObject({ x: 0.5 })
   expect(
     representativePoint(
       new Polyline({
@@ -203,35 +213,38 @@ it('a shape is represented by a point on it', () => {
 })
 
 it('results and errors are sorted by source', () => {
-  const [gone, one] = [new Error('gone'), { name: 'a', feature: null, extent: null }]
-  expect(sortAnswers([[one], gone, undefined, [one, one]], 'all', 'x')).toEqual({
+  const [error, result] = [new Error('gone'), { name: 'a', feature: null, extent: null }]
+  expect(sortResponses([[result], error, undefined, [result, result]], 'all', 'x')).toEqual({
     activeSourceIndex: 'all',
     value: 'x',
     numResults: 3,
     numErrors: 1,
-    errors: { 1: gone },
-    results: { 0: [one], 3: [one, one] },
+    errors: { 1: error },
+    results: { 0: [result], 3: [result, result] },
   })
-  expect(sortAnswers([[]], 2, 'x')).toMatchObject({ numResults: 0, errors: null, results: null })
+  expect(sortResponses([[]], 2, 'x')).toMatchObject({ numResults: 0, errors: null, results: null })
 })
 
 it("a source that doesn't respond delays the others only briefly", async () => {
-  let isEnded = false
+  let isAborted = false
   const never = (signal: AbortSignal) => {
-    signal.addEventListener('abort', () => (isEnded = true))
+    signal.addEventListener('abort', () => (isAborted = true))
     return new Promise<never>(() => {})
   }
-  const answers = await askAll([never, async () => 'a', async () => undefined], { whole: 60_000, more: 20 })
-  expect(answers).toEqual([expect.any(Error), 'a', undefined])
-  expect(isEnded).toBe(true)
+  const responses = await requestAll([never, async () => 'a', async () => undefined], {
+    first: 60_000,
+    others: 20,
+  })
+  expect(responses).toEqual([expect.any(Error), 'a', undefined])
+  expect(isAborted).toBe(true)
 })
 
 it('the typed text is bold in suggestions, even with special characters', () => {
-  const bold = (text: string, typed: string) =>
-    marked(text, typed).map((part) => (typeof part === 'string' ? part : `*${part.textContent}*`))
-  expect(bold('Main Street, Maine', 'main')).toEqual(['*Main*', ' Street, ', '*Main*', 'e'])
-  expect(bold('A (b.) c', '(b.)')).toEqual(['A ', '*(b.)*', ' c'])
-  expect(bold('<b>', ' ')).toEqual(['<b>'])
+  const markMatches = (text: string, typed: string) =>
+    highlightMatches(text, typed).map((part) => (typeof part === 'string' ? part : `*${part.textContent}*`))
+  expect(markMatches('Main Street, Maine', 'main')).toEqual(['*Main*', ' Street, ', '*Main*', 'e'])
+  expect(markMatches('A (b.) c', '(b.)')).toEqual(['A ', '*(b.)*', ' c'])
+  expect(markMatches('<b>', ' ')).toEqual(['<b>'])
 })
 
 it('each basemap has its own colors for results', () => {

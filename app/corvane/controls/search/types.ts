@@ -10,7 +10,7 @@ import type { Suggestion } from '../../tasks/locator'
 import type Query from '../../tasks/query'
 
 /** How a selected result is shown. A source's settings override the control's. */
-export interface Look {
+export interface DisplayOptions {
   highlightSymbol?: MapSymbol | null
   labelSymbol?: MapSymbol | null
   enableHighlight?: boolean
@@ -23,7 +23,7 @@ export interface Look {
 }
 
 /** A source to search: a geocoding service if it has a `locator`, or a layer's records if it has a `featureLayer`. */
-export interface SearchSource extends Look {
+export interface SearchSource extends DisplayOptions {
   name?: string
   placeholder?: string
   locator?: Locator | null
@@ -71,7 +71,6 @@ export interface SearchResult {
   scale?: number
 }
 
-/** The index of a source, or "all". */
 export type SourceIndex = number | 'all'
 
 export type AnySuggestion = Suggestion | SearchResult
@@ -92,7 +91,7 @@ export interface SearchRequest {
   _objectId?: number | string
 }
 
-export interface SearchAnswer<T = SearchResult> {
+export interface SearchResponse<T = SearchResult> {
   activeSourceIndex: SourceIndex
   value: string
   numResults: number

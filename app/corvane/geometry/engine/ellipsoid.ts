@@ -10,80 +10,83 @@ import { worldWidth } from '../worlds'
 const { WGS84 } = Geodesic
 const degrees = { wkid: 4326 }
 /** Square meters. */
-const earth = 510_065_621_724_088
+const earthArea = 510_065_621_724_088
 
 /** Whether coordinates in this system can be converted to locations on the ground. If not, only its plane is known. */
-export function hasGround(reference: SpatialReference): boolean {
+export function isGeoreferenced(reference: SpatialReference): boolean {
   return reference.isGeographic() || isLoaded(reference)
 }
 
 /**
  * Converts a geometry in any system to longitude and latitude. Longitudes continue beyond 180° if the geometry does.
  */
-export function onGround<T extends Geometry>(geometry: T): T {
+export function toLonLat<T extends Geometry>(geometry: T): T {
   const { spatialReference, type } = geometry
   if (spatialReference.isGeographic()) return geometry
   const ground = project(geometry, degrees)
   if (worldWidth(spatialReference) || type === 'extent') return ground
-  let last: number | undefined
+  let lastX: number | undefined
   return transform(ground, ([x, y]) => {
-    last = near([x], last ?? x)[0]!
-    return [last, y]
+    lastX = shiftLongitudeNear([x], lastX ?? x)[0]!
+    return [lastX, y]
   })
 }
 
 /** The distance between two positions in meters. */
-export function metresBetween([x1, y1]: Position, [x2, y2]: Position): number {
+export function metersBetween([x1, y1]: Position, [x2, y2]: Position): number {
   return WGS84.Inverse(y1!, x1!, y2!, x2!, Geodesic.DISTANCE).s12!
 }
 
-export function pathMetres(path: Position[]): number {
-  return path.slice(1).reduce((sum, place, index) => sum + metresBetween(path[index]!, place), 0)
+export function pathMeters(path: Position[]): number {
+  return path.slice(1).reduce((sum, position, index) => sum + metersBetween(path[index]!, position), 0)
 }
 
 /** The area inside a ring in square meters. It is positive for counterclockwise rings. */
-export function ringSquareMetres(ring: Position[]): number {
+export function ringSquareMeters(ring: Position[]): number {
   const polygon = WGS84.Polygon(false)
   for (const [x, y] of ring.slice(0, isClosed(ring) ? -1 : undefined)) polygon.AddPoint(y!, x!)
   const area = polygon.Compute(false, true).area!
   // On a globe, a ring has two insides, and `area` is the smaller one. The ring on the map shows which one is meant.
-  return area + earth * Math.round(shareOfEarth(ring) - area / earth)
+  return area + earthArea * Math.round(shareOfEarth(ring) - area / earthArea)
 }
 
 /** The approximate share of the earth's surface inside a ring on a map. */
 function shareOfEarth(ring: Position[]): number {
-  const height = (latitude: number) => Math.sin((latitude * Math.PI) / 180) / 2
-  return signedArea(ring.map(([x, y]) => [x! / 360, height(y!)]))
+  const toEqualAreaY = (latitude: number) => Math.sin((latitude * Math.PI) / 180) / 2
+  return signedArea(ring.map(([x, y]) => [x! / 360, toEqualAreaY(y!)]))
 }
 
 /** The position at a distance and direction from another one. The direction is in degrees clockwise from north. */
-export function placeAt([x, y]: Position, azimuth: number, metres: number): Position {
-  const { lon2, lat2 } = WGS84.Direct(y!, x!, azimuth, metres)
+export function getDestination([x, y]: Position, azimuth: number, meters: number): Position {
+  const { lon2, lat2 } = WGS84.Direct(y!, x!, azimuth, meters)
   return [lon2!, lat2!]
 }
 
 /** The distance and direction from one position to another. */
-export function courseTo([x1, y1]: Position, [x2, y2]: Position): { metres: number; azimuth: number } {
+export function getDistanceAndAzimuth(
+  [x1, y1]: Position,
+  [x2, y2]: Position,
+): { meters: number; azimuth: number } {
   const { s12, azi1 } = WGS84.Inverse(y1!, x1!, y2!, x2!)
-  return { metres: s12!, azimuth: azi1! }
+  return { meters: s12!, azimuth: azi1! }
 }
 
 /** The shortest path on the ground, with corners at most `step` meters apart. Longitudes continue beyond 180°. */
-export function shortestWay(path: Position[], step: number): Position[] {
+export function findShortestPath(path: Position[], step: number): Position[] {
   const result: Position[] = path.slice(0, 1)
   for (let index = 1; index < path.length; index++) {
     const [from, to] = [path[index - 1]!, path[index]!]
-    const { metres, azimuth } = courseTo(from, to)
-    const count = Math.min(10_000, Math.ceil(metres / step))
-    for (let part = 1; part < count; part++)
-      result.push(near(placeAt(from, azimuth, (metres * part) / count), result.at(-1)![0]!))
-    result.push(near(to, result.at(-1)![0]!))
+    const { meters, azimuth } = getDistanceAndAzimuth(from, to)
+    const count = Math.min(10_000, Math.ceil(meters / step))
+    for (let i = 1; i < count; i++)
+      result.push(shiftLongitudeNear(getDestination(from, azimuth, (meters * i) / count), result.at(-1)![0]!))
+    result.push(shiftLongitudeNear(to, result.at(-1)![0]!))
   }
   return result
 }
 
 /** The same position, with a longitude at most 180° from another one. */
-export function near([x, y, ...rest]: Position, longitude: number): Position {
+export function shiftLongitudeNear([x, y, ...rest]: Position, longitude: number): Position {
   return [x! - 360 * Math.round((x! - longitude) / 360), y!, ...rest]
 }
 

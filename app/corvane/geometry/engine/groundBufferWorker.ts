@@ -2,9 +2,9 @@ import { geodesicBuffer } from '../geometryEngine'
 import { fromJson } from '../jsonUtils'
 import { load } from '../projection'
 
-self.onmessage = ({ data: { place: json, distance, unit } }) => {
-  const place = fromJson(json)!
-  const answer = () => self.postMessage(geodesicBuffer(place, distance, unit)?.toJson() ?? null)
+self.onmessage = ({ data: { geometry: json, distance, unit } }) => {
+  const geometry = fromJson(json)!
+  const sendResult = () => self.postMessage(geodesicBuffer(geometry, distance, unit)?.toJson() ?? null)
   // Report failures as uncaught errors, which the page receives through `worker.onerror`.
-  load(place.spatialReference).then(answer).catch(reportError)
+  load(geometry.spatialReference).then(sendResult).catch(reportError)
 }

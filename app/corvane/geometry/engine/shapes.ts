@@ -13,7 +13,7 @@ import Multipoint from '../Multipoint'
 import Point from '../Point'
 import Polygon from '../Polygon'
 import Polyline from '../Polyline'
-import { signedArea, windings } from '../rings'
+import { signedArea, windingNumber } from '../rings'
 
 /** A geometry in the format of the planar geometry library. */
 export interface Shape {
@@ -62,42 +62,42 @@ export function toOpenLines(paths: Position[][]): Shape {
   return toLines(
     paths.flatMap((path) => {
       const half = path.length >> 1
-      return half > 1 && path === close(path) ? [path.slice(0, half + 1), path.slice(half)] : [path]
+      return half > 1 && path === closeRing(path) ? [path.slice(0, half + 1), path.slice(half)] : [path]
     }),
   )
 }
 
 /** Creates a valid area from rings in any order and direction, even if they cross. */
 export function toArea(rings: Position[][]): Shape {
-  const nested = groupRings(rings.map(close).filter((ring) => ring.length > 3))
-  const polygons = nested.map(([outer, ...holes]) =>
+  const groups = groupRings(rings.map(closeRing).filter((ring) => ring.length > 3))
+  const polygons = groups.map(([outer, ...holes]) =>
     factory.createPolygon(
       factory.createLinearRing(coordinatesOf(outer!)),
       holes.map((hole) => factory.createLinearRing(coordinatesOf(hole))),
     ),
   )
   const shape: Shape = polygons.length === 1 ? polygons[0] : factory.createMultiPolygon(polygons)
-  return IsValidOp.isValid(shape) ? shape : repair(nested)
+  return IsValidOp.isValid(shape) ? shape : repair(groups)
 }
 
 /** Everything that is inside more outlines than holes. */
 function repair(polygons: Position[][][]): Shape {
-  const isGround = (place: [number, number]) =>
+  const isFilled = (point: [number, number]) =>
     polygons
-      .flatMap((rings) => rings.map((ring, index) => (windings(place, ring) ? (index ? -1 : 1) : 0)))
-      .reduce<number>((sum, one) => sum + one, 0) > 0
+      .flatMap((rings) => rings.map((ring, index) => (windingNumber(point, ring) ? (index ? -1 : 1) : 0)))
+      .reduce<number>((sum, count) => sum + count, 0) > 0
   const noded = UnaryUnionOp.union(toLines(polygons.flat()))
   const polygonizer = new Polygonizer()
   polygonizer.add(noded)
   const faces: Shape[] = polygonizer
     .getPolygons()
     .toArray()
-    .filter((face: Shape) => isGround(insideArea(face)))
+    .filter((face: Shape) => isFilled(getInteriorPoint(face)))
   return faces.length ? UnaryUnionOp.union(factory.createMultiPolygon(faces)) : factory.createPolygon()
 }
 
 /** A point inside an area, away from its edges. */
-export function insideArea(shape: Shape): [number, number] {
+export function getInteriorPoint(shape: Shape): [number, number] {
   const { x, y } = InteriorPointArea.getInteriorPoint(shape)
   return [x, y]
 }
@@ -126,12 +126,12 @@ export function fromShape(
 /** The outline clockwise, holes the other way. */
 function ringsOf(polygon: PolygonShape): Position[][] {
   const holes = Array.from({ length: polygon.getNumInteriorRing() }, (_, index) =>
-    directed(positionsOf(polygon.getInteriorRingN(index)), false),
+    orientRing(positionsOf(polygon.getInteriorRingN(index)), false),
   )
-  return [directed(positionsOf(polygon.getExteriorRing()), true), ...holes]
+  return [orientRing(positionsOf(polygon.getExteriorRing()), true), ...holes]
 }
 
-export function directed(ring: Position[], isClockwise: boolean): Position[] {
+export function orientRing(ring: Position[], isClockwise: boolean): Position[] {
   return signedArea(ring) < 0 === isClockwise ? ring : ring.toReversed()
 }
 
@@ -151,7 +151,7 @@ function coordinatesOf(positions: Position[]): Coordinate[] {
     .map(([x, y]) => new Coordinate(x, y))
 }
 
-function close(ring: Position[]): Position[] {
+function closeRing(ring: Position[]): Position[] {
   const [first, last] = [ring[0], ring.at(-1)]
   if (!first || !last || (first[0] === last[0] && first[1] === last[1])) return ring
   return [...ring, first]

@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest'
-import readRows, { separatorOf } from './readRows'
+import readRows, { detectSeparator } from './readRows'
 import readText from './readText'
 
-const wide = ' '.repeat(6)
-const separators = [',', wide, ';', '|']
+const sixSpaces = ' '.repeat(6)
+const separators = [',', sixSpaces, ';', '|']
 
 test.each([
   ['lat;lon;name', ';'],
   ['a,b;c', ','],
   ['a|b|c,d', '|'],
-  [`a${wide}b`, wide],
+  [`a${sixSpaces}b`, sixSpaces],
   ['a\tb', ','],
   ['\r\nname\r\na;b', ','],
-])('the heading of %j is separated by %j', (text, separator) => {
-  expect(separatorOf(text, separators)).toBe(separator)
+])('the header row of %j is separated by %j', (text, separator) => {
+  expect(detectSeparator(text, separators)).toBe(separator)
 })
 
 test.each([
@@ -50,10 +50,14 @@ test.each([
       ['6" pipe', '2'],
     ],
   ],
-  ['six spaces as the separator', `a${wide}b${wide}c\n"1"${wide}${wide}"3"`, [['1', '', '3']]],
+  [
+    'six spaces as the separator',
+    `a${sixSpaces}b${sixSpaces}c\n"1"${sixSpaces}${sixSpaces}"3"`,
+    [['1', '', '3']],
+  ],
   ['rows of different lengths', 'a,b\n1\n1,2,3', [['1'], ['1', '2', '3']]],
 ])('reads %s', (_, text, rows) => {
-  expect(readRows(text, separatorOf(text, separators)).slice(1)).toEqual(rows)
+  expect(readRows(text, detectSeparator(text, separators)).slice(1)).toEqual(rows)
 })
 
 test.each([

@@ -1,14 +1,14 @@
 import { withoutGuard } from 'rules/texts/formula'
 
 /** The separator that splits a file's heading into the most columns. If several do, the first of them. */
-export function separatorOf(text: string, separators: string[]): string {
+export function detectSeparator(text: string, separators: string[]): string {
   const heading = /[^\r\n]+/.exec(text)?.[0] ?? ''
-  const pieces = (separator: string) => heading.split(separator).length
-  return separators.reduce((best, other) => (pieces(other) > pieces(best) ? other : best))
+  const countColumns = (separator: string) => heading.split(separator).length
+  return separators.reduce((best, other) => (countColumns(other) > countColumns(best) ? other : best))
 }
 
 /** A quotation mark that opens a cell and is never closed. */
-export class OpenQuote extends Error {
+export class UnclosedQuoteError extends Error {
   constructor(readonly row: number) {
     super(`A quotation mark in row ${row} is never closed.`)
   }
@@ -20,37 +20,37 @@ export class OpenQuote extends Error {
  * have to be doubled.
  */
 export default function readRows(text: string, separator: string, isStrict = false): string[][] {
-  const cut = separator.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
-  const opening = new RegExp(`(?:(?!${cut})[^\\S\\r\\n])*"`, 'y')
-  const closing = new RegExp(`("+)[^\\S\\r\\n]*?(?=${cut}|[\\r\\n]|$)`, 'g')
-  const end = new RegExp(`${cut}|\\r\\n?|\\n|$`, 'g')
+  const separatorPattern = separator.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
+  const opening = new RegExp(`(?:(?!${separatorPattern})[^\\S\\r\\n])*"`, 'y')
+  const closing = new RegExp(`("+)[^\\S\\r\\n]*?(?=${separatorPattern}|[\\r\\n]|$)`, 'g')
+  const end = new RegExp(`${separatorPattern}|\\r\\n?|\\n|$`, 'g')
   const rows: string[][] = []
   let row: string[] = []
-  let at = 0
-  while (at < text.length || row.length) {
+  let position = 0
+  while (position < text.length || row.length) {
     let quoted: string | undefined
-    opening.lastIndex = end.lastIndex = at
+    opening.lastIndex = end.lastIndex = position
     if (opening.test(text)) {
       closing.lastIndex = opening.lastIndex
       let marks = closing.exec(text)
       // An even number of quotation marks belongs to the cell's text.
       while (marks && marks[1]!.length % 2 === 0) marks = closing.exec(text)
       const cell = marks && text.slice(opening.lastIndex, marks.index + marks[1]!.length - 1)
-      if (cell == null || isOpen(cell, isStrict)) throw new OpenQuote(rows.length + 1)
+      if (cell == null || isUnclosed(cell, isStrict)) throw new UnclosedQuoteError(rows.length + 1)
       quoted = cell.replaceAll('""', '"')
       end.lastIndex = closing.lastIndex
     }
-    const stop = end.exec(text)!
-    row.push(withoutGuard(quoted ?? text.slice(at, stop.index).trim()))
-    at = stop.index + stop[0].length
-    if (stop[0] === separator) continue
+    const boundary = end.exec(text)!
+    row.push(withoutGuard(quoted ?? text.slice(position, boundary.index).trim()))
+    position = boundary.index + boundary[0].length
+    if (boundary[0] === separator) continue
     if (row.length > 1 || row[0]) rows.push(row)
     row = []
   }
   return rows
 }
 
-function isOpen(cell: string, isStrict: boolean): boolean {
+function isUnclosed(cell: string, isStrict: boolean): boolean {
   if (!cell.includes('"')) return false
   if (isStrict) return cell.replaceAll('""', '').includes('"')
   // A line break after a closing quotation mark means that the following rows were read into this cell.

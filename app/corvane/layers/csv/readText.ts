@@ -29,7 +29,7 @@ const codePages: Record<string, string> = {
 }
 
 /** The names of all columns are within this many bytes. */
-const heading = 10_000
+const headingLength = 10_000
 
 /**
  * Decodes a file's text, whatever program saved it. Old programs use code pages: that of the reader's language is
@@ -46,10 +46,12 @@ function decode(data: ArrayBuffer, language: string, names: string[]): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(data)
   } catch {
-    const own = codePages[language] ?? codePages[language.split('-')[0]!] ?? 'windows-1252'
-    const pages = names.length ? [...new Set([own, 'windows-1252', ...Object.values(codePages)])] : [own]
+    const codePage = codePages[language] ?? codePages[language.split('-')[0]!] ?? 'windows-1252'
+    const pages = names.length
+      ? [...new Set([codePage, 'windows-1252', ...Object.values(codePages)])]
+      : [codePage]
     const counts = pages.map((page) => {
-      const text = new TextDecoder(page).decode(data.slice(0, heading)).toLowerCase()
+      const text = new TextDecoder(page).decode(data.slice(0, headingLength)).toLowerCase()
       return names.filter((name) => text.includes(name.toLowerCase())).length
     })
     return new TextDecoder(pages[counts.indexOf(Math.max(...counts))]).decode(data)

@@ -13,26 +13,26 @@ import type Renderer from '../../renderers/Renderer'
 import TemporalRenderer from '../../renderers/TemporalRenderer'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type TimeInfo from '../TimeInfo'
+import cropToAreas, { type DrawnArea } from './cropToAreas'
 import DrawnShape, { type ShapeChild } from './DrawnShape'
-import { type Frame, frameOf, isSame, placeOf } from './Frame'
-import { takeHeat } from './heat'
+import { type Frame, frameOf, isSame, toMapPoint } from './Frame'
+import { applyHeat } from './heat'
 import { isHit } from './hitTest'
-import Looks, { type Look } from './looks'
+import LookCache, { type Look } from './looks'
 import { asMatrix, type Matrix, type Pixel } from './matrix'
 import Painter from './Painter'
-import Panorama from './Panorama'
-import partAround, { type Spot } from './partAround'
-import Sheet from './Sheet'
+import PrerenderedImage from './PrerenderedImage'
+import Surface from './Surface'
 
 /** What a drawing needs from its layer. */
-export interface Drawn {
-  _shownRenderer: Renderer | null
+export interface DrawableLayer {
+  _currentRenderer: Renderer | null
   timeInfo: TimeInfo | null
   _getSymbol(graphic: Graphic): MapSymbol | null
 }
 
 /** A layer with more coordinates than this is drawn as an image. */
-const crowd = 2000
+const imageThreshold = 2000
 
 /**
  * Draws the graphics of one layer on canvases. A few graphics are redrawn exactly for each frame. Many are drawn as an
@@ -43,16 +43,16 @@ export default class Drawing {
   readonly engineLayer: EngineLayer
   /** In the order in which they are drawn. */
   #shapes = new Set<DrawnShape>()
-  #coordinates = 0
-  #looks = new Looks(() => this.restyleAll())
+  #coordinateCount = 0
+  #looks = new LookCache(() => this.restyleAll())
   /** The canvas that is redrawn for each frame. */
-  #sheet = new Sheet()
-  #panorama: Panorama
+  #surface = new Surface()
+  #image: PrerenderedImage
   /** Tells the engine whether the drawing is still incomplete. */
   #source = new Source({})
-  #moved = new Set<DrawnShape>()
+  #transformed = new Set<DrawnShape>()
   /** Shapes whose transform was removed, but which the image may not show yet. */
-  #landed = new Set<DrawnShape>()
+  #restored = new Set<DrawnShape>()
   #isStale = true
   /** The map scale that the renderer's sizes depend on, or 0 if they don't. */
   #scale = 0
@@ -60,17 +60,17 @@ export default class Drawing {
   #renderer: Renderer | null = null
 
   constructor(
-    private layer: Drawn,
+    private layer: DrawableLayer,
     className: string,
     private map: () => CorvaneMap | null,
   ) {
     this.element.className = className
     this.element.style.cssText = 'position: absolute; inset: 0; overflow: hidden; pointer-events: none'
-    this.element.append(this.#sheet.canvas)
-    this.#panorama = new Panorama(
+    this.element.append(this.#surface.canvas)
+    this.#image = new PrerenderedImage(
       this.element,
       () => this.#shapes,
-      (shape) => shape.graphic.visible && !this.#moved.has(shape) && this.dress(shape),
+      (shape) => shape.graphic.visible && !this.#transformed.has(shape) && this.resolveLook(shape),
       () => {
         this.#source.loading = false
         this.engineLayer.changed()
@@ -88,26 +88,26 @@ export default class Drawing {
   add(graphic: Graphic): void {
     const shape = (graphic._shape = new DrawnShape(graphic, this))
     this.#shapes.add(shape)
-    this.#takeGeometry(shape)
-    this.#touch(shape)
+    this.#updateGeometry(shape)
+    this.#invalidate(shape)
   }
 
   remove(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape || !this.#shapes.delete(shape)) return
-    this.#coordinates -= shape.size
-    this.#moved.delete(shape)
-    this.#landed.delete(shape)
+    this.#coordinateCount -= shape.coordinateCount
+    this.#transformed.delete(shape)
+    this.#restored.delete(shape)
     graphic._shape = null
-    this.#touch(shape.spot)
+    this.#invalidate(shape.drawnArea)
   }
 
   clear(): void {
     for (const shape of this.#shapes) shape.graphic._shape = null
     this.#shapes.clear()
-    this.#moved.clear()
-    this.#landed.clear()
-    this.#coordinates = 0
+    this.#transformed.clear()
+    this.#restored.clear()
+    this.#coordinateCount = 0
     this.redraw()
   }
 
@@ -115,14 +115,14 @@ export default class Drawing {
   reshape(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
-    const old = shape.spot
-    this.#coordinates -= shape.size
-    this.#takeGeometry(shape)
+    const oldArea = shape.drawnArea
+    this.#coordinateCount -= shape.coordinateCount
+    this.#updateGeometry(shape)
     // Shapes with a transform aren't part of the image.
-    if (this.#moved.has(shape)) this.#change()
+    if (this.#transformed.has(shape)) this.#requestRedraw()
     else {
-      this.#touch(old)
-      this.#touch(shape)
+      this.#invalidate(oldArea)
+      this.#invalidate(shape)
     }
   }
 
@@ -130,10 +130,10 @@ export default class Drawing {
   restyle(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
-    this.#touch(shape.spot)
+    this.#invalidate(shape.drawnArea)
     if (graphic.symbol) this.#looks.forget(graphic.symbol)
     shape.look = undefined
-    this.#touch(shape)
+    this.#invalidate(shape)
   }
 
   restyleAll(): void {
@@ -144,35 +144,35 @@ export default class Drawing {
 
   /** Updates all shapes after the map's coordinate system has changed. */
   reshapeAll(): void {
-    this.#coordinates = 0
-    for (const shape of this.#shapes) this.#takeGeometry(shape)
+    this.#coordinateCount = 0
+    for (const shape of this.#shapes) this.#updateGeometry(shape)
     this.restyleAll()
   }
 
   redraw(): void {
-    this.#panorama.expire()
-    this.#change()
+    this.#image.expire()
+    this.#requestRedraw()
   }
 
   moveToFront(shape: DrawnShape): void {
     if (!this.#shapes.delete(shape)) return
     this.#shapes.add(shape)
-    this.#touch(shape)
+    this.#invalidate(shape)
   }
 
   moveToBack(shape: DrawnShape): void {
     if (!this.#shapes.delete(shape)) return
     this.#shapes = new Set([shape, ...this.#shapes])
-    this.#touch(shape)
+    this.#invalidate(shape)
   }
 
-  /** Has an area redrawn. */
-  #touch(spot: Spot): void {
-    this.#panorama.touch(spot)
-    this.#change()
+  /** Requests a redraw of an area. */
+  #invalidate(area: DrawnArea): void {
+    this.#image.invalidate(area)
+    this.#requestRedraw()
   }
 
-  #change(): void {
+  #requestRedraw(): void {
     // Notify the engine only once for all changes before it draws.
     if (!this.#isStale) this.engineLayer.changed()
     this.#isStale = true
@@ -182,36 +182,36 @@ export default class Drawing {
     const shape = 'parent' in target ? target.parent : target
     target.transform = transform && asMatrix(transform)
     const isMoved = !!shape.transform || !!shape.children?.some((child) => child?.transform)
-    if (isMoved === this.#moved.has(shape)) {
+    if (isMoved === this.#transformed.has(shape)) {
       this.engineLayer.changed()
       return
     }
-    const [from, to] = isMoved ? [this.#landed, this.#moved] : [this.#moved, this.#landed]
+    const [from, to] = isMoved ? [this.#restored, this.#transformed] : [this.#transformed, this.#restored]
     from.delete(shape)
     to.add(shape)
-    this.#touch(shape.spot)
+    this.#invalidate(shape.drawnArea)
   }
 
   /**
    * The graphics under a pixel, topmost first. Those close beside it come last, unless they are thinner than what is
    * under it, because few users hit a thin line exactly.
    */
-  at(pixel: Pixel): Graphic[] {
+  hitTest(pixel: Pixel): Graphic[] {
     const frame = this.frame()
-    const place = placeOf(frame, pixel)
-    const found: { graphic: Graphic; isUnder: boolean; reach: number }[] = []
+    const mapPoint = toMapPoint(frame, pixel)
+    const hits: { graphic: Graphic; isUnder: boolean; reach: number }[] = []
     for (const shape of this.#shapes) {
       // Test the look that was drawn last, even if the scale has changed since.
-      if (shape.look === undefined) this.dress(shape)
+      if (shape.look === undefined) this.resolveLook(shape)
       const { graphic, kind, look } = shape
-      if (!graphic.visible || !look || !isHit(shape, frame, pixel, place)) continue
-      const isUnder = isHit(shape, frame, pixel, place, 0)
-      found.push({ graphic, isUnder, reach: kind === 'areas' && look.fill ? Infinity : look.reach })
+      if (!graphic.visible || !look || !isHit(shape, frame, pixel, mapPoint)) continue
+      const isUnder = isHit(shape, frame, pixel, mapPoint, 0)
+      hits.push({ graphic, isUnder, reach: kind === 'polygons' && look.fill ? Infinity : look.reach })
     }
-    found.reverse()
-    const { reach } = found.find(({ isUnder }) => isUnder) ?? { reach: Infinity }
-    const isLast = (one: (typeof found)[0]) => Number(!one.isUnder && one.reach >= reach)
-    return found.sort((a, b) => isLast(a) - isLast(b)).map(({ graphic }) => graphic)
+    hits.reverse()
+    const { reach } = hits.find(({ isUnder }) => isUnder) ?? { reach: Infinity }
+    const isLast = (hit: (typeof hits)[0]) => Number(!hit.isUnder && hit.reach >= reach)
+    return hits.sort((a, b) => isLast(a) - isLast(b)).map(({ graphic }) => graphic)
   }
 
   // The frames
@@ -226,65 +226,65 @@ export default class Drawing {
   #render({ viewHints, layerStatesArray, layerIndex }: FrameState): HTMLElement {
     const frame = this.frame()
     this.element.style.opacity = String(layerStatesArray[layerIndex]?.opacity ?? 1)
-    const renderer = this.layer._shownRenderer
+    const renderer = this.layer._currentRenderer
     if (renderer !== this.#renderer) {
       this.#renderer = renderer
       for (const shape of this.#shapes) shape.look = undefined
-      this.#panorama.expire()
+      this.#image.expire()
       this.#isStale = true
     }
-    if (this.#isStale) this.#tellApart(renderer)
-    const scale = renderer?.isByScale ? (this.map()?.getScale() ?? 0) : 0
-    if (scale !== this.#scale) this.#panorama.expire()
+    if (this.#isStale) this.#updateSymbols(renderer)
+    const scale = renderer?.isScaleDependent ? (this.map()?.getScale() ?? 0) : 0
+    if (scale !== this.#scale) this.#image.expire()
     this.#scale = scale
     const isMoving = viewHints.some((hint) => hint > 0)
-    if (this.#coordinates > crowd || (renderer?.isPicture && this.#shapes.size)) {
-      const isReady = this.#panorama.show(frame, this.frame(this.map()?._target), isMoving)
-      // If the layer has just exceeded `crowd`, the sheet stays until the first image is ready.
-      if (!this.#panorama.isBehind) this.#landed.clear()
-      if (isReady) this.#drawAlone(frame, new Set([...this.#moved, ...this.#landed]))
-      else this.#sheet.place(frame)
+    if (this.#coordinateCount > imageThreshold || (renderer?.drawsImage && this.#shapes.size)) {
+      const isReady = this.#image.show(frame, this.frame(this.map()?._target), isMoving)
+      // If the layer has just exceeded `imageThreshold`, the surface stays until the first image is ready.
+      if (!this.#image.isOutdated) this.#restored.clear()
+      if (isReady) this.#drawShapes(frame, new Set([...this.#transformed, ...this.#restored]))
+      else this.#surface.alignWith(frame)
     } else {
-      this.#panorama.release()
-      this.#landed.clear()
-      this.#drawAlone(frame, this.#shapes)
+      this.#image.release()
+      this.#restored.clear()
+      this.#drawShapes(frame, this.#shapes)
     }
     this.#isStale = false
-    this.#source.loading = this.#panorama.isBusy
+    this.#source.loading = this.#image.isBusy
     return this.element
   }
 
   /** Updates symbols: adding or removing an observation can change which one is the latest. */
-  #tellApart(renderer: Renderer | null): void {
+  #updateSymbols(renderer: Renderer | null): void {
     if (!(renderer instanceof TemporalRenderer)) return
     const graphics = [...this.#shapes].map(({ graphic }) => graphic)
-    const shown = graphics.filter((graphic) => this.layer._getSymbol(graphic))
-    for (const graphic of renderer.tellApart(shown, this.layer.timeInfo)) this.restyle(graphic)
+    const visibleGraphics = graphics.filter((graphic) => this.layer._getSymbol(graphic))
+    for (const graphic of renderer.updateLatest(visibleGraphics, this.layer.timeInfo)) this.restyle(graphic)
   }
 
-  #drawAlone(frame: Frame, shapes: ReadonlySet<DrawnShape>): void {
-    const sheet = this.#sheet
-    if (!shapes.size) sheet.release()
-    else if (this.#isStale || this.#moved.size || !isSame(sheet.drawn, frame)) {
-      const shown = [...shapes].filter(
-        (shape) => shape.graphic.visible && this.dress(shape) && shape.isIn(frame),
+  #drawShapes(frame: Frame, shapes: ReadonlySet<DrawnShape>): void {
+    const surface = this.#surface
+    if (!shapes.size) surface.release()
+    else if (this.#isStale || this.#transformed.size || !isSame(surface.drawnFrame, frame)) {
+      const visibleShapes = [...shapes].filter(
+        (shape) => shape.graphic.visible && this.resolveLook(shape) && shape.isIn(frame),
       )
       // Transforms are relative to the map's top left corner, so the canvas has to start there.
-      const part = this.#moved.size ? frame : partAround(shown, frame)
-      sheet.begin(frame, part)
-      const painter = new Painter(sheet.context, part, false)
-      for (const shape of shown) painter.paint(shape)
+      const part = this.#transformed.size ? frame : cropToAreas(visibleShapes, frame)
+      surface.reset(frame, part)
+      const painter = new Painter(surface.context, part, false)
+      for (const shape of visibleShapes) painter.paint(shape)
     }
-    sheet.place(frame)
+    surface.alignWith(frame)
   }
 
   /** Determines a shape's look. Returns false if it has none. */
-  dress(shape: DrawnShape): boolean {
+  resolveLook(shape: DrawnShape): boolean {
     if (shape.look === undefined || shape.scale !== this.#scale) {
       shape.scale = this.#scale
       shape.dots = null
       try {
-        shape.look = this.#lookFor(shape.graphic)
+        shape.look = this.#findLook(shape.graphic)
       } catch (error) {
         // A feature that can't be drawn must not affect the map or other features.
         shape.look = null
@@ -294,26 +294,26 @@ export default class Drawing {
     return !!shape.look
   }
 
-  #lookFor(graphic: Graphic): Look | null {
+  #findLook(graphic: Graphic): Look | null {
     const symbol = this.layer._getSymbol(graphic)
     if (!symbol) return null
-    const renderer = this.layer._shownRenderer?.partFor(graphic)
+    const renderer = this.layer._currentRenderer?.rendererFor(graphic)
     // Symbols that aren't the renderer's, such as that of a selection, are drawn unchanged.
     if (!renderer || symbol !== renderer.getSymbol(graphic)) return this.#looks.get(symbol)
     const look = this.#looks.get(symbol, renderer.getVisuals(graphic, this.#scale))
-    if (renderer.type === 'heatmap') takeHeat(look, renderer as HeatmapRenderer)
+    if (renderer.type === 'heatmap') applyHeat(look, renderer as HeatmapRenderer)
     else if (renderer.type === 'dotDensity') look.dots = renderer as DotDensityRenderer
     return look
   }
 
-  #takeGeometry(shape: DrawnShape): void {
+  #updateGeometry(shape: DrawnShape): void {
     const { geometry } = shape.graphic
     const reference = this.map()?.spatialReference
-    if (!geometry || !reference || geometry.spatialReference.equals(reference)) shape.take(geometry)
+    if (!geometry || !reference || geometry.spatialReference.equals(reference)) shape.setGeometry(geometry)
     else {
       const mapping = mappingBetween(geometry.spatialReference, reference)
-      shape.take(mapping && transform(geometry, mapping, reference))
+      shape.setGeometry(mapping && transform(geometry, mapping, reference))
     }
-    this.#coordinates += shape.size
+    this.#coordinateCount += shape.coordinateCount
   }
 }

@@ -6,12 +6,12 @@ import Point from '../../geometry/Point'
 import Polygon from '../../geometry/Polygon'
 import Polyline from '../../geometry/Polyline'
 import type Graphic from '../../graphic'
+import type { DrawnArea } from './cropToAreas'
 import type Drawing from './Drawing'
-import { copiesIn, type Frame, pixelOf } from './Frame'
-import { cornersOf, markerAt } from './hitTest'
+import { type Frame, findWorldOffsets, toPixel } from './Frame'
+import { cornersOf, findMarkerIndex } from './hitTest'
 import type { Look } from './looks'
 import type { Matrix, Pixel } from './matrix'
-import type { Spot } from './partAround'
 import ShapeNode from './ShapeNode'
 
 /** Something that can be moved on the screen without changing its geometry. */
@@ -22,13 +22,12 @@ export interface Movable {
   getEventSource(): ShapeNode
 }
 
-/** A graphic as it's drawn: its coordinates in the map's system, its look, and its place in the drawing order. */
+/** A graphic as it's drawn: its coordinates in the map's system, its look, and its position in the drawing order. */
 export default class DrawnShape implements Movable {
-  kind: 'places' | 'lines' | 'areas' = 'places'
+  kind: 'points' | 'lines' | 'polygons' = 'points'
   /** Coordinates one after the other, x before y. */
   parts: number[][] = []
-  /** How many coordinates it has. */
-  size = 0
+  coordinateCount = 0
   xmin = Number.NaN
   ymin = Number.NaN
   xmax = Number.NaN
@@ -50,15 +49,15 @@ export default class DrawnShape implements Movable {
   ) {}
 
   /** Sets the geometry, which must be in the map's coordinate system. */
-  take(geometry: Geometry | null): void {
+  setGeometry(geometry: Geometry | null): void {
     this.children = this.dots = null
-    const [kind, parts] = partsOf(geometry)
+    const [kind, parts] = toParts(geometry)
     this.kind = kind
     this.parts = parts
-    this.size = 0
+    this.coordinateCount = 0
     let [xmin, ymin, xmax, ymax] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const part of parts) {
-      this.size += part.length / 2
+      this.coordinateCount += part.length / 2
       for (let i = 0; i < part.length; i += 2) {
         const [x, y] = [part[i]!, part[i + 1]!]
         if (x < xmin) xmin = x
@@ -74,7 +73,7 @@ export default class DrawnShape implements Movable {
   }
 
   /** Where the shape is drawn now. Later changes to the shape don't affect the result. */
-  get spot(): Spot {
+  get drawnArea(): DrawnArea {
     const { xmin, ymin, xmax, ymax, look } = this
     return { xmin, ymin, xmax, ymax, reachIn: () => look?.reach ?? 0 }
   }
@@ -123,7 +122,7 @@ export default class DrawnShape implements Movable {
 
   /** Top left, top right, bottom right and bottom left of what is drawn, in the map's pixels. */
   getTransformedBoundingBox(): Pixel[] {
-    this.drawing.dress(this)
+    this.drawing.resolveLook(this)
     return cornersOf(this, this.drawing.frame())
   }
 
@@ -136,14 +135,14 @@ export default class DrawnShape implements Movable {
 
   /** The index of the multipoint's marker at a pixel of the map, or -1. */
   indexAt(pixel: Pixel): number {
-    return this.drawing.dress(this) ? markerAt(this, this.drawing.frame(), pixel) : -1
+    return this.drawing.resolveLook(this) ? findMarkerIndex(this, this.drawing.frame(), pixel) : -1
   }
 
   /** On a map that repeats the world, how many pixels each visible copy is from the original. */
   get _wrapOffsets(): number[] {
     const frame = this.drawing.frame()
-    return copiesIn(frame, this.xmin, this.xmax, this.look?.reach ?? 0).map(
-      (shift) => shift / frame.resolution,
+    return findWorldOffsets(frame, this.xmin, this.xmax, this.look?.reach ?? 0).map(
+      (offset) => offset / frame.resolution,
     )
   }
 }
@@ -180,20 +179,20 @@ export class ShapeChild implements Movable {
   /** Where it is drawn, in the map's pixels. */
   get pixel(): Pixel {
     const part = this.parent.parts[0]!
-    return pixelOf(this.parent.drawing.frame(), part[this.index * 2]!, part[this.index * 2 + 1]!)
+    return toPixel(this.parent.drawing.frame(), part[this.index * 2]!, part[this.index * 2 + 1]!)
   }
 }
 
-function partsOf(geometry: Geometry | null): [DrawnShape['kind'], number[][]] {
+function toParts(geometry: Geometry | null): [DrawnShape['kind'], number[][]] {
   if (geometry instanceof Point)
-    return ['places', Number.isFinite(geometry.x) ? [[geometry.x, geometry.y]] : []]
-  if (geometry instanceof Multipoint) return ['places', [flat(geometry.points)]]
-  if (geometry instanceof Polyline) return ['lines', geometry.paths.map(flat)]
-  if (geometry instanceof Extent) return ['areas', Polygon.fromExtent(geometry).rings.map(flat)]
-  return ['areas', geometry instanceof Polygon ? geometry.rings.map(flat) : []]
+    return ['points', Number.isFinite(geometry.x) ? [[geometry.x, geometry.y]] : []]
+  if (geometry instanceof Multipoint) return ['points', [flatten(geometry.points)]]
+  if (geometry instanceof Polyline) return ['lines', geometry.paths.map(flatten)]
+  if (geometry instanceof Extent) return ['polygons', Polygon.fromExtent(geometry).rings.map(flatten)]
+  return ['polygons', geometry instanceof Polygon ? geometry.rings.map(flatten) : []]
 }
 
-function flat(positions: Position[]): number[] {
+function flatten(positions: Position[]): number[] {
   const list: number[] = []
   for (const position of positions) list.push(position[0]!, position[1]!)
   return list

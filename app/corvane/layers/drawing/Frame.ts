@@ -43,29 +43,28 @@ export function isSame(a: Frame | null, b: Frame): boolean {
   )
 }
 
-export function pixelOf({ x, y, resolution, width, height }: Frame, px: number, py: number): Pixel {
+export function toPixel({ x, y, resolution, width, height }: Frame, px: number, py: number): Pixel {
   return { x: width / 2 + (px - x) / resolution, y: height / 2 - (py - y) / resolution }
 }
 
-/** Converts a pixel to map coordinates. */
-export function placeOf({ x, y, resolution, width, height }: Frame, pixel: Pixel): Pixel {
+export function toMapPoint({ x, y, resolution, width, height }: Frame, pixel: Pixel): Pixel {
   return { x: x + (pixel.x - width / 2) * resolution, y: y - (pixel.y - height / 2) * resolution }
 }
 
 /**
  * The offsets, in map units, of the copies of the world in which something between `xmin` and `xmax` is in the frame.
  */
-export function copiesIn(frame: Frame, xmin: number, xmax: number, reach: number): readonly number[] {
+export function findWorldOffsets(frame: Frame, xmin: number, xmax: number, reach: number): readonly number[] {
   const half = (frame.width / 2 + reach) * frame.resolution
   const [left, right] = [frame.x - half, frame.x + half]
   const { world } = frame
-  if (!world) return xmax >= left && xmin <= right ? original : none
+  if (!world) return xmax >= left && xmin <= right ? originalOnly : none
   const first = Math.ceil((left - xmax) / world)
   const last = Math.floor((right - xmin) / world)
   if (first > last) return none
-  if (first === 0 && last === 0) return original
+  if (first === 0 && last === 0) return originalOnly
   return Array.from({ length: last - first + 1 }, (_, i) => (first + i) * world)
 }
 
 const none: readonly number[] = []
-const original: readonly number[] = [0]
+const originalOnly: readonly number[] = [0]

@@ -16,7 +16,12 @@ export default class ShapeNode {
     const corners = this.shape.getTransformedBoundingBox()
     const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
     const [left, top] = [Math.min(...xs), Math.min(...ys)]
-    const map = this.drawing.element.getBoundingClientRect()
-    return new DOMRect(left + map.left, top + map.top, Math.max(...xs) - left, Math.max(...ys) - top)
+    const elementBox = this.drawing.element.getBoundingClientRect()
+    return new DOMRect(
+      left + elementBox.left,
+      top + elementBox.top,
+      Math.max(...xs) - left,
+      Math.max(...ys) - top,
+    )
   }
 }

@@ -1,37 +1,37 @@
 import type { Box } from './paths'
 
 /** A section of a line inside a box, and its distance from the start of the line. */
-export interface Run {
+export interface LineSection {
   part: number[]
   start: number
 }
 
 /** The sections of a line that are inside a box. */
-export function clipLine(part: number[], box: Box, isClosed: boolean): Run[] {
-  const runs: Run[] = []
-  let run: Run | null = null
-  let along = 0
+export function clipLine(part: number[], box: Box, isClosed: boolean): LineSection[] {
+  const sections: LineSection[] = []
+  let section: LineSection | null = null
+  let distance = 0
   const last = part.length - 2
   for (let i = isClosed ? 0 : 2, j = isClosed ? last : 0; i <= last; j = i, i += 2) {
     const [ax, ay, bx, by] = [part[j]!, part[j + 1]!, part[i]!, part[i + 1]!]
     const length = Math.hypot(bx - ax, by - ay)
-    const inside = lengthInside(ax, ay, bx, by, box)
-    if (inside) {
-      const [from, to] = inside
-      if (!run || from > 0) {
-        run = { part: [ax + (bx - ax) * from, ay + (by - ay) * from], start: along + length * from }
-        runs.push(run)
+    const range = clipSegment(ax, ay, bx, by, box)
+    if (range) {
+      const [from, to] = range
+      if (!section || from > 0) {
+        section = { part: [ax + (bx - ax) * from, ay + (by - ay) * from], start: distance + length * from }
+        sections.push(section)
       }
-      run.part.push(ax + (bx - ax) * to, ay + (by - ay) * to)
-      if (to < 1) run = null
-    } else run = null
-    along += length
+      section.part.push(ax + (bx - ax) * to, ay + (by - ay) * to)
+      if (to < 1) section = null
+    } else section = null
+    distance += length
   }
-  return runs
+  return sections
 }
 
 /** Where a segment enters and leaves a box, as fractions of its length. Null if it misses the box. */
-function lengthInside(ax: number, ay: number, bx: number, by: number, box: Box): [number, number] | null {
+function clipSegment(ax: number, ay: number, bx: number, by: number, box: Box): [number, number] | null {
   let [from, to] = [0, 1]
   const [dx, dy] = [bx - ax, by - ay]
   const edges = [
@@ -40,11 +40,11 @@ function lengthInside(ax: number, ay: number, bx: number, by: number, box: Box):
     [-dy, ay - box[1]],
     [dy, box[3] - ay],
   ] as const
-  for (const [step, room] of edges) {
+  for (const [step, distance] of edges) {
     if (step === 0) {
-      if (room < 0) return null
-    } else if (step < 0) from = Math.max(from, room / step)
-    else to = Math.min(to, room / step)
+      if (distance < 0) return null
+    } else if (step < 0) from = Math.max(from, distance / step)
+    else to = Math.min(to, distance / step)
   }
   return from < to ? [from, to] : null
 }
@@ -61,15 +61,15 @@ export function clipRing(ring: number[], box: Box): number[] {
     const points = result
     result = []
     for (let i = 0, j = points.length - 2; i < points.length; j = i, i += 2) {
-      const [before, now] = [(points[j + axis]! - edge) * sign, (points[i + axis]! - edge) * sign]
-      if (before >= 0 !== now >= 0) {
-        const part = before / (before - now)
+      const [previous, current] = [(points[j + axis]! - edge) * sign, (points[i + axis]! - edge) * sign]
+      if (previous >= 0 !== current >= 0) {
+        const fraction = previous / (previous - current)
         result.push(
-          points[j]! + (points[i]! - points[j]!) * part,
-          points[j + 1]! + (points[i + 1]! - points[j + 1]!) * part,
+          points[j]! + (points[i]! - points[j]!) * fraction,
+          points[j + 1]! + (points[i + 1]! - points[j + 1]!) * fraction,
         )
       }
-      if (now >= 0) result.push(points[i]!, points[i + 1]!)
+      if (current >= 0) result.push(points[i]!, points[i + 1]!)
     }
   }
   return result

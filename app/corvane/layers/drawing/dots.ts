@@ -1,7 +1,7 @@
 import { isInside, scatter } from 'rules/drawing/dots'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import type DrawnShape from './DrawnShape'
-import { type Frame, pixelOf } from './Frame'
+import { type Frame, toPixel } from './Frame'
 
 export function paintDots(
   context: CanvasRenderingContext2D,
@@ -12,10 +12,10 @@ export function paintDots(
 ): void {
   const { fields, dotSize } = renderer
   shape.dots ??= scatter(renderer.countsOf(shape.graphic), shape, (x, y) => isInside(shape.parts, x, y))
-  for (const [index, places] of shape.dots.entries()) {
+  for (const [index, coordinates] of shape.dots.entries()) {
     context.beginPath()
-    for (let i = 0; i < places.length; i += 2) {
-      const { x, y } = pixelOf(frame, places[i]! + shift, places[i + 1]!)
+    for (let i = 0; i < coordinates.length; i += 2) {
+      const { x, y } = toPixel(frame, coordinates[i]! + shift, coordinates[i + 1]!)
       if (x < -dotSize || y < -dotSize || x > frame.width + dotSize || y > frame.height + dotSize) continue
       context.moveTo(x + dotSize / 2, y)
       context.arc(x, y, dotSize / 2, 0, 2 * Math.PI)

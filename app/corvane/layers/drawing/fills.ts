@@ -1,7 +1,7 @@
 import { hatches, hatchSide } from 'rules/drawing/forms'
 import type PictureFillSymbol from '../../symbols/PictureFillSymbol'
 import type SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
-import { pictureAt } from './pictures'
+import { getSymbolImage } from './symbolImages'
 
 /** A solid color, or a repeating tile. */
 export type Fill = string | Tile
@@ -14,9 +14,9 @@ export interface Tile {
   y: number
   /** Colored lines, or an image. */
   hatch?: { path: string; color: string }
-  picture?: { url: string; whenReady: () => void }
+  imageSource?: { url: string; whenReady: () => void }
   /** The finished tile, and the pixel ratio that it was drawn for. */
-  made?: { canvas: HTMLCanvasElement; ratio: number }
+  rendered?: { canvas: HTMLCanvasElement; ratio: number }
 }
 
 export function fillOf(symbol: SimpleFillSymbol): Fill | null {
@@ -34,7 +34,7 @@ export function pictureFillOf(symbol: PictureFillSymbol, whenReady: () => void):
     height: Math.max(1, height * yscale),
     x: xoffset,
     y: -yoffset,
-    picture: { url, whenReady },
+    imageSource: { url, whenReady },
   }
 }
 
@@ -42,7 +42,7 @@ export function pictureFillOf(symbol: PictureFillSymbol, whenReady: () => void):
  * Sets the fill. Tiles are aligned with `origin`, so that they stay in place when the map moves. Returns false while a
  * tile's image is loading.
  */
-export function useFill(
+export function applyFill(
   context: CanvasRenderingContext2D,
   fill: Fill,
   ratio: number,
@@ -52,10 +52,10 @@ export function useFill(
     context.fillStyle = fill
     return true
   }
-  const canvas = tileCanvas(fill, ratio)
+  const canvas = renderTile(fill, ratio)
   const pattern = canvas && context.createPattern(canvas, 'repeat')
   if (!pattern) return false
-  const snap = (at: number, length: number) => Math.round((at % length) * ratio) / ratio
+  const snap = (offset: number, length: number) => Math.round((offset % length) * ratio) / ratio
   pattern.setTransform(
     new DOMMatrix()
       .translate(snap(origin.x + fill.x, fill.width), snap(origin.y + fill.y, fill.height))
@@ -65,26 +65,26 @@ export function useFill(
   return true
 }
 
-function tileCanvas(tile: Tile, ratio: number): HTMLCanvasElement | null {
-  if (tile.made?.ratio === ratio) return tile.made.canvas
+function renderTile(tile: Tile, ratio: number): HTMLCanvasElement | null {
+  if (tile.rendered?.ratio === ratio) return tile.rendered.canvas
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(tile.width * ratio))
   canvas.height = Math.max(1, Math.round(tile.height * ratio))
   const context = canvas.getContext('2d')!
   context.scale(canvas.width / tile.width, canvas.height / tile.height)
   if (!paintTile(context, tile)) return null
-  tile.made = { canvas, ratio }
+  tile.rendered = { canvas, ratio }
   return canvas
 }
 
 /** Returns false while the image is loading. */
-function paintTile(context: CanvasRenderingContext2D, { width, height, hatch, picture }: Tile): boolean {
+function paintTile(context: CanvasRenderingContext2D, { width, height, hatch, imageSource }: Tile): boolean {
   if (hatch) {
     context.strokeStyle = hatch.color
     context.stroke(new Path2D(hatch.path))
   }
-  if (!picture) return true
-  const image = pictureAt(picture.url, picture.whenReady)
+  if (!imageSource) return true
+  const image = getSymbolImage(imageSource.url, imageSource.whenReady)
   if (image) context.drawImage(image, 0, 0, width, height)
   return !!image
 }

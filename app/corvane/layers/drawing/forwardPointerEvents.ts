@@ -8,42 +8,42 @@ import type { GraphicPointerEvent } from '../GraphicsLayer'
 
 /** Forwards the map's pointer events to a layer if they hit one of its graphics. */
 export default function forwardPointerEvents(layer: GraphicsLayer, map: CorvaneMap): Handle {
-  let over: Graphic | null = null
+  let hovered: Graphic | null = null
   let pressed: Graphic | null = null
 
   const hover = (event: MapPointerEvent, graphic: Graphic | null) => {
-    if (graphic === over) return
-    const left = over
-    over = graphic
-    if (left) layer.onMouseOut(withGraphic(event, left))
+    if (graphic === hovered) return
+    const previous = hovered
+    hovered = graphic
+    if (previous) layer.onMouseOut(withGraphic(event, previous))
     if (graphic) layer.onMouseOver(withGraphic(event, graphic))
-    const [before, now] = [cursorOf(left), cursorOf(graphic)]
-    if (before || now) map.setMapCursor(now || 'default')
+    const [oldCursor, newCursor] = [cursorOf(previous), cursorOf(graphic)]
+    if (oldCursor || newCursor) map.setMapCursor(newCursor || 'default')
   }
-  const hit = ({ graphic }: MapPointerEvent) => (graphic?.getLayer() === layer ? graphic : null)
-  const tell =
+  const findGraphic = ({ graphic }: MapPointerEvent) => (graphic?.getLayer() === layer ? graphic : null)
+  const forward =
     (hook: 'onClick' | 'onDblClick') =>
     (event: MapPointerEvent): void => {
-      const graphic = hit(event)
+      const graphic = findGraphic(event)
       if (graphic) layer[hook](withGraphic(event, graphic))
     }
 
   return handles(
-    map.on('click', tell('onClick')),
-    map.on('dbl-click', tell('onDblClick')),
+    map.on('click', forward('onClick')),
+    map.on('dbl-click', forward('onDblClick')),
     map.on('mouse-move', (event) => {
-      const graphic = hit(event)
+      const graphic = findGraphic(event)
       hover(event, graphic)
       if (graphic) layer.onMouseMove(withGraphic(event, graphic))
     }),
     map.on('mouse-out', (event) => hover(event, null)),
     map.on('mouse-down', (event) => {
-      pressed = hit(event)
+      pressed = findGraphic(event)
       if (pressed) layer.onMouseDown(withGraphic(event, pressed))
     }),
     map.on('mouse-drag', (event) => pressed && layer.onMouseDrag(withGraphic(event, pressed))),
     map.on('mouse-up', (event) => {
-      const graphic = pressed ?? hit(event)
+      const graphic = pressed ?? findGraphic(event)
       pressed = null
       if (graphic) layer.onMouseUp(withGraphic(event, graphic))
     }),

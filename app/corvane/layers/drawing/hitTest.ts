@@ -1,56 +1,67 @@
 import { isInside } from 'rules/drawing/dots'
 import type DrawnShape from './DrawnShape'
-import { copiesIn, type Frame, pixelOf, placeOf } from './Frame'
+import { type Frame, findWorldOffsets, toMapPoint, toPixel } from './Frame'
 import { applyTo, inverse, type Matrix, type Pixel } from './matrix'
 
 /**
- * Whether a shape or one of its copies is drawn at a pixel. `place` has the map coordinates of the pixel. Lines are hit
- * from up to `nearness` pixels away.
+ * Whether a shape or one of its copies is drawn at a pixel. `mapPoint` has the map coordinates of the pixel. Lines are
+ * hit from up to `tolerance` pixels away.
  */
-export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixel, nearness = 3): boolean {
+export function isHit(
+  shape: DrawnShape,
+  frame: Frame,
+  pixel: Pixel,
+  mapPoint: Pixel,
+  tolerance = 3,
+): boolean {
   const { look, transform } = shape
   if (!look) return false
-  const reach = look.reach + nearness
-  const near = reach * frame.resolution
+  const reach = look.reach + tolerance
+  const margin = reach * frame.resolution
   const isMoved = transform || shape.children
   // This rules out most shapes of a large layer.
-  if (!isMoved && !(place.y >= shape.ymin - near && place.y <= shape.ymax + near)) return false
-  const at = unmoved(transform, pixel)
-  if (!at) return false
-  const { x, y } = transform ? placeOf(frame, at) : place
-  return copiesIn(frame, shape.xmin, shape.xmax, shape.reachIn(frame) + nearness).some((shift) => {
-    if (!shape.children && (x - shift < shape.xmin - near || x - shift > shape.xmax + near)) return false
-    if (shape.kind === 'places') return hitIndex(shape, frame, shift, at) >= 0
-    if (shape.kind === 'areas' && look.fill && isInside(shape.parts, x - shift, y)) return true
-    const rim = look.stroke ? (look.stroke.width / 2 + nearness) * frame.resolution : 0
-    return rim > 0 && isBeside(shape.parts, x - shift, y, rim, shape.kind === 'areas')
+  if (!isMoved && !(mapPoint.y >= shape.ymin - margin && mapPoint.y <= shape.ymax + margin)) return false
+  const untransformed = undoTransform(transform, pixel)
+  if (!untransformed) return false
+  const { x, y } = transform ? toMapPoint(frame, untransformed) : mapPoint
+  return findWorldOffsets(frame, shape.xmin, shape.xmax, shape.reachIn(frame) + tolerance).some((shift) => {
+    if (!shape.children && (x - shift < shape.xmin - margin || x - shift > shape.xmax + margin)) return false
+    if (shape.kind === 'points') return findPointIndex(shape, frame, shift, untransformed) >= 0
+    if (shape.kind === 'polygons' && look.fill && isInside(shape.parts, x - shift, y)) return true
+    const lineDistance = look.stroke ? (look.stroke.width / 2 + tolerance) * frame.resolution : 0
+    return lineDistance > 0 && isNearLine(shape.parts, x - shift, y, lineDistance, shape.kind === 'polygons')
   })
 }
 
 /** The index of the multipoint's marker at a pixel, or -1. */
-export function markerAt(shape: DrawnShape, frame: Frame, pixel: Pixel): number {
-  const at = unmoved(shape.transform, pixel)
-  if (!at || shape.kind !== 'places') return -1
-  for (const shift of copiesIn(frame, shape.xmin, shape.xmax, shape.reachIn(frame))) {
-    const index = hitIndex(shape, frame, shift, at)
+export function findMarkerIndex(shape: DrawnShape, frame: Frame, pixel: Pixel): number {
+  const untransformed = undoTransform(shape.transform, pixel)
+  if (!untransformed || shape.kind !== 'points') return -1
+  for (const shift of findWorldOffsets(frame, shape.xmin, shape.xmax, shape.reachIn(frame))) {
+    const index = findPointIndex(shape, frame, shift, untransformed)
     if (index >= 0) return index
   }
   return -1
 }
 
-function hitIndex({ parts, children, look }: DrawnShape, frame: Frame, shift: number, at: Pixel): number {
-  const places = parts[0] ?? []
+function findPointIndex(
+  { parts, children, look }: DrawnShape,
+  frame: Frame,
+  shift: number,
+  pixel: Pixel,
+): number {
+  const coordinates = parts[0] ?? []
   if (!look?.mark) return -1
   const { mark } = look
   const [cos, sin] = [Math.cos(look.angle), Math.sin(look.angle)]
   const [left, top, right, bottom] = mark.box
   // The last one is drawn on top.
-  for (let i = places.length - 2; i >= 0; i -= 2) {
+  for (let i = coordinates.length - 2; i >= 0; i -= 2) {
     const child = children?.[i / 2]
-    const own = child ? unmoved(child.transform, at) : at
-    if (!own || child?.visible === false) continue
-    const place = pixelOf(frame, places[i]! + shift, places[i + 1]!)
-    const [dx, dy] = [own.x - place.x - look.x, own.y - place.y - look.y]
+    const localPixel = child ? undoTransform(child.transform, pixel) : pixel
+    if (!localPixel || child?.visible === false) continue
+    const center = toPixel(frame, coordinates[i]! + shift, coordinates[i + 1]!)
+    const [dx, dy] = [localPixel.x - center.x - look.x, localPixel.y - center.y - look.y]
     const [x, y] = [cos * dx + sin * dy, cos * dy - sin * dx]
     if (x < left - 1 || x > right + 1 || y < top - 1 || y > bottom + 1) continue
     if (!mark.contains || mark.contains(x, y)) return i / 2
@@ -58,22 +69,22 @@ function hitIndex({ parts, children, look }: DrawnShape, frame: Frame, shift: nu
   return -1
 }
 
-function unmoved(transform: Matrix | null, pixel: Pixel): Pixel | null {
+function undoTransform(transform: Matrix | null, pixel: Pixel): Pixel | null {
   if (!transform) return pixel
-  const back = inverse(transform)
-  return back && applyTo(back, pixel)
+  const inverted = inverse(transform)
+  return inverted && applyTo(inverted, pixel)
 }
 
-function isBeside(parts: number[][], x: number, y: number, distance: number, closed: boolean): boolean {
-  const most = distance * distance
+function isNearLine(parts: number[][], x: number, y: number, distance: number, closed: boolean): boolean {
+  const maxSquared = distance * distance
   for (const part of parts) {
     const last = part.length - 2
     for (let i = closed ? 0 : 2, j = closed ? last : 0; i <= last; j = i, i += 2) {
       const [ax, ay] = [part[j]!, part[j + 1]!]
       const [dx, dy] = [part[i]! - ax, part[i + 1]! - ay]
       const length = dx * dx + dy * dy
-      const along = length ? Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / length)) : 0
-      if ((x - ax - along * dx) ** 2 + (y - ay - along * dy) ** 2 <= most) return true
+      const fraction = length ? Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / length)) : 0
+      if ((x - ax - fraction * dx) ** 2 + (y - ay - fraction * dy) ** 2 <= maxSquared) return true
     }
   }
   return false
@@ -82,15 +93,15 @@ function isBeside(parts: number[][], x: number, y: number, distance: number, clo
 /** The corners of what is drawn, rotated with it: top left, top right, bottom right, bottom left. */
 export function cornersOf(shape: DrawnShape, frame: Frame): Pixel[] {
   const look = shape.look
-  const shift = nearestCopy(shape, frame)
-  const low = pixelOf(frame, shape.xmin + shift, shape.ymin)
-  const high = pixelOf(frame, shape.xmax + shift, shape.ymax)
-  let corners = rectangle(low.x, high.y, high.x, low.y)
-  if (shape.kind === 'places' && look?.mark && shape.parts[0]?.length === 2) {
+  const shift = findVisibleOffset(shape, frame)
+  const bottomLeft = toPixel(frame, shape.xmin + shift, shape.ymin)
+  const topRight = toPixel(frame, shape.xmax + shift, shape.ymax)
+  let corners = rectangle(bottomLeft.x, topRight.y, topRight.x, bottomLeft.y)
+  if (shape.kind === 'points' && look?.mark && shape.parts[0]?.length === 2) {
     const [cos, sin] = [Math.cos(look.angle), Math.sin(look.angle)]
     corners = rectangle(...look.mark.box).map(({ x, y }) => ({
-      x: low.x + look.x + cos * x - sin * y,
-      y: low.y + look.y + sin * x + cos * y,
+      x: bottomLeft.x + look.x + cos * x - sin * y,
+      y: bottomLeft.y + look.y + sin * x + cos * y,
     }))
   }
   const { transform } = shape
@@ -98,9 +109,9 @@ export function cornersOf(shape: DrawnShape, frame: Frame): Pixel[] {
 }
 
 /** The offset of a copy that is on the screen, preferably the original. */
-function nearestCopy({ xmin, xmax }: DrawnShape, frame: Frame): number {
-  const copies = copiesIn(frame, xmin, xmax, 0)
-  return copies.includes(0) ? 0 : (copies[0] ?? 0)
+function findVisibleOffset({ xmin, xmax }: DrawnShape, frame: Frame): number {
+  const worldOffsets = findWorldOffsets(frame, xmin, xmax, 0)
+  return worldOffsets.includes(0) ? 0 : (worldOffsets[0] ?? 0)
 }
 
 function rectangle(left: number, top: number, right: number, bottom: number): Pixel[] {

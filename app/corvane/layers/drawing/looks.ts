@@ -1,13 +1,13 @@
 import { withVisuals as adapted } from 'rules/drawing/symbols'
 import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
-import { colours, type Visuals } from '../../renderers/visualVariables'
+import { colorMath, type Visuals } from '../../renderers/visualVariables'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type MarkerSymbol from '../../symbols/MarkerSymbol'
 import { isFill, isLine } from '../../symbols/shapes'
 import { type Fill, fillOf, pictureFillOf } from './fills'
-import { type Mark, markOf } from './marks'
-import type { Print } from './pixels'
+import { createMark, type Mark } from './marks'
+import type { MarkPixels } from './pixels'
 import { type Stroke, strokeOf } from './strokes'
 
 /** How a symbol is drawn. This is determined once and shared by all graphics with the symbol. */
@@ -25,25 +25,25 @@ export interface Look {
   /** How many pixels a drawing may reach beyond its geometry. */
   reach: number
   /** The mark as a finished image, for layers with many points. */
-  stamp?: Stamp
+  bitmap?: MarkBitmap
   /** The mark's pixels; null if its image can't be read. */
-  print?: Print | null
+  markPixels?: MarkPixels | null
   /** Set if points only add to this renderer's heat map. */
   heat?: HeatmapRenderer
   /** Set if this renderer scatters dots over areas. */
   dots?: DotDensityRenderer
-  uses: number
+  useCount: number
 }
 
-export interface Stamp {
+export interface MarkBitmap {
   image: ImageBitmap
   /** The distance from the image's left and top edges to the point, in the image's own pixels. */
-  side: number
+  halfSize: number
   ratio: number
 }
 
-export function lookOf(symbol: MapSymbol, whenReady: () => void): Look {
-  const mark = markOf(symbol, whenReady)
+export function createLook(symbol: MapSymbol, whenReady: () => void): Look {
+  const mark = createMark(symbol, whenReady)
   const { angle = 0, xoffset = 0, yoffset = 0 } = mark ? (symbol as MarkerSymbol) : {}
   const stroke = isLine(symbol) ? strokeOf(symbol) : isFill(symbol) ? strokeOf(symbol.outline) : null
   const fill = !isFill(symbol)
@@ -52,21 +52,21 @@ export function lookOf(symbol: MapSymbol, whenReady: () => void): Look {
       ? fillOf(symbol)
       : pictureFillOf(symbol, whenReady)
   const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
-  const far = Math.hypot(Math.max(-left, right), Math.max(-top, bottom))
+  const markReach = Math.hypot(Math.max(-left, right), Math.max(-top, bottom))
   return {
     mark,
     stroke,
     fill,
-    uses: 0,
+    useCount: 0,
     angle: (angle * Math.PI) / 180,
     x: xoffset,
     y: -yoffset,
-    reach: far + Math.hypot(xoffset, yoffset) + (stroke?.width ?? 0),
+    reach: markReach + Math.hypot(xoffset, yoffset) + (stroke?.width ?? 0),
   }
 }
 
 /** Caches the looks of a layer's symbols. */
-export default class Looks {
+export default class LookCache {
   #looks = new WeakMap<MapSymbol, Map<string, Look>>()
 
   /** `whenReady` is called when an image has loaded that a look was waiting for. */
@@ -87,7 +87,7 @@ export default class Looks {
     if (!variants) this.#looks.set(symbol, (variants = new Map()))
     let look = variants.get(key)
     if (!look)
-      variants.set(key, (look = lookOf(visuals ? withVisuals(symbol, visuals) : symbol, this.whenReady)))
+      variants.set(key, (look = createLook(visuals ? withVisuals(symbol, visuals) : symbol, this.whenReady)))
     return look
   }
 }
@@ -98,5 +98,5 @@ function keyOf({ color, size, opacity, rotation, outlineWidth }: Visuals): strin
 
 /** A copy of a symbol with the color, size, and other visuals that a feature's values determine. */
 export function withVisuals<T extends MapSymbol>(symbol: T, visuals: Visuals): T {
-  return adapted(symbol, visuals, colours)
+  return adapted(symbol, visuals, colorMath)
 }

@@ -13,8 +13,8 @@ export interface Pixel {
   y: number
 }
 
-export function asMatrix(part: Partial<Matrix>): Matrix {
-  return { xx: 1, xy: 0, yx: 0, yy: 1, dx: 0, dy: 0, ...part }
+export function asMatrix(values: Partial<Matrix>): Matrix {
+  return { xx: 1, xy: 0, yx: 0, yy: 1, dx: 0, dy: 0, ...values }
 }
 
 export function applyTo({ xx, xy, yx, yy, dx, dy }: Matrix, { x, y }: Pixel): Pixel {
@@ -23,15 +23,15 @@ export function applyTo({ xx, xy, yx, yy, dx, dy }: Matrix, { x, y }: Pixel): Pi
 
 /** Null for a transform that flattens everything to a line or point. */
 export function inverse({ xx, xy, yx, yy, dx, dy }: Matrix): Matrix | null {
-  const size = xx * yy - xy * yx
-  if (!size) return null
+  const determinant = xx * yy - xy * yx
+  if (!determinant) return null
   return {
-    xx: yy / size,
-    xy: -xy / size,
-    yx: -yx / size,
-    yy: xx / size,
-    dx: (xy * dy - yy * dx) / size,
-    dy: (yx * dx - xx * dy) / size,
+    xx: yy / determinant,
+    xy: -xy / determinant,
+    yx: -yx / determinant,
+    yy: xx / determinant,
+    dx: (xy * dy - yy * dx) / determinant,
+    dy: (yx * dx - xx * dy) / determinant,
   }
 }
 

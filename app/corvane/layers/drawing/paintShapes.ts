@@ -2,10 +2,10 @@ import type DrawnShape from './DrawnShape'
 import type { Frame, Rectangle } from './Frame'
 import { paintHeat } from './heat'
 import Painter from './Painter'
-import { canPrint, printPlaces } from './pixels'
+import { canDrawPoints, drawPoints } from './pixels'
 
 /** How many coordinates are drawn before the generator yields. */
-const portion = 500
+const batchSize = 500
 
 /**
  * Redraws shapes in a region of a canvas, in their order. Yields between parts of the work, so that many shapes can be
@@ -19,12 +19,12 @@ export default function* paintShapes(
 ): Generator<void> {
   const heat = shapes.find(({ look }) => look?.heat)?.look?.heat
   if (heat) {
-    const isPart = ({ look }: DrawnShape) => look?.heat === heat
-    yield* paintHeat(context, frame, shapes.filter(isPart), heat, region)
+    const isInHeatmap = ({ look }: DrawnShape) => look?.heat === heat
+    yield* paintHeat(context, frame, shapes.filter(isInHeatmap), heat, region)
     // Draw other shapes, such as selected ones, on top of the heat map.
-    shapes = shapes.filter((shape) => !isPart(shape))
-  } else if (canPrint(shapes, frame.ratio)) {
-    yield* printPlaces(context, frame, shapes, region)
+    shapes = shapes.filter((shape) => !isInHeatmap(shape))
+  } else if (canDrawPoints(shapes, frame.ratio)) {
+    yield* drawPoints(context, frame, shapes, region)
     return
   }
   const { x, y, width, height } = region
@@ -39,13 +39,13 @@ export default function* paintShapes(
     let count = 0
     for (const shape of shapes) {
       const { look } = shape
-      if (shape.size > portion && look?.fill && look.stroke) {
+      if (shape.coordinateCount > batchSize && look?.fill && look.stroke) {
         painter.paint(shape, { ...look, stroke: null, dots: undefined })
         yield
         painter.paint(shape, { ...look, fill: null })
       } else painter.paint(shape)
-      count += shape.size
-      if (count < portion) continue
+      count += shape.coordinateCount
+      if (count < batchSize) continue
       count = 0
       yield
     }

@@ -3,17 +3,17 @@ import type { Shape } from '../../symbols/shapes'
 /** Left, top, right and bottom. */
 export type Box = [number, number, number, number]
 
-export interface Form {
+export interface MarkerPath {
   path: Path2D
   box: Box
 }
 
 /** The path of a shape and its bounding box, without its outline. */
-export function formOf(shape: Exclude<Shape, { type: 'image' | 'text' }>): Form {
+export function createMarkerPath(shape: Exclude<Shape, { type: 'image' | 'text' }>): MarkerPath {
   if (shape.type === 'path') {
     // Some paths end with an "E", which isn't valid in SVG.
     const text = shape.path.replace(/\s*E\s*$/, '')
-    return { path: new Path2D(text), box: boxOfPath(text) }
+    return { path: new Path2D(text), box: measurePath(text) }
   }
   const [rx, ry] = shape.type === 'circle' ? [shape.r, shape.r] : [shape.rx, shape.ry]
   const { cx, cy } = shape
@@ -25,17 +25,17 @@ export function formOf(shape: Exclude<Shape, { type: 'image' | 'text' }>): Form 
 const boxes = new Map<string, Box>()
 
 /** Browsers only measure a path in an element that is on the page. */
-function boxOfPath(text: string): Box {
+function measurePath(text: string): Box {
   let box = boxes.get(text)
   if (!box) {
-    const surface = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-    surface.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden'
+    const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+    svg.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden'
     const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
     path.setAttribute('d', text)
-    surface.append(path)
-    document.body.append(surface)
+    svg.append(path)
+    document.body.append(svg)
     const { x, y, width, height } = path.getBBox()
-    surface.remove()
+    svg.remove()
     boxes.set(text, (box = [x, y, x + width, y + height]))
   }
   return box

@@ -25,7 +25,7 @@ export function strokeOf(symbol: SimpleLineSymbol | null | undefined): Stroke | 
   }
 }
 
-export function useStroke(context: CanvasRenderingContext2D, stroke: Stroke): void {
+export function applyStroke(context: CanvasRenderingContext2D, stroke: Stroke): void {
   context.strokeStyle = stroke.color
   context.lineWidth = stroke.width
   context.lineCap = stroke.cap

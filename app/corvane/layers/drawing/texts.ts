@@ -1,8 +1,8 @@
-import layText from 'rules/drawing/layText'
+import layOutText from 'rules/drawing/layOutText'
 import type Color from '../../Color'
 import type TextSymbol from '../../symbols/TextSymbol'
 import type { Mark } from './marks'
-import { scratch } from './scratch'
+import { getScratchContext } from './scratch'
 
 /** One or more lines of text. */
 export function textMark(symbol: TextSymbol): Mark | null {
@@ -13,21 +13,21 @@ export function textMark(symbol: TextSymbol): Mark | null {
     context.fontKerning = symbol.kerning ? 'auto' : 'none'
     return context
   }
-  const lineOf = (color: Color | null, size: number) =>
+  const toLine = (color: Color | null, size: number) =>
     color && size > 0 ? { color: color.toCss(true), size } : null
-  const { box, paint } = layText(prepare(scratch()), {
+  const { box, paint } = layOutText(prepare(getScratchContext()), {
     text,
     size: font.size,
-    pixel: 1,
+    pixelRatio: 1,
     color: color?.toCss(true) ?? null,
-    halo: lineOf(symbol.haloColor, symbol.haloSize),
+    halo: toLine(symbol.haloColor, symbol.haloSize),
     background: symbol.backgroundColor?.toCss(true) ?? null,
-    border: lineOf(symbol.borderLineColor, symbol.borderLineSize),
+    border: toLine(symbol.borderLineColor, symbol.borderLineSize),
     horizontalAlignment,
     verticalAlignment,
     rightToLeft: symbol.rightToLeft,
     decoration: font.decoration,
-    isTurned: symbol.rotated,
+    rotatesLetters: symbol.rotated,
   })
   return { box, paint: (context) => paint(prepare(context)) }
 }

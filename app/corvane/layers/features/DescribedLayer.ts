@@ -1,4 +1,4 @@
-import { domainOf, typeOf } from 'rules/fields/codeName'
+import { domainOf, typeOf } from 'rules/fields/getCodedValueName'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type Graphic from '../../graphic'
 import kernel from '../../kernel'
@@ -10,12 +10,12 @@ import type Field from '../Field'
 import GraphicsLayer, { type GraphicsLayerEvents } from '../GraphicsLayer'
 import type LabelClassJSON from '../labels/LabelClassJSON'
 import {
+  applyDefinition,
   type EditFieldsInfo,
   type FeatureCollectionJSON,
   type LayerDefinitionJSON,
   type OwnershipRules,
   type Relationship,
-  takeDefinition,
 } from './description'
 
 /** A layer of features, with the properties that come from its description. */
@@ -46,17 +46,17 @@ export default abstract class DescribedLayer<
   ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
   allowGeometryUpdates = true
   /** Whether new features can be sent with their own global IDs. */
-  takesGlobalIds = false
-  /** Whether the service can check, while it saves, that a feature is still as the page has seen it. */
-  givesStamps = false
+  supportsGlobalIds = false
+  /** Whether the service can reject an edit if the feature has changed since the page read it. */
+  supportsStamps = false
   supportsStatistics = false
   supportsAdvancedQueries = false
   advancedQueryCapabilities: Record<string, boolean | undefined> = {}
 
   #definition: LayerDefinitionJSON = {}
 
-  protected takeDefinition(json: LayerDefinitionJSON): void {
-    takeDefinition(this as unknown as DescribedLayer, json)
+  protected applyDefinition(json: LayerDefinitionJSON): void {
+    applyDefinition(this as unknown as DescribedLayer, json)
     this.#definition = json
   }
 
@@ -72,10 +72,10 @@ export default abstract class DescribedLayer<
   }
 
   /** Whether the features are on a service, and not in the page itself. */
-  readonly isServed: boolean = false
+  readonly hasService: boolean = false
 
   /** The features that the page itself has, for layers without a service. */
-  get _held(): Graphic[] {
+  get _localFeatures(): Graphic[] {
     return this.graphics
   }
 
@@ -93,13 +93,13 @@ export default abstract class DescribedLayer<
   }
 
   /** The field that identifies the layer's records; empty if the service doesn't reveal it. */
-  get _ownKey(): string {
+  get _idField(): string {
     return this.getField(this.objectIdField)?.name ?? ''
   }
 
   getField(name: string): Field | undefined {
-    const wanted = name.toLowerCase()
-    return this.fields.find((field) => field.name.toLowerCase() === wanted)
+    const lowerName = name.toLowerCase()
+    return this.fields.find((field) => field.name.toLowerCase() === lowerName)
   }
 
   /** A field's domain. With a feature, the one that the field has for the feature's type. */

@@ -1,20 +1,20 @@
-/** The responses of a service, page by page. After the last one, `isWhole` tells whether the results are complete. */
+/** The responses of a service, page by page. `isComplete` is set after the last one. */
 export default class Pages<Page> implements AsyncIterable<Page> {
-  isWhole = false
+  isComplete = false
 
-  constructor(private answers: AsyncGenerator<Page, boolean>) {}
+  constructor(private responses: AsyncGenerator<Page, boolean>) {}
 
   async *[Symbol.asyncIterator](): AsyncGenerator<Page> {
-    this.isWhole = yield* this.answers
+    this.isComplete = yield* this.responses
   }
 
-  /** The same pages, each converted by `turn`. */
-  as<Other>(turn: (page: Page) => Other): Pages<Other> {
-    return new Pages(this.#turned(turn))
+  /** The same pages, each converted by `convert`. */
+  map<Other>(convert: (page: Page) => Other): Pages<Other> {
+    return new Pages(this.#convertAll(convert))
   }
 
-  async *#turned<Other>(turn: (page: Page) => Other) {
-    for await (const page of this) yield turn(page)
-    return this.isWhole
+  async *#convertAll<Other>(convert: (page: Page) => Other) {
+    for await (const page of this) yield convert(page)
+    return this.isComplete
   }
 }

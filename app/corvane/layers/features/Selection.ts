@@ -3,7 +3,7 @@ import { fromJson } from '../../geometry/jsonUtils'
 import Graphic, { type GraphicJSON } from '../../graphic'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type FeatureLayer from '../FeatureLayer'
-import type KnownFeatures from './KnownFeatures'
+import type FeatureCache from './FeatureCache'
 
 /** How newly selected features are combined with the current selection. */
 export const methods = { new: 3, add: 4, subtract: 5 }
@@ -13,11 +13,11 @@ export default class Selection {
   symbol: MapSymbol | null = null
   /** The selected graphics, each with the state that the service has, so that unsaved changes can be reverted. */
   #saved = new Map<Graphic, GraphicJSON>()
-  #last = 0
+  #latestChange = 0
 
   constructor(
     private layer: FeatureLayer,
-    private known: KnownFeatures,
+    private cache: FeatureCache,
   ) {}
 
   has(graphic: Graphic): boolean {
@@ -41,40 +41,40 @@ export default class Selection {
    * Starts a change. The returned function applies it to the features that were found, unless a later new selection has
    * started by then.
    */
-  begin(method: number): (found: Graphic[]) => Graphic[] {
-    const turn = method === methods.new ? ++this.#last : this.#last
+  startChange(method: number): (found: Graphic[]) => Graphic[] {
+    const changeId = method === methods.new ? ++this.#latestChange : this.#latestChange
     return (found) => {
-      const own = found.map((feature) => this.#ownOf(feature))
-      if (turn !== this.#last) return own
+      const graphics = found.map((feature) => this.#findGraphic(feature))
+      if (changeId !== this.#latestChange) return graphics
       if (method === methods.subtract) {
-        this.#drop(own)
-        return own
+        this.#deselect(graphics)
+        return graphics
       }
       if (method === methods.new) {
-        const chosen = new Set(own)
-        this.#drop(this.list().filter((graphic) => !chosen.has(graphic)))
+        const selected = new Set(graphics)
+        this.#deselect(this.list().filter((graphic) => !selected.has(graphic)))
       }
-      for (const graphic of own) {
-        if (!this.isChanged(graphic)) this.remember(graphic)
+      for (const graphic of graphics) {
+        if (!this.isChanged(graphic)) this.setSaved(graphic)
         this.layer.add(graphic)
       }
-      redraw(own)
-      return own
+      redraw(graphics)
+      return graphics
     }
   }
 
   clear(): void {
-    this.keep()
-    this.#drop(this.list())
+    this.ignorePendingChanges()
+    this.#deselect(this.list())
   }
 
   /** Keeps the selection as it is, even if earlier queries still return features. */
-  keep(): void {
-    this.#last++
+  ignorePendingChanges(): void {
+    this.#latestChange++
   }
 
   /** Stores the state that a graphic has on the service: its current one, unless another is given. */
-  remember(
+  setSaved(
     graphic: Graphic,
     { geometry, attributes }: Pick<Graphic, 'geometry' | 'attributes'> = graphic,
   ): void {
@@ -82,17 +82,18 @@ export default class Selection {
   }
 
   /** A copy of the graphic as the service has it. Null if it isn't selected. */
-  savedOf(graphic: Graphic): Graphic | null {
+  getSaved(graphic: Graphic): Graphic | null {
     const saved = this.#saved.get(graphic)
     return saved ? new Graphic(structuredClone(saved)) : null
   }
 
   /** Whether the graphic has unsaved changes. */
   isChanged(graphic: Graphic): boolean {
-    const saved = this.savedOf(graphic)
+    const saved = this.getSaved(graphic)
     if (!saved) return false
     return (
-      !isSameShape(graphic.geometry, saved.geometry) || changedValues(this.layer, saved, graphic).length > 0
+      !isSameShape(graphic.geometry, saved.geometry) ||
+      getChangedFields(this.layer, saved, graphic).length > 0
     )
   }
 
@@ -109,26 +110,26 @@ export default class Selection {
     return true
   }
 
-  #drop(graphics: Graphic[]): void {
-    const gone = graphics.filter((graphic) => this.#saved.delete(graphic))
-    if (!gone.length) return
-    redraw(gone)
-    this.layer._leaveOut(gone)
+  #deselect(graphics: Graphic[]): void {
+    const deselected = graphics.filter((graphic) => this.#saved.delete(graphic))
+    if (!deselected.length) return
+    redraw(deselected)
+    this.layer._removeDeselected(deselected)
   }
 
   /** Returns the graphic that the layer already has for a feature, updated with what the service returned. */
-  #ownOf(feature: Graphic): Graphic {
-    if (!this.layer.isServed) return feature
-    const own = this.known.get(this.known.idOf(feature))
-    if (!own) {
-      this.known.set(feature)
+  #findGraphic(feature: Graphic): Graphic {
+    if (!this.layer.hasService) return feature
+    const existing = this.cache.get(this.cache.idOf(feature))
+    if (!existing) {
+      this.cache.set(feature)
       return feature
     }
     // Keep the changes that the user is making.
-    if (this.isChanged(own)) return own
-    own.setAttributes({ ...own.attributes, ...feature.attributes })
-    if (feature.geometry) own.setGeometry(feature.geometry)
-    return own
+    if (this.isChanged(existing)) return existing
+    existing.setAttributes({ ...existing.attributes, ...feature.attributes })
+    if (feature.geometry) existing.setGeometry(feature.geometry)
+    return existing
   }
 }
 
@@ -137,7 +138,7 @@ function redraw(graphics: Graphic[]): void {
 }
 
 /** The fields in which two states of a feature differ, except those that only the service sets. */
-export function changedValues(layer: FeatureLayer, before: Graphic, after: Graphic): string[] {
+export function getChangedFields(layer: FeatureLayer, before: Graphic, after: Graphic): string[] {
   return Object.keys(after.attributes).filter(
     (name) => after.attributes[name] !== before.attributes[name] && layer.getField(name)?.editable !== false,
   )

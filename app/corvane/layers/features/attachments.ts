@@ -1,4 +1,4 @@
-import addressWithToken from '../../io/addressWithToken'
+import addToken from '../../io/addToken'
 import { withParameters } from '../../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../../request'
 import { appendPath } from '../../urlUtils'
@@ -27,20 +27,20 @@ interface ResultJSON {
 }
 
 /** In milliseconds. Uploading a photo over a mobile connection takes long. */
-const patience = 600_000
+const uploadTimeout = 600_000
 
 export function readAttachments(layer: FeatureLayer, objectId: number): CancellablePromise<AttachmentInfo[]> {
-  const asked = request<{ attachmentInfos?: Omit<AttachmentInfo, 'url' | 'objectId'>[] }>(
-    ask(layer, `${objectId}/attachments`),
+  const response = request<{ attachmentInfos?: Omit<AttachmentInfo, 'url' | 'objectId'>[] }>(
+    getRequestOptions(layer, `${objectId}/attachments`),
   )
-  const infos = asked.then(({ attachmentInfos = [] }) =>
+  const infos = response.then(({ attachmentInfos = [] }) =>
     attachmentInfos.map((info) => ({
       ...info,
       objectId,
-      url: attachmentAddress(layer, objectId, info.id),
+      url: getAttachmentUrl(layer, objectId, info.id),
     })),
   )
-  return Object.assign(infos, { cancel: asked.cancel })
+  return Object.assign(infos, { cancel: response.cancel })
 }
 
 export async function addAttachment(
@@ -49,10 +49,10 @@ export async function addAttachment(
   form: HTMLFormElement | FormData,
 ): Promise<AttachmentResult> {
   const { addAttachmentResult } = await request<{ addAttachmentResult?: ResultJSON }>({
-    ...ask(layer, `${objectId}/addAttachment`),
+    ...getRequestOptions(layer, `${objectId}/addAttachment`),
     form,
-    isSigned: true,
-    timeout: patience,
+    requiresSameUser: true,
+    timeout: uploadTimeout,
   })
   const result = resultOf(addAttachmentResult, objectId)
   if (result.error) throw result.error
@@ -64,13 +64,13 @@ export async function deleteAttachments(
   objectId: number,
   ids: number[],
 ): Promise<AttachmentResult[]> {
-  const { url, content } = ask(layer, `${objectId}/deleteAttachments`)
+  const { url, content } = getRequestOptions(layer, `${objectId}/deleteAttachments`)
   const { deleteAttachmentResults: results = [] } = await request<{ deleteAttachmentResults?: ResultJSON[] }>(
     {
       url,
       content: { ...content, attachmentIds: ids.join() },
       method: 'POST',
-      isSigned: true,
+      requiresSameUser: true,
     },
   )
   return ids.map((id, index) => ({ ...resultOf(results[index], objectId), attachmentId: id }))
@@ -83,16 +83,16 @@ function resultOf(json: ResultJSON | undefined, objectId: number): AttachmentRes
   return { objectId, attachmentId, success, error: success ? null : new ServiceError(message, error?.code) }
 }
 
-function ask({ url, gdbVersion }: FeatureLayer, part: string) {
-  return { url: appendPath(url!, part), content: { f: 'json', gdbVersion } }
+function getRequestOptions({ url, gdbVersion }: FeatureLayer, resource: string) {
+  return { url: appendPath(url!, resource), content: { f: 'json', gdbVersion } }
 }
 
 /** The URL for a link to the file, including the token. */
-export function attachmentAddress(
+export function getAttachmentUrl(
   { url, gdbVersion }: FeatureLayer,
   objectId: number,
   attachmentId: number,
 ): string {
-  const address = appendPath(url!, `${objectId}/attachments/${attachmentId}`)
-  return addressWithToken(withParameters(address, { gdbVersion }))
+  const fileUrl = appendPath(url!, `${objectId}/attachments/${attachmentId}`)
+  return addToken(withParameters(fileUrl, { gdbVersion }))
 }

@@ -2,9 +2,9 @@ import Extent from '../../geometry/Extent'
 import { worldParts, worldWidth } from '../../geometry/worlds'
 
 /** The length of a cell's side in pixels. */
-const side = 1024
+const cellSize = 1024
 /** Cells of the coarsest step are larger than any world. */
-const coarsest = 40
+const maxStep = 40
 
 /** A square of the world. All views use the same cells, so that what was read once can be reused. */
 export interface Cell {
@@ -21,7 +21,7 @@ export interface Cell {
 export function cellsOf(view: Extent, resolution: number): Cell[] {
   const step = Math.floor(Math.log2(resolution))
   const detail = 2 ** step
-  const size = side * detail
+  const size = cellSize * detail
   const world = worldWidth(view.spatialReference)
   const corner = -world / 2
   const cells = new Map<string, Cell>()
@@ -38,9 +38,9 @@ export function cellsOf(view: Extent, resolution: number): Cell[] {
 }
 
 /** The keys of the larger cells that a cell lies in, the smallest first. */
-export function* cellsAround(key: string): Generator<string> {
+export function* findLargerCells(key: string): Generator<string> {
   let [step, column, row] = key.split(' ').map(Number) as [number, number, number]
-  while (step < coarsest) {
+  while (step < maxStep) {
     step += 1
     column = Math.floor(column / 2)
     row = Math.floor(row / 2)

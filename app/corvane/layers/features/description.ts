@@ -1,4 +1,4 @@
-import shareAnswer from 'toolkit/shareAnswer'
+import shareRequest from 'toolkit/shareRequest'
 import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
@@ -6,7 +6,7 @@ import type { GraphicJSON } from '../../graphic'
 import readDescription from '../../readDescription'
 import type { RendererJSON } from '../../renderers/Renderer'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
-import { keyIn, usualKey } from '../../tasks/ownWords'
+import { defaultIdField, getIdField } from '../../tasks/normalizeRecords'
 import { withoutQuery } from '../../urlUtils'
 import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
 import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
@@ -96,19 +96,19 @@ export interface FeatureCollectionJSON {
 }
 
 /** Descriptions that are loading. They are shared, because several layers of a map may show parts of the same data. */
-const running = new Map<string, () => Promise<LayerDefinitionJSON>>()
+const pendingReads = new Map<string, () => Promise<LayerDefinitionJSON>>()
 
 export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
-  const read = running.get(url) ?? shareAnswer(() => readDescription<LayerDefinitionJSON>(url))
-  running.set(url, read)
-  const reading = read()
-  const end = () => running.delete(url)
-  reading.then(end, end)
-  return reading
+  const load = pendingReads.get(url) ?? shareRequest(() => readDescription<LayerDefinitionJSON>(url))
+  pendingReads.set(url, load)
+  const promise = load()
+  const finish = () => pendingReads.delete(url)
+  promise.then(finish, finish)
+  return promise
 }
 
 /** Copies a description to its layer, except for properties that the layer was created with. */
-export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
+export function applyDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
   if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
     throw new Error(`There is no layer at ${withoutQuery(layer.url)}.`)
   if (json.type === 'Group Layer')
@@ -122,8 +122,8 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.copyright ||= json.copyrightText ?? ''
   layer.geometryType = json.geometryType || null
   layer.fields = fields.map((field) => new Field(field))
-  layer.objectIdField = keyIn(json) ?? usualKey
-  layer.globalIdField = json.globalIdField || fieldOf(fields, 'GlobalID') || ''
+  layer.objectIdField = getIdField(json) ?? defaultIdField
+  layer.globalIdField = json.globalIdField || findFieldName(fields, 'GlobalID') || ''
   layer.displayField = json.displayField ?? ''
   layer.typeIdField = json.typeIdField || null
   layer.types = (json.types ?? []).map((type) => new FeatureType(type))
@@ -138,8 +138,8 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.ownershipBasedAccessControlForFeatures = json.ownershipBasedAccessControlForFeatures ?? null
   layer.allowGeometryUpdates = json.allowGeometryUpdates ?? true
   layer.supportsStatistics = json.supportsStatistics ?? false
-  layer.takesGlobalIds = !!(json.supportsApplyEditsWithGlobalIds && layer.globalIdField)
-  layer.givesStamps = json.supportsStamps ?? false
+  layer.supportsGlobalIds = !!(json.supportsApplyEditsWithGlobalIds && layer.globalIdField)
+  layer.supportsStamps = json.supportsStamps ?? false
   layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
   layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
   layer.renderer ??= readRenderer(json.drawingInfo?.renderer, layer.geometryType)
@@ -154,6 +154,6 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   }
 }
 
-function fieldOf(fields: FieldJSON[], type: string): string | undefined {
+function findFieldName(fields: FieldJSON[], type: string): string | undefined {
   return fields.find((field) => field.type === `corvaneFieldType${type}`)?.name
 }

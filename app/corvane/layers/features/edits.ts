@@ -19,7 +19,7 @@ export interface EditResults {
   deletes: FeatureEditResult[]
 }
 
-export interface EditAnswer {
+export interface EditResponse {
   addResults?: FeatureEditResultJSON[] | null
   updateResults?: FeatureEditResultJSON[] | null
   deleteResults?: FeatureEditResultJSON[] | null
@@ -34,50 +34,50 @@ export interface EditOptions {
    * Checks the features to change or delete right before the edits are sent. If it throws, nothing is sent. It runs
    * again if the service reports that someone else was faster.
    */
-  check?: () => Promise<Stored | null>
+  check?: () => Promise<StoredFeatures | null>
 }
 
 /** Features as the service has them, by object ID. */
-export type Stored = Map<unknown, Graphic>
+export type StoredFeatures = Map<unknown, Graphic>
 
-/** Has the service save edits. By default, none is saved if one fails. */
+/** Sends edits to the service. By default, none is saved if one fails. */
 export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
   { rollbackOnFailure = true, timeout }: EditOptions = {},
   /** The global IDs of all features in the edits. Only needed if new features are sent with global IDs. */
   globalIds: Map<Graphic, unknown> | null = null,
-  stored: Stored | null = null,
-): CancellablePromise<EditAnswer> {
-  const rows = (graphics: Graphic[], isNew: boolean) => {
-    const features = graphics.map((graphic) => featureOf(graphic, layer, isNew, globalIds?.get(graphic)))
+  stored: StoredFeatures | null = null,
+): CancellablePromise<EditResponse> {
+  const encodeFeatures = (graphics: Graphic[], isNew: boolean) => {
+    const features = graphics.map((graphic) => toFeatureJSON(graphic, layer, isNew, globalIds?.get(graphic)))
     return features.length ? JSON.stringify(features) : null
   }
   const idOf = (graphic: Graphic) => globalIds?.get(graphic) ?? graphic.attributes[layer.objectIdField]
-  const seen = [...updates, ...deletes].flatMap((graphic) => {
+  const stamps = [...updates, ...deletes].flatMap((graphic) => {
     const stamp = stampOf(stored?.get(graphic.attributes[layer.objectIdField]))
     return stamp ? [[idOf(graphic), stamp]] : []
   })
-  return request<EditAnswer>({
+  return request<EditResponse>({
     url: appendPath(layer.url!, 'applyEdits'),
     content: {
       f: 'json',
-      adds: rows(adds, true),
-      updates: rows(updates, false),
+      adds: encodeFeatures(adds, true),
+      updates: encodeFeatures(updates, false),
       deletes: deletes.map(idOf).join() || null,
       useGlobalIds: !!globalIds || null,
-      stamps: seen.length ? JSON.stringify(Object.fromEntries(seen)) : null,
+      stamps: stamps.length ? JSON.stringify(Object.fromEntries(stamps)) : null,
       rollbackOnFailure,
       gdbVersion: layer.gdbVersion,
     },
     method: 'POST',
-    isSigned: true,
+    requiresSameUser: true,
     ...(timeout && { timeout }),
   })
 }
 
 /** A feature in the service's format, without values that only the service sets. */
-function featureOf(
+function toFeatureJSON(
   { attributes, geometry }: Graphic,
   layer: FeatureLayer,
   isNew: boolean,
@@ -94,7 +94,7 @@ function featureOf(
 }
 
 /** Returns a result for every feature. A feature that the response doesn't mention wasn't saved. */
-export function readResults(answer: EditAnswer | null, edits: Edits, idField: string): EditResults {
+export function readResults(response: EditResponse | null, edits: Edits, idField: string): EditResults {
   const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined, isNew = false) =>
     graphics.map(({ attributes }, index) => {
       const result = results?.[index] ?? {}
@@ -103,19 +103,19 @@ export function readResults(answer: EditAnswer | null, edits: Edits, idField: st
       return new FeatureEditResult({ ...result, objectId })
     })
   return {
-    adds: match(edits.adds, answer?.addResults, true),
-    updates: match(edits.updates, answer?.updateResults),
-    deletes: match(edits.deletes, answer?.deleteResults),
+    adds: match(edits.adds, response?.addResults, true),
+    updates: match(edits.updates, response?.updateResults),
+    deletes: match(edits.deletes, response?.deleteResults),
   }
 }
 
 /** The result for each feature if the whole request failed. */
-export function allFailed(edits: Edits, idField: string, { message }: Error): EditResults {
+export function toFailedResults(edits: Edits, idField: string, { message }: Error): EditResults {
   const failed = (graphics: Graphic[]) => graphics.map(() => ({ success: false, error: { message } }))
-  const answer = {
+  const response = {
     addResults: failed(edits.adds),
     updateResults: failed(edits.updates),
     deleteResults: failed(edits.deletes),
   }
-  return readResults(answer, edits, idField)
+  return readResults(response, edits, idField)
 }

@@ -1,4 +1,4 @@
-import followRequests from 'toolkit/followRequests.fixture'
+import trackRequests from 'toolkit/trackRequests.fixture'
 import { afterEach, beforeEach, expect, inject, it } from 'vitest'
 import Extent from '../../geometry/Extent'
 import Point from '../../geometry/Point'
@@ -11,13 +11,13 @@ import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import readPages from './readPages'
 
 const services = inject('services')
-const countries = '/server/rest/services/World/FeatureServer/2'
+const countriesPath = '/server/rest/services/World/FeatureServer/2'
 let map: CorvaneMap
 beforeEach(() => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 600px; height: 400px'
-  document.body.append(box)
-  map = new CorvaneMap(box, { center: [5, 47], zoom: 5 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(container)
+  map = new CorvaneMap(container, { center: [5, 47], zoom: 5 })
   map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
 })
 afterEach(() => {
@@ -25,43 +25,43 @@ afterEach(() => {
   map.container.remove()
 })
 
-async function add(address: string, options?: FeatureLayerOptions) {
-  const layer = new FeatureLayer(services + address, options)
+async function add(servicePath: string, options?: FeatureLayerOptions) {
+  const layer = new FeatureLayer(services + servicePath, options)
   const updated = new Promise((resolve) => layer.once('update-end', resolve))
   map.addLayer(layer)
   await updated
   return layer
 }
 
-const named = (layer: FeatureLayer, name: string) =>
+const findByName = (layer: FeatureLayer, name: string) =>
   layer.graphics.find(({ attributes }) => attributes['NAME'] === name)
-const vertices = ({ geometry }: Graphic) => (geometry as Polygon).rings.flat().length
+const countVertices = ({ geometry }: Graphic) => (geometry as Polygon).rings.flat().length
 
 it('loads the features in view, and reuses the graphic of a feature that comes back into view', async () => {
-  const layer = await add(countries)
-  const france = named(layer, 'France')!
+  const layer = await add(countriesPath)
+  const france = findByName(layer, 'France')!
   france.setSymbol(new SimpleFillSymbol())
-  expect(named(layer, 'Australia')).toBeUndefined()
-  const coarse = vertices(france)
+  expect(findByName(layer, 'Australia')).toBeUndefined()
+  const coarse = countVertices(france)
 
   await map.centerAt(new Point(134, -25))
-  await expect.poll(() => named(layer, 'Australia')).toBeDefined()
-  await expect.poll(() => named(layer, 'France')).toBeUndefined()
+  await expect.poll(() => findByName(layer, 'Australia')).toBeDefined()
+  await expect.poll(() => findByName(layer, 'France')).toBeUndefined()
   await map.centerAndZoom(new Point(5, 47), 7)
-  await expect.poll(() => named(layer, 'France')).toBe(france)
+  await expect.poll(() => findByName(layer, 'France')).toBe(france)
   expect(france.symbol).not.toBeNull()
-  await expect.poll(() => vertices(france)).toBeGreaterThan(coarse)
+  await expect.poll(() => countVertices(france)).toBeGreaterThan(coarse)
 })
 
 it('ignores a late response to an earlier query', async () => {
-  const layer = await add(`/switch/late:900,0${countries}`)
-  const allAnswered = followRequests()
+  const layer = await add(`/switch/late:900,0${countriesPath}`)
+  const requestsFinished = trackRequests()
   layer.setDefinitionExpression("NAME = 'France'")
   await new Promise((resolve) => layer.once('update-start', resolve))
   layer.setDefinitionExpression("NAME IN ('Spain', 'Italy')")
   const names = () => layer.graphics.map(({ attributes }) => attributes['NAME']).sort()
   await expect.poll(names).toEqual(['Italy', 'Spain'])
-  await allAnswered()
+  await requestsFinished()
   expect(names()).toEqual(['Italy', 'Spain'])
 })
 
@@ -78,7 +78,7 @@ it('loads all features, even if the service returns only a part at a time', asyn
   expect(first!.attributes['NAME']).toBe('Paris')
 })
 
-const registers = '/server/rest/services/Registers/FeatureServer'
+const registersPath = '/server/rest/services/Registers/FeatureServer'
 
 it.each([
   ['returns only some of them without saying so', 0],
@@ -87,7 +87,7 @@ it.each([
   ['has lowercase field names', 3],
   ['omits their IDs', 4],
 ])('reads all records from a server that %s, for the map and for other queries', async (_, id) => {
-  const layer = await add(`${registers}/${id}`, { mode: FeatureLayer.MODE_SNAPSHOT })
+  const layer = await add(`${registersPath}/${id}`, { mode: FeatureLayer.MODE_SNAPSHOT })
   expect([layer.graphics.length, layer.drawingError]).toEqual([2600, null])
   const found = new Set<unknown>()
   for await (const { features } of readPages(layer.url!, { where: 'VISITORS > 50', outFields: ['NAME'] }))
@@ -97,37 +97,37 @@ it.each([
 
 it('reports that a service returns only a part of its records, and shows more of them after zooming in', async () => {
   await map.centerAndZoom(new Point(-96.7, 40.81), 11)
-  const layer = await add(`${registers}/5`)
-  const few = layer.graphics.length
+  const layer = await add(`${registersPath}/5`)
+  const initialCount = layer.graphics.length
   const message = 'The service returned only part of the results.'
   expect([layer.isIncomplete, layer.drawingError]).toEqual([true, message])
   await map.centerAndZoom(new Point(-96.7, 40.81), 15)
-  await expect.poll(() => layer.graphics.length).toBeGreaterThan(few)
+  await expect.poll(() => layer.graphics.length).toBeGreaterThan(initialCount)
   await map.centerAndZoom(new Point(5, 47), 11)
   await expect.poll(() => layer.drawingError).toBeNull()
 })
 
 it('shows features outside the extent in the description, with a default symbol if theirs is unknown', async () => {
-  const described = await (await fetch(`${services}${countries}?f=json`)).json()
+  const description = await (await fetch(`${services}${countriesPath}?f=json`)).json()
   const resourceInfo = {
-    ...described,
+    ...description,
     extent: { xmin: 0, ymin: 0, xmax: 1, ymax: 1, spatialReference: { wkid: 102100 } },
     drawingInfo: { renderer: { type: 'simple', symbol: { type: 'newer' } } },
   }
-  const layer = await add(countries, { resourceInfo })
-  expect(layer._getSymbol(named(layer, 'France')!)).toBeInstanceOf(SimpleFillSymbol)
+  const layer = await add(countriesPath, { resourceInfo })
+  expect(layer._getSymbol(findByName(layer, 'France')!)).toBeInstanceOf(SimpleFillSymbol)
 })
 
 it('selected features have full detail, and stay in the order in which they were selected', async () => {
-  const layer = await add(countries)
-  const france = named(layer, 'France')!
-  const coarse = vertices(france)
-  const chosen = new SimpleFillSymbol()
-  layer.setSelectionSymbol(chosen)
+  const layer = await add(countriesPath)
+  const france = findByName(layer, 'France')!
+  const coarse = countVertices(france)
+  const selectionSymbol = new SimpleFillSymbol()
+  layer.setSelectionSymbol(selectionSymbol)
   const [selected] = await layer.selectFeatures({ where: "NAME = 'France'" })
   expect(selected).toBe(france)
-  expect(vertices(france)).toBeGreaterThan(coarse)
-  expect(layer._getSymbol(france)).toBe(chosen)
+  expect(countVertices(france)).toBeGreaterThan(coarse)
+  expect(layer._getSymbol(france)).toBe(selectionSymbol)
   const geometry = new Extent(133, -26, 134, -25, 4326)
   await layer.selectFeatures({ geometry }, FeatureLayer.SELECTION_ADD)
   expect(layer.getSelectedFeatures().map(({ attributes }) => attributes['NAME'])).toEqual([
@@ -137,20 +137,20 @@ it('selected features have full detail, and stay in the order in which they were
   await layer.selectFeatures({ where: "NAME = 'France'" }, FeatureLayer.SELECTION_SUBTRACT)
   layer.clearSelection()
   expect(layer.getSelectedFeatures()).toEqual([])
-  await expect.poll(() => named(layer, 'Australia')).toBeUndefined()
+  await expect.poll(() => findByName(layer, 'Australia')).toBeUndefined()
 })
 
 it("reports why a layer can't be loaded, and still loads other layers", async () => {
   const errors: string[] = []
-  for (const disturbance of ['html', 'cut', 'error:400', 'status:503']) {
-    const layer = new FeatureLayer(`${services}/switch/${disturbance}${countries}`)
+  for (const failure of ['html', 'cut', 'error:400', 'status:503']) {
+    const layer = new FeatureLayer(`${services}/switch/${failure}${countriesPath}`)
     const failed = new Promise<Error>((resolve) => layer.once('error', ({ error }) => resolve(error)))
     map.addLayer(layer)
     errors.push((await failed).message)
     expect(layer.loaded).toBe(false)
   }
   expect(errors.every(Boolean)).toBe(true)
-  expect((await add(countries)).graphics.length).toBeGreaterThan(5)
+  expect((await add(countriesPath)).graphics.length).toBeGreaterThan(5)
 })
 
 it('queries and edits a feature collection without a service', async () => {

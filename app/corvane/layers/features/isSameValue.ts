@@ -1,10 +1,6 @@
 /** Compares values as services store them: fractions may be slightly rounded, and empty texts may become null. */
-export default function isSameValue(one: unknown, other: unknown): boolean {
-  if (
-    typeof one === 'number' &&
-    typeof other === 'number' &&
-    !(Number.isInteger(one) && Number.isInteger(other))
-  )
-    return Math.abs(one - other) <= 1e-6 * Math.max(Math.abs(one), Math.abs(other))
-  return (one || one === 0 ? one : null) === (other || other === 0 ? other : null)
+export default function isSameValue(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number' && !(Number.isInteger(a) && Number.isInteger(b)))
+    return Math.abs(a - b) <= 1e-6 * Math.max(Math.abs(a), Math.abs(b))
+  return (a || a === 0 ? a : null) === (b || b === 0 ? b : null)
 }

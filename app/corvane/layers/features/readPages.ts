@@ -1,48 +1,56 @@
-import readRecords, { type Course } from 'rules/records/readRecords'
+import readRecords, { type PagingOptions } from 'rules/records/readRecords'
 import readDescription from '../../readDescription'
 import FeatureSet, { type FoundFeatures } from '../../tasks/FeatureSet'
-import { descriptionOf } from '../../tasks/ownWords'
+import { descriptionOf } from '../../tasks/normalizeRecords'
 import QueryTask from '../../tasks/QueryTask'
 import Query from '../../tasks/query'
 import Pages from './Pages'
 
 /** Options to follow the progress of reading, and to cancel it when the results are no longer needed. */
-export interface Reading extends Course {
+export interface ReadOptions extends PagingOptions {
   signal?: AbortSignal
 }
 
 /** Reads all records that a query finds, page by page, no matter how few the service returns at a time. */
-export default function readPages(url: string, query: Partial<Query>, reading?: Reading): Pages<FeatureSet> {
-  return readAnswers(url, query, reading).as((page) => new FeatureSet(page))
+export default function readPages(
+  url: string,
+  query: Partial<Query>,
+  options?: ReadOptions,
+): Pages<FeatureSet> {
+  return readPagesAsJson(url, query, options).map((page) => new FeatureSet(page))
 }
 
 /** Like `readPages`, but returns the JSON from the service. */
-export function readAnswers(url: string, query: Partial<Query>, reading?: Reading): Pages<FoundFeatures> {
-  return new Pages(ask(url, query, reading))
-}
-
-async function* ask(
+export function readPagesAsJson(
   url: string,
   query: Partial<Query>,
-  { signal, ...course }: Reading = {},
+  options?: ReadOptions,
+): Pages<FoundFeatures> {
+  return new Pages(requestPages(url, query, options))
+}
+
+async function* requestPages(
+  url: string,
+  query: Partial<Query>,
+  { signal, ...pagingOptions }: ReadOptions = {},
 ): AsyncGenerator<FoundFeatures, boolean> {
   const task = new QueryTask(url)
-  const end = new AbortController()
-  const ended = signal ? AbortSignal.any([signal, end.signal]) : end.signal
+  const controller = new AbortController()
+  const anySignal = signal ? AbortSignal.any([signal, controller.signal]) : controller.signal
   signal?.throwIfAborted()
   try {
     // Load the description before the first response: the field names and IDs in all responses depend on it.
-    const described =
-      descriptionOf(url) ?? (await readDescription<object>(url, { signal: ended }).catch(() => ({})))
-    const isWhole = yield* readRecords(
-      (question) => task._read(question, ended),
+    const description =
+      descriptionOf(url) ?? (await readDescription<object>(url, { signal: anySignal }).catch(() => ({})))
+    const isComplete = yield* readRecords(
+      (pageQuery) => task._read(pageQuery, anySignal),
       task._content(new Query(query)),
-      () => described,
-      course,
+      () => description,
+      pagingOptions,
     )
     signal?.throwIfAborted()
-    return isWhole
+    return isComplete
   } finally {
-    end.abort()
+    controller.abort()
   }
 }

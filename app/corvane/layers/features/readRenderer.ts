@@ -4,7 +4,7 @@ import type { RendererJSON } from '../../renderers/Renderer'
 import { fromJson as symbolFromJson } from '../../symbols/jsonUtils'
 import type { SymbolJSON } from '../../symbols/MapSymbol'
 
-type Drawn = { symbol?: SymbolJSON | null }
+type SymbolInfo = { symbol?: SymbolJSON | null }
 
 /**
  * Reads a layer's renderer. Symbols and renderers of newer services that aren't supported are replaced with plain ones,
@@ -14,15 +14,19 @@ export default function readRenderer(
   json: RendererJSON | null | undefined,
   geometryType?: GeometryTypeName | null,
 ): AnyRenderer | null {
-  const plain = plainRenderer(geometryType ?? null)
-  const known = (symbol: unknown) =>
-    symbol && !symbolFromJson(symbol as SymbolJSON) ? (plain?.['symbol'] ?? null) : symbol
-  const given = json && { ...json }
-  for (const name of ['symbol', 'defaultSymbol']) if (given?.[name]) given[name] = known(given[name])
+  const fallback = plainRenderer(geometryType ?? null)
+  const replaceUnknown = (symbol: unknown) =>
+    symbol && !symbolFromJson(symbol as SymbolJSON) ? (fallback?.['symbol'] ?? null) : symbol
+  const renderer = json && { ...json }
+  for (const name of ['symbol', 'defaultSymbol'])
+    if (renderer?.[name]) renderer[name] = replaceUnknown(renderer[name])
   for (const name of ['uniqueValueInfos', 'classBreakInfos'])
-    if (given?.[name])
-      given[name] = (given[name] as Drawn[]).map((info) => ({ ...info, symbol: known(info.symbol) }))
-  return fromJson(given) ?? fromJson(plain)
+    if (renderer?.[name])
+      renderer[name] = (renderer[name] as SymbolInfo[]).map((info) => ({
+        ...info,
+        symbol: replaceUnknown(info.symbol),
+      }))
+  return fromJson(renderer) ?? fromJson(fallback)
 }
 
 /** The renderer for data that comes without one. */

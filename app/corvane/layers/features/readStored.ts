@@ -3,7 +3,7 @@ import jsapi from '../../nls/jsapi'
 import FeatureSet from '../../tasks/FeatureSet'
 import type Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
-import { readAnswers } from './readPages'
+import { readPagesAsJson } from './readPages'
 
 const stamps = new WeakMap<Graphic, string>()
 
@@ -16,17 +16,17 @@ export default async function readStored(
   query: Partial<Query>,
 ): Promise<Map<unknown, Graphic>> {
   const stored = new Map<unknown, Graphic>()
-  if (!layer.isServed || query.objectIds?.length === 0) return stored
-  const more = { where: query.where ?? null, returnStamps: layer.givesStamps }
-  const whole = { ...layer._complete({ outFields: ['*'], ...query }), ...more }
-  const answers = readAnswers(layer.url!, whole)
-  for await (const answer of answers)
-    for (const [index, feature] of new FeatureSet(answer).features.entries()) {
-      const { stamp } = answer.features[index]!
+  if (!layer.hasService || query.objectIds?.length === 0) return stored
+  const overrides = { where: query.where ?? null, returnStamps: layer.supportsStamps }
+  const fullQuery = { ...layer._completeQuery({ outFields: ['*'], ...query }), ...overrides }
+  const pages = readPagesAsJson(layer.url!, fullQuery)
+  for await (const page of pages)
+    for (const [index, feature] of new FeatureSet(page).features.entries()) {
+      const { stamp } = page.features[index]!
       if (stamp) stamps.set(feature, stamp)
       stored.set(feature.attributes[layer.objectIdField], feature)
     }
-  if (!answers.isWhole) throw new Error(jsapi.layers.partOfResult)
+  if (!pages.isComplete) throw new Error(jsapi.layers.partOfResult)
   return stored
 }
 

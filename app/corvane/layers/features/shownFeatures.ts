@@ -1,6 +1,6 @@
 import { withKey } from 'rules/records/keys'
 import { abortable } from '../../deferredUtils'
-import { narrowed } from '../../geometry/commonExtent'
+import { narrowExtent } from '../../geometry/commonExtent'
 import type Extent from '../../geometry/Extent'
 import { load, project } from '../../geometry/projection'
 import Graphic from '../../graphic'
@@ -10,77 +10,83 @@ import QueryTask from '../../tasks/QueryTask'
 import type Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
 import type DescribedLayer from './DescribedLayer'
-import findInPage from './findInPage'
 import joinConditions from './joinConditions'
 import Pages from './Pages'
-import readPages, { type Reading } from './readPages'
+import queryGraphics from './queryGraphics'
+import readPages, { type ReadOptions } from './readPages'
 
 /** The filter and the time with which the map shows a layer's features, as a text that can be compared. */
-export function conditionOf(layer: DescribedLayer): string {
+export function getFilterKey(layer: DescribedLayer): string {
   return JSON.stringify([layer.getDefinitionExpression?.() || null, layer._time])
 }
 
 /** Reads all features of a layer that the map shows, or those of them that a query selects. */
-export function readShown(
+export function readShownFeatures(
   layer: DescribedLayer,
   query: Partial<Query> = {},
-  reading?: Reading,
+  options?: ReadOptions,
 ): Pages<Graphic[]> {
-  if (!isServed(layer)) return new Pages(readHeld(layer, query))
-  const outFields = withKey(query.outFields, layer._ownKey)
-  const asked = { timeExtent: layer._time, ...query, outFields }
-  return readPages(layer.url!, layer._complete(asked), reading).as(({ features }) => features)
+  if (!hasService(layer)) return new Pages(readLocal(layer, query))
+  const outFields = withKey(query.outFields, layer._idField)
+  const shownQuery = { timeExtent: layer._time, ...query, outFields }
+  return readPages(layer.url!, layer._completeQuery(shownQuery), options).map(({ features }) => features)
 }
 
-async function* readHeld(layer: DescribedLayer, query: Partial<Query>) {
-  yield inSystem(await find(layer, query), query)
+async function* readLocal(layer: DescribedLayer, query: Partial<Query>) {
+  yield projectFeatures(await queryLocal(layer, query), query)
   return true
 }
 
-/** The number of features that `readShown` finds. */
-export async function countShown(
+/** The number of features that `readShownFeatures` finds. */
+export async function countShownFeatures(
   layer: DescribedLayer,
   query: Partial<Query> = {},
   signal?: AbortSignal,
 ): Promise<number> {
-  if (isServed(layer)) return abortable(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
-  return (await find(layer, query)).length
+  if (hasService(layer)) return abortable(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
+  return (await queryLocal(layer, query)).length
 }
 
 /** The extent of the features that the map shows, which may cross the date line. Null if there are none. */
-export async function extentShown(
+export async function getShownExtent(
   layer: DescribedLayer,
   outSpatialReference: SpatialReference,
   signal?: AbortSignal,
 ): Promise<Extent | null> {
   const query = { timeExtent: layer._time, outSpatialReference }
-  if (isServed(layer) && layer.advancedQueryCapabilities['supportsReturningQueryExtent']) {
-    const asked = new QueryTask(layer.url!).executeForExtent(layer._complete(query))
-    const { extent } = await abortable(asked, signal)
-    return extent && narrowed(extent, async (geometry) => (await countShown(layer, { geometry }, signal)) > 0)
+  if (hasService(layer) && layer.advancedQueryCapabilities['supportsReturningQueryExtent']) {
+    const response = new QueryTask(layer.url!).executeForExtent(layer._completeQuery(query))
+    const { extent } = await abortable(response, signal)
+    return (
+      extent &&
+      narrowExtent(extent, async (geometry) => (await countShownFeatures(layer, { geometry }, signal)) > 0)
+    )
   }
-  const all: Graphic[] = []
-  const wanted = { ...query, returnGeometry: true, outFields: [layer._ownKey || '*'] }
-  for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
-  return graphicsExtent(all)
+  const allFeatures: Graphic[] = []
+  const fullQuery = { ...query, returnGeometry: true, outFields: [layer._idField || '*'] }
+  for await (const features of readShownFeatures(layer, fullQuery, { signal })) allFeatures.push(...features)
+  return graphicsExtent(allFeatures)
 }
 
-function isServed(layer: DescribedLayer): layer is FeatureLayer {
-  return layer.isServed
+function hasService(layer: DescribedLayer): layer is FeatureLayer {
+  return layer.hasService
 }
 
-function find(layer: DescribedLayer, query: Partial<Query>): Promise<Graphic[]> {
+function queryLocal(layer: DescribedLayer, query: Partial<Query>): Promise<Graphic[]> {
   const where = joinConditions(layer.getDefinitionExpression(), query.where)
-  return findInPage(layer._held, { timeExtent: layer._time, ...query, where }, layer)
+  return queryGraphics(layer._localFeatures, { timeExtent: layer._time, ...query, where }, layer)
 }
 
 /** Converts features to the requested coordinate system, as a service does. The page's own graphics stay unchanged. */
-async function inSystem(features: Graphic[], { outSpatialReference }: Partial<Query>): Promise<Graphic[]> {
-  const own = features.find(({ geometry }) => geometry)?.geometry?.spatialReference
-  const wanted = outSpatialReference && SpatialReference.from(outSpatialReference)
-  if (!own || !wanted || own.equals(wanted)) return features
-  await load(own, wanted)
+async function projectFeatures(
+  features: Graphic[],
+  { outSpatialReference }: Partial<Query>,
+): Promise<Graphic[]> {
+  const source = features.find(({ geometry }) => geometry)?.geometry?.spatialReference
+  const target = outSpatialReference && SpatialReference.from(outSpatialReference)
+  if (!source || !target || source.equals(target)) return features
+  await load(source, target)
   return features.map(
-    ({ geometry, attributes }) => new Graphic(geometry && project(geometry, wanted), null, attributes),
+    ({ geometry, attributes }) => new Graphic(geometry && project(geometry, target), null, attributes),
   )
 }

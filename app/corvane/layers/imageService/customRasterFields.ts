@@ -19,13 +19,13 @@ export default function getCustomRasterFields(
   const { version, rasterFunctionInfos: functions, _rasterFieldPrefix: prefix, fields } = layer
   const double = 'corvaneFieldTypeDouble'
   const type = version >= 10.3 ? double : 'corvaneFieldTypeString'
-  const made = (name: string, alias: string, more: Partial<RasterField> = {}): RasterField => ({
+  const createField = (name: string, alias: string, properties: Partial<RasterField> = {}): RasterField => ({
     name: prefix + name,
     alias,
     domain: null,
     editable: false,
     type: double,
-    ...more,
+    ...properties,
   })
   const hasNone = !functions.length || functions.some(({ name }) => isNone(name))
   const hasRaw =
@@ -38,15 +38,15 @@ export default function getCustomRasterFields(
     layer._rasterAttributeTableFields
   return [
     ...fields.map((field) => ({ ...field.toJson() })),
-    made('ServicePixelValue', 'Service Pixel Value', { type, length: 50 }),
-    ...(hasRaw ? [made('ServicePixelValue.Raw', 'Raw Service Pixel Value', { length: 50 })] : []),
-    ...(hasItems ? [made('ItemPixelValue', 'Item Pixel Value', { type, length: 50 })] : []),
-    ...(isVector ? [made('Magnitude', 'Magnitude'), made('Direction', 'Direction')] : []),
+    createField('ServicePixelValue', 'Service Pixel Value', { type, length: 50 }),
+    ...(hasRaw ? [createField('ServicePixelValue.Raw', 'Raw Service Pixel Value', { length: 50 })] : []),
+    ...(hasItems ? [createField('ItemPixelValue', 'Item Pixel Value', { type, length: 50 })] : []),
+    ...(isVector ? [createField('Magnitude', 'Magnitude'), createField('Direction', 'Direction')] : []),
     ...table
       .filter((field) => field.type !== 'corvaneFieldTypeOID' && field.name.toLowerCase() !== 'value')
       .map((field) => ({ ...field, name: (tablePrefix ?? '') + field.name, domain: null, editable: false })),
     ...(version >= 10.4 ? functions.filter(({ name }) => !isNone(name)) : []).map(({ name }) => ({
-      ...made('', name),
+      ...createField('', name),
       name: functionField(layer, name),
     })),
   ]

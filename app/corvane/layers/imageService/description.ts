@@ -65,8 +65,7 @@ export interface MultidimensionalInfo {
   variables: { name: string; dimensions: Dimension[] }[]
 }
 
-/** Copies a service's description to its layer. */
-export function takeDescription(layer: ImageServiceLayerMixin, json: ImageServiceJSON): void {
+export function applyDescription(layer: ImageServiceLayerMixin, json: ImageServiceJSON): void {
   const { fields, objectIdField, timeInfo, bandCount = 1 } = json
   // Copy all other properties as they are.
   for (const [name, value] of Object.entries(json))

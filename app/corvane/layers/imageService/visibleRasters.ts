@@ -34,14 +34,14 @@ export interface RasterQueryOptions {
 export type RasterQueryCallback = (rasters: Graphic[], nothing: null, isDone: true | null) => void
 
 /** A raster that was found, before it gets its pixel values. */
-interface Found {
+interface FoundRaster {
   graphic: Graphic
   /** The values of the item's bands, separated by spaces. Null for the service as a whole. */
   value: string | null
 }
 
 const isNoData = (text: string) => /nodata/i.test(text)
-const bandsOf = (text: string) => text.replaceAll(' ', '').split(',')
+const splitBands = (text: string) => text.replaceAll(' ', '').split(',')
 
 /** Finds the rasters that are visible at a location, as features with their pixel values. */
 export default async function queryVisibleRasters(
@@ -53,23 +53,23 @@ export default async function queryVisibleRasters(
 ): Promise<Graphic[]> {
   layer._visibleRasters = []
   const analyticRule = analyticRuleOf(layer.renderingRule)
-  const parameters = parametersOf(layer, query, analyticRule)
+  const parameters = createParameters(layer, query, analyticRule)
   options.requestParams = parameters
-  let answer: ImageServiceIdentifyResult
+  let response: ImageServiceIdentifyResult
   try {
-    answer = await new ImageServiceIdentifyTask(layer.url).execute(parameters)
+    response = await new ImageServiceIdentifyTask(layer.url).execute(parameters)
   } catch (error) {
     errback?.(error as Error)
     throw error
   }
-  const { value, raw, functionValues } = valuesOf(layer, answer, parameters, analyticRule)
-  const found = await withFootprints(layer, rastersOf(layer, answer, value))
+  const { value, raw, functionValues } = readValues(layer, response, parameters, analyticRule)
+  const found = await withFootprints(layer, listRasters(layer, response, value))
   layer._visibleRasters = []
   if (!found) {
     callback?.([], null, null)
     return []
   }
-  const table = value ? await tableOf(layer) : []
+  const table = value ? await loadTable(layer) : []
   const rasters = found.map((entry) => {
     const { graphic } = entry
     graphic.setInfoTemplate(layer.infoTemplate)
@@ -79,8 +79,8 @@ export default async function queryVisibleRasters(
       Object.assign(graphic.attributes, tableAttributes(layer, entry, value, table, options))
     }
     for (const { name, domain } of options.returnDomainValues ? layer.fields : []) {
-      const named = nameOf(graphic.attributes[name], domain)
-      if (named) graphic.attributes[name] = named
+      const valueName = nameOf(graphic.attributes[name], domain)
+      if (valueName) graphic.attributes[name] = valueName
     }
     return graphic
   })
@@ -96,31 +96,31 @@ function analyticRuleOf(rule: RasterFunction | null): RasterFunction | null {
   return inner instanceof RasterFunction ? analyticRuleOf(inner) : null
 }
 
-function parametersOf(
+function createParameters(
   layer: ImageServiceLayerMixin,
   { geometry, timeExtent = null }: RasterQuery,
   analyticRule: RasterFunction | null,
 ): ImageServiceIdentifyParameters {
   const info = layer._popupInfo
-  const named = new Set((info?.mediaInfos ?? []).flatMap(({ value }) => value.fields ?? []))
+  const mediaFields = new Set((info?.mediaInfos ?? []).flatMap(({ value }) => value.fields ?? []))
   const fieldInfos = info?.fieldInfos?.map((field) => ({
     ...field,
-    visible: field.visible || named.has(field.fieldName),
+    visible: field.visible || mediaFields.has(field.fieldName),
   }))
   const title = info?.title?.toLowerCase() ?? ''
-  const ownValue = `${layer._rasterFieldPrefix}ServicePixelValue`.toLowerCase()
+  const serviceValueField = `${layer._rasterFieldPrefix}ServicePixelValue`.toLowerCase()
   const needsItems = ({ fieldName, visible }: { fieldName: string; visible?: boolean }) => {
     const name = fieldName.toLowerCase()
-    return name !== ownValue && (visible || title.includes(name))
+    return name !== serviceValueField && (visible || title.includes(name))
   }
-  const isNew = layer.version >= 10.4
-  const shown = (name: string) =>
+  const supportsRenderingRules = layer.version >= 10.4
+  const isShown = (name: string) =>
     fieldInfos?.some(({ fieldName, visible }) => visible && fieldName === functionField(layer, name))
-  const rules = (isNew ? layer.rasterFunctionInfos : [])
-    .filter(({ name }) => shown(name))
+  const rules = (supportsRenderingRules ? layer.rasterFunctionInfos : [])
+    .filter(({ name }) => isShown(name))
     .map(({ name }) => new RasterFunction({ rasterFunction: name }))
-  const isAmong = rules.some(({ functionName }) => functionName === analyticRule?.functionName)
-  if (isNew && analyticRule && !isAmong) rules.push(analyticRule)
+  const isIncluded = rules.some(({ functionName }) => functionName === analyticRule?.functionName)
+  if (supportsRenderingRules && analyticRule && !isIncluded) rules.push(analyticRule)
   const map = layer.getMap()
   const { extent } = map ?? {}
   return Object.assign(new ImageServiceIdentifyParameters(), {
@@ -129,7 +129,7 @@ function parametersOf(
     mosaicRule: layer.mosaicRule ?? null,
     returnGeometry: !!map?.spatialReference.equals(layer.spatialReference),
     returnCatalogItems: !fieldInfos || fieldInfos.some(needsItems),
-    renderingRule: isNew ? null : analyticRule,
+    renderingRule: supportsRenderingRules ? null : analyticRule,
     renderingRules: rules,
     // Half the size of a screen pixel.
     pixelSize:
@@ -143,49 +143,52 @@ function parametersOf(
   })
 }
 
-function valuesOf(
+function readValues(
   layer: ImageServiceLayerMixin,
-  answer: ImageServiceIdentifyResult,
+  response: ImageServiceIdentifyResult,
   { renderingRules }: ImageServiceIdentifyParameters,
   analyticRule: RasterFunction | null,
 ) {
-  const raw = answer.value ?? ''
+  const raw = response.value ?? ''
   let value = raw
   const functionValues: Record<string, string[]> = {}
-  const { processedValues } = answer
-  const asText = (rule: RasterFunction) => JSON.stringify(rule.toJson())
+  const { processedValues } = response
+  const toText = (rule: RasterFunction) => JSON.stringify(rule.toJson())
   if (renderingRules?.length && processedValues?.length === renderingRules.length) {
     for (const [index, rule] of renderingRules.entries()) {
       const text = processedValues[index]!
-      if (rule.functionName) functionValues[functionField(layer, rule.functionName)] = bandsOf(text)
-      if (analyticRule && asText(rule) === asText(analyticRule)) value = text
+      if (rule.functionName) functionValues[functionField(layer, rule.functionName)] = splitBands(text)
+      if (analyticRule && toText(rule) === toText(analyticRule)) value = text
     }
   }
   return { value, raw, functionValues }
 }
 
 /** The rasters in a response, those with values first. Null if there are none. */
-function rastersOf(
+function listRasters(
   layer: ImageServiceLayerMixin,
   { catalogItems, properties }: ImageServiceIdentifyResult,
   value: string,
-): Found[] | null {
+): FoundRaster[] | null {
   const showsNoData = layer._popupInfo?.layerOptions?.showNoDataRecords !== false
   if (isNoData(value) && !showsNoData) return []
   const items = (catalogItems?.features ?? []).map(
-    (graphic, index): Found => ({ graphic, value: String(properties?.Values?.[index] ?? '') }),
+    (graphic, index): FoundRaster => ({ graphic, value: String(properties?.Values?.[index] ?? '') }),
   )
   if (items.length) {
-    const hasNoData = (item: Found) => isNoData(item.value!)
+    const hasNoData = (item: FoundRaster) => isNoData(item.value!)
     return [...items.filter((item) => !hasNoData(item)), ...(showsNoData ? items.filter(hasNoData) : [])]
   }
   if (!value || isNoData(value)) return null
-  const whole = layer.fullExtent ? Polygon.fromExtent(new Extent(layer.fullExtent.toJson())) : null
-  return [{ graphic: new Graphic(whole, null, { ObjectId: 0 }), value: null }]
+  const footprint = layer.fullExtent ? Polygon.fromExtent(new Extent(layer.fullExtent.toJson())) : null
+  return [{ graphic: new Graphic(footprint, null, { ObjectId: 0 }), value: null }]
 }
 
 /** On a map with another coordinate system, requests the footprints again in that system. */
-async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | null): Promise<Found[] | null> {
+async function withFootprints(
+  layer: ImageServiceLayerMixin,
+  found: FoundRaster[] | null,
+): Promise<FoundRaster[] | null> {
   const reference = layer.getMap()?.spatialReference
   const idField = layer.objectIdField ?? 'OBJECTID'
   const ids = (found ?? []).flatMap(({ graphic, value }) =>
@@ -221,17 +224,17 @@ async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | nu
 
 function pixelAttributes(
   layer: ImageServiceLayerMixin,
-  { value: itemValue }: Found,
+  { value: itemValue }: FoundRaster,
   value: string,
   raw: string,
 ): Record<string, unknown> {
   const prefix = layer._rasterFieldPrefix
-  const bands = bandsOf(value)
+  const bands = splitBands(value)
   const itemBands = itemValue == null ? bands : itemValue.split(' ')
   const attributes: Record<string, unknown> = {
     [`${prefix}ServicePixelValue`]: bands,
     [`${prefix}ItemPixelValue`]: itemBands,
-    ...(raw && { [`${prefix}ServicePixelValue.Raw`]: bandsOf(raw) }),
+    ...(raw && { [`${prefix}ServicePixelValue.Raw`]: splitBands(raw) }),
   }
   if (!layer.pixelFilter || itemBands.some((band) => !Number.isFinite(Number(band)))) return attributes
   const numbers = itemBands.map(Number)
@@ -249,7 +252,7 @@ function pixelAttributes(
   return { ...attributes, [`${prefix}Magnitude`]: magnitude, [`${prefix}Direction`]: direction }
 }
 
-async function tableOf(layer: ImageServiceLayerMixin): Promise<AttributeTable['features']> {
+async function loadTable(layer: ImageServiceLayerMixin): Promise<AttributeTable['features']> {
   const { renderingRule } = layer
   try {
     if (!layer._thematicLookup || !renderingRule) return await layer._getRasterAttributeTableFeatures()
@@ -263,14 +266,14 @@ async function tableOf(layer: ImageServiceLayerMixin): Promise<AttributeTable['f
 /** The attributes that the raster attribute table has for a pixel's value. */
 function tableAttributes(
   layer: ImageServiceLayerMixin,
-  { value: itemValue }: Found,
+  { value: itemValue }: FoundRaster,
   value: string,
   table: AttributeTable['features'],
   { rasterAttributeTableFieldPrefix: prefix }: RasterQueryOptions,
 ): Record<string, unknown> {
-  const isOfRule = layer._thematicLookup && layer.renderingRule
-  const wanted = isOfRule || itemValue == null ? value : itemValue.replaceAll(' ', ', ')
-  const row = table.find(({ attributes }) => isEqual(attributes['Value'] ?? attributes['VALUE'], wanted))
+  const usesRuleTable = layer._thematicLookup && layer.renderingRule
+  const pixelValue = usesRuleTable || itemValue == null ? value : itemValue.replaceAll(' ', ', ')
+  const row = table.find(({ attributes }) => isEqual(attributes['Value'] ?? attributes['VALUE'], pixelValue))
   if (!row || !prefix) return {}
   return Object.fromEntries(Object.entries(row.attributes).map(([name, entry]) => [prefix + name, entry]))
 }

@@ -1,8 +1,8 @@
 import readMoment from 'rules/time/readMoment'
 import type { Position } from '../../geometry/Geometry'
-import { child, children, rootOf, textOf } from '../xml'
-import markupIn from './markupIn'
-import shapesIn, { type KMLShape, positionsOf } from './shapes'
+import { child, children, parseXmlRoot, textOf } from '../xml'
+import resolveUrls from './resolveUrls'
+import readShapes, { type KMLShape, parsePositions } from './shapes'
 import Styles, { colorOf, type KMLStyle } from './styles'
 
 export interface KMLPlacemark {
@@ -82,13 +82,13 @@ export default function parseKML(
   folder = -1,
   otherStyles?: ReadonlyMap<string, Styles>,
 ): KMLDocument {
-  const root = rootOf(text)
+  const root = parseXmlRoot(text)
   if (root?.localName !== 'kml') throw new Error('This isn’t a KML document.')
   const document = child(root, 'Document')
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')
   const styles = new Styles(root, resolve, otherStyles)
-  readFolder(document ?? root, folder, result, styles, resolve, timeOf(document ?? root))
+  readFolder(document ?? root, folder, result, styles, resolve, readTime(document ?? root))
   return result
 }
 
@@ -102,9 +102,9 @@ function readFolder(
 ): void {
   const { folders, placemarks, overlays, links } = result
   for (const element of parent.children) {
-    const time = timeOf(element) ?? inherited
-    const described = () => markupIn(textOf(element, 'description'), resolve)
-    const own = {
+    const time = readTime(element) ?? inherited
+    const getDescription = () => resolveUrls(textOf(element, 'description'), resolve)
+    const common = {
       id: folders.length + placemarks.length + overlays.length + links.length,
       name: textOf(element, 'name'),
       visible: textOf(element, 'visibility') !== '0',
@@ -113,32 +113,33 @@ function readFolder(
     switch (element.localName) {
       case 'Document':
       case 'Folder': {
-        const { id, name, visible } = own
-        folders.push({ id, name, visible, parent: folder, description: described() })
+        const { id, name, visible } = common
+        folders.push({ id, name, visible, parent: folder, description: getDescription() })
         readFolder(element, id, result, styles, resolve, time)
         break
       }
       case 'Placemark': {
-        const shapes = shapesIn(element)
+        const shapes = readShapes(element)
         if (!shapes.length) break
         placemarks.push({
-          ...own,
+          ...common,
           xmlId: element.id,
-          description: described(),
+          description: getDescription(),
           snippet: textOf(element, 'Snippet') || textOf(element, 'snippet'),
           shapes,
           style: styles.of(element),
-          data: dataOf(element),
+          data: readData(element),
           time,
         })
         break
       }
       case 'GroundOverlay': {
         const href = textOf(child(element, 'Icon'), 'href')
-        const place = placeOf(element)
+        const position = readPosition(element)
         const opacity = (colorOf(textOf(element, 'color'))?.[3] ?? 255) / 255
         const order = Number(textOf(element, 'drawOrder')) || 0
-        if (place && href) overlays.push({ ...own, ...place, href: resolve(href), opacity, order, time })
+        if (position && href)
+          overlays.push({ ...common, ...position, href: resolve(href), opacity, order, time })
         break
       }
       case 'NetworkLink': {
@@ -146,15 +147,15 @@ function readFolder(
         const href = textOf(link, 'href')
         const refreshes = textOf(link, 'refreshMode') === 'onInterval'
         const refreshInterval = refreshes ? Number(textOf(link, 'refreshInterval')) || 4 : 0
-        if (href) links.push({ ...own, href: resolve(href), refreshInterval })
+        if (href) links.push({ ...common, href: resolve(href), refreshInterval })
       }
     }
   }
 }
 
-function placeOf(overlay: Element): Pick<KMLOverlay, 'box' | 'corners'> | null {
-  const bent = positionsOf(textOf(child(overlay, 'LatLonQuad'), 'coordinates'))
-  if (bent.length === 4) return { box: boxAround(bent), corners: bent }
+function readPosition(overlay: Element): Pick<KMLOverlay, 'box' | 'corners'> | null {
+  const quad = parsePositions(textOf(child(overlay, 'LatLonQuad'), 'coordinates'))
+  if (quad.length === 4) return { box: boxAround(quad), corners: quad }
   const element = child(overlay, 'LatLonBox')
   if (!element) return null
   const [west, south, east, north, rotation] = ['west', 'south', 'east', 'north', 'rotation'].map((name) =>
@@ -163,23 +164,26 @@ function placeOf(overlay: Element): Pick<KMLOverlay, 'box' | 'corners'> | null {
   // A box that crosses the date line has its east side at a smaller longitude than its west side.
   const box = { xmin: west, ymin: south, xmax: east < west ? east + 360 : east, ymax: north }
   if (!rotation) return { box }
-  const corners = turned(box, rotation)
+  const corners = rotateBox(box, rotation)
   return { box: boxAround(corners), corners }
 }
 
 /** The corners of a box after a counterclockwise rotation, which is measured on the ground, not in degrees. */
-function turned({ xmin, ymin, xmax, ymax }: KMLOverlay['box'], degrees: number): Position[] {
+function rotateBox({ xmin, ymin, xmax, ymax }: KMLOverlay['box'], degrees: number): Position[] {
   const [x, y] = [(xmin + xmax) / 2, (ymin + ymax) / 2]
-  const [angle, narrowing] = [(degrees * Math.PI) / 180, Math.cos((y * Math.PI) / 180)]
+  const [angle, longitudeScale] = [(degrees * Math.PI) / 180, Math.cos((y * Math.PI) / 180)]
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
-  const [east, north] = [((xmax - xmin) / 2) * narrowing, (ymax - ymin) / 2]
+  const [east, north] = [((xmax - xmin) / 2) * longitudeScale, (ymax - ymin) / 2]
   const corners = [
     [-east, -north],
     [east, -north],
     [east, north],
     [-east, north],
   ] as [number, number][]
-  return corners.map(([right, up]) => [x + (right * cos - up * sin) / narrowing, y + right * sin + up * cos])
+  return corners.map(([right, up]) => [
+    x + (right * cos - up * sin) / longitudeScale,
+    y + right * sin + up * cos,
+  ])
 }
 
 function boxAround(corners: Position[]): KMLOverlay['box'] {
@@ -187,7 +191,7 @@ function boxAround(corners: Position[]): KMLOverlay['box'] {
   return { xmin: Math.min(...xs), ymin: Math.min(...ys), xmax: Math.max(...xs), ymax: Math.max(...ys) }
 }
 
-function dataOf(placemark: Element): Record<string, string> {
+function readData(placemark: Element): Record<string, string> {
   const extended = child(placemark, 'ExtendedData')
   if (!extended) return {}
   const plain = children(extended, 'Data').map((data) => [
@@ -200,7 +204,7 @@ function dataOf(placemark: Element): Record<string, string> {
   return Object.fromEntries([...plain, ...typed])
 }
 
-function timeOf(placemark: Element): KMLTime | null {
+function readTime(placemark: Element): KMLTime | null {
   const moment = textOf(child(placemark, 'TimeStamp'), 'when')
   const span = child(placemark, 'TimeSpan')
   const [start, end] = moment ? [moment, moment] : [textOf(span, 'begin'), textOf(span, 'end')]

@@ -10,7 +10,7 @@ import finishIcons from './finishIcons'
 import areas from './fixtures/areas.kmz?url'
 import { contentOf } from './popup'
 import readKML from './read'
-import { positionsOf } from './shapes'
+import { parsePositions } from './shapes'
 import symbolOf from './symbolOf'
 
 const text = `<?xml version="1.0"?>
@@ -35,16 +35,16 @@ const text = `<?xml version="1.0"?>
 </Document></kml>`
 
 it('reads folders, shapes, styles, images, and links', () => {
-  const found = parseKML(text, (href) => `base/${href}`)
-  expect(found).toMatchObject({
+  const kml = parseKML(text, (href) => `base/${href}`)
+  expect(kml).toMatchObject({
     name: 'Walks',
     folders: [{ name: 'North', visible: false, parent: -1 }],
     overlays: [{ href: 'base/old.jpg', box: { xmin: 179, ymin: 1, xmax: 181, ymax: 2 } }],
     links: [{ href: 'base/more.kml', refreshInterval: 0 }],
   })
-  const [path, lake] = found.placemarks
+  const [path, lake] = kml.placemarks
   expect(path).toMatchObject({
-    folder: found.folders[0]!.id,
+    folder: kml.folders[0]!.id,
     data: { length: '12' },
     time: [Date.UTC(2020, 4, 1), Date.UTC(2020, 4, 1)],
     style: { lineColor: [255, 0, 0, 127], lineWidth: 3, icon: { href: 'base/tree.png', scale: 0.5 } },
@@ -93,18 +93,18 @@ it('reads untidy coordinates, hot spots in pixels, balloon texts, and rotated im
   expect(trail!.style.icon!.hotSpot).toMatchObject({ x: 0.25, y: 0.75 })
   URL.revokeObjectURL(icon)
   // This far north, the box is a square on the ground, so a quarter turn only moves each corner to the next.
-  const [turned, bent] = overlays
-  expect(turned!.order).toBe(2)
+  const [rotated, distorted] = overlays
+  expect(rotated!.order).toBe(2)
   for (const [index, [x, y]] of [
     [12, 59],
     [12, 61],
     [8, 61],
     [8, 59],
   ].entries()) {
-    expect(turned!.corners![index]![0]).toBeCloseTo(x!)
-    expect(turned!.corners![index]![1]).toBeCloseTo(y!)
+    expect(rotated!.corners![index]![0]).toBeCloseTo(x!)
+    expect(rotated!.corners![index]![1]).toBeCloseTo(y!)
   }
-  expect(bent!.box).toEqual({ xmin: 0, ymin: 0, xmax: 5, ymax: 5 })
+  expect(distorted!.box).toEqual({ xmin: 0, ymin: 0, xmax: 5, ymax: 5 })
 })
 
 it.each(['<a ', '<img src="', '<a href=', '$[', ' '])(
@@ -114,58 +114,61 @@ it.each(['<a ', '<img src="', '<a href=', '$[', ' '])(
     const begin = performance.now()
     const style = { balloonText: text, resolve: String }
     contentOf({ name: '', description: '', snippet: '', style, data: {} } as unknown as KMLPlacemark)
-    positionsOf(text)
+    parsePositions(text)
     expect(performance.now() - begin).toBeLessThan(5000)
   },
 )
 
 it('keeps the last content of a link that no longer works, and reports the error', async () => {
-  const place = (name: string) =>
+  const createPlacemark = (name: string) =>
     `<kml><Placemark><name>${name}</name><Point><coordinates>1,1</coordinates></Point></Placemark></kml>`
-  let linked: () => Response | Promise<Response> = () => new Response('', { status: 500 })
-  const ask = vi
+  let getLinkedResponse: () => Response | Promise<Response> = () => new Response('', { status: 500 })
+  const fetchSpy = vi
     .spyOn(window, 'fetch')
-    .mockImplementation(async (address) =>
-      String(address).includes('more.kml')
-        ? linked()
+    .mockImplementation(async (url) =>
+      String(url).includes('more.kml')
+        ? getLinkedResponse()
         : new Response(
             '<kml><NetworkLink><name>More</name><Link><href>more.kml</href></Link></NetworkLink></kml>',
           ),
     )
   const layer = new KMLLayer('/files/links.kml')
   const names = () =>
-    layer.getLayers().flatMap(({ graphics }) => graphics.map((one) => one.attributes['name']))
-  const again = async (answer: typeof linked) => {
-    linked = answer
-    const ended = new Promise((resolve) => layer.once('update-end', resolve))
+    layer.getLayers().flatMap(({ graphics }) => graphics.map((graphic) => graphic.attributes['name']))
+  const refreshWith = async (getResponse: typeof getLinkedResponse) => {
+    getLinkedResponse = getResponse
+    const updateEnd = new Promise((resolve) => layer.once('update-end', resolve))
     layer.refresh()
-    await ended
+    await updateEnd
     await new Promise((resolve) => setTimeout(resolve))
     return [layer.drawingError, names()]
   }
   await expect.poll(() => layer.drawingError).toMatch(/^More: /)
-  expect(await again(() => new Response(place('Hut')))).toEqual([null, ['Hut']])
-  expect(await again(() => new Response('<html/>'))).toEqual([expect.stringMatching(/^More: /), ['Hut']])
-  expect([layer.isIncomplete, ask.mock.calls.length]).toEqual([true, 6])
-  expect(await again(() => new Response(place('Inn')))).toEqual([null, ['Inn']])
+  expect(await refreshWith(() => new Response(createPlacemark('Hut')))).toEqual([null, ['Hut']])
+  expect(await refreshWith(() => new Response('<html/>'))).toEqual([
+    expect.stringMatching(/^More: /),
+    ['Hut'],
+  ])
+  expect([layer.isIncomplete, fetchSpy.mock.calls.length]).toEqual([true, 6])
+  expect(await refreshWith(() => new Response(createPlacemark('Inn')))).toEqual([null, ['Inn']])
   // If the server still hasn't responded at the next refresh, it isn't asked again, and the last content stays.
-  let answer = (_: Response) => {}
-  const late = again(() => new Promise<Response>((resolve) => (answer = resolve)))
-  await expect.poll(() => ask.mock.calls.length).toBe(10)
+  let respond = (_: Response) => {}
+  const lateRefresh = refreshWith(() => new Promise<Response>((resolve) => (respond = resolve)))
+  await expect.poll(() => fetchSpy.mock.calls.length).toBe(10)
   layer.refresh()
   await new Promise((resolve) => setTimeout(resolve))
-  expect([ask.mock.calls.length, names()]).toEqual([10, ['Inn']])
-  answer(new Response(place('Pub')))
-  expect(await late).toEqual([null, ['Pub']])
-  ask.mockRestore()
+  expect([fetchSpy.mock.calls.length, names()]).toEqual([10, ['Inn']])
+  respond(new Response(createPlacemark('Pub')))
+  expect(await lateRefresh).toEqual([null, ['Pub']])
+  fetchSpy.mockRestore()
 })
 
 it('reads linked documents in an archive, and the styles that they share', async () => {
   const { document, release } = await readKML(areas)
-  const [area, way] = document.placemarks.toSorted((a, b) => a.folder - b.folder)
+  const [area, line] = document.placemarks.toSorted((a, b) => a.folder - b.folder)
   expect(area!.style.fillColor).toEqual([0, 128, 0, 102])
   expect(symbolOf('polygon', area!.style).color!.a).toBeCloseTo(0.4)
-  expect(symbolOf('polyline', way!.style).color!.toRgba()).toEqual([0, 0, 255, 128 / 255])
+  expect(symbolOf('polyline', line!.style).color!.toRgba()).toEqual([0, 0, 255, 128 / 255])
   release()
 })
 
@@ -174,9 +177,9 @@ it.each([
   ['windows-1251', 'windows-1251', [0xc4]],
   ['utf-16', 'utf-8', [0xc3, 0x84]],
   ['no such', 'utf-8', [0xc3, 0x84]],
-])('decodes a document that declares the encoding %s', (named, meant, bytes) => {
-  const start = new TextEncoder().encode(`<?xml version="1.0" encoding="${named}"?><kml>`)
-  const letter = new TextDecoder(meant).decode(new Uint8Array(bytes))
+])('decodes a document that declares the encoding %s', (declared, actual, bytes) => {
+  const start = new TextEncoder().encode(`<?xml version="1.0" encoding="${declared}"?><kml>`)
+  const letter = new TextDecoder(actual).decode(new Uint8Array(bytes))
   expect(decodeXml(new Uint8Array([...start, ...bytes]).buffer).slice(-1)).toBe(letter)
 })
 
@@ -197,21 +200,21 @@ it('colors icons', async () => {
     String,
   )
   await finishIcons(placemarks)
-  const picture = new Image()
-  picture.src = placemarks[0]!.style.icon!.href
-  await picture.decode()
+  const image = new Image()
+  image.src = placemarks[0]!.style.icon!.href
+  await image.decode()
   context.clearRect(0, 0, 4, 4)
-  context.drawImage(picture, 0, 0)
+  context.drawImage(image, 0, 0)
   expect([...context.getImageData(1, 1, 1, 1).data]).toEqual([0x28, 0x8c, 0x3c, 255])
   expect(context.getImageData(3, 1, 1, 1).data[3]).toBe(0)
   URL.revokeObjectURL(icon)
 })
 
 it('adds a feature layer for each type of shape to the map, and shows and hides folders', async () => {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 400px; height: 300px'
-  document.body.append(box)
-  const map = new CorvaneMap(box, { center: [5, 5], zoom: 3 })
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(container)
+  const map = new CorvaneMap(container, { center: [5, 5], zoom: 3 })
   map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
   const url = URL.createObjectURL(new Blob([text.replace(/<NetworkLink>.*<.NetworkLink>/, '')]))
   const layer = new KMLLayer(url, { id: 'walks' })
@@ -226,9 +229,9 @@ it('adds a feature layer for each type of shape to the map, and shows and hides 
   ])
   expect(layers.map(({ name }) => name)).toEqual(['Walks - Areas', 'Walks - Lines', 'Walks - Points'])
   // Legends show the same symbols as the map.
-  const looks = layers.map((inner) => (inner.renderer as UniqueValueRenderer).infos)
-  expect(looks.map((infos) => infos.map(({ label }) => label))).toEqual([['Lake'], ['Path'], ['Path']])
-  expect(looks[1]![0]!.symbol).toBe(layers[1]!.graphics[0]!.symbol)
+  const legends = layers.map((inner) => (inner.renderer as UniqueValueRenderer).infos)
+  expect(legends.map((infos) => infos.map(({ label }) => label))).toEqual([['Lake'], ['Path'], ['Path']])
+  expect(legends[1]![0]!.symbol).toBe(layers[1]!.graphics[0]!.symbol)
   expect(map.graphicsLayerIds).toEqual(layers.map((inner) => inner.id))
   expect(layer.initialExtent).toMatchObject({ xmin: 0, ymin: 0, xmax: 9, ymax: 9 })
 
@@ -240,19 +243,19 @@ it('adds a feature layer for each type of shape to the map, and shows and hides 
   expect(path.visible).toBe(true)
 
   // The lake has no time, so it is always visible.
-  const shown = () =>
+  const countShown = () =>
     layers.flatMap((inner) => inner.graphics.filter((graphic) => inner._getSymbol(graphic)).length)
   expect(layers[2]!.timeInfo!.timeExtent!.startTime!.getTime()).toBe(Date.UTC(2020, 4, 1))
   map.setTimeExtent(new TimeExtent(new Date(2021, 0, 1), new Date(2022, 0, 1)))
-  expect(shown()).toEqual([1, 0, 0])
+  expect(countShown()).toEqual([1, 0, 0])
   map.setTimeExtent(null)
-  expect(shown()).toEqual([1, 1, 1])
+  expect(countShown()).toEqual([1, 1, 1])
 
   layer.hide()
   expect(layers.every((inner) => inner.suspended)).toBe(true)
   map.removeLayer(layer)
   expect(map.graphicsLayerIds).toEqual([])
   map.destroy()
-  box.remove()
+  container.remove()
   URL.revokeObjectURL(url)
 })

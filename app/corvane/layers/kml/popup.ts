@@ -2,18 +2,18 @@ import { escapeHTML } from 'toolkit/template'
 import type Graphic from '../../graphic'
 import InfoTemplate from '../../InfoTemplate'
 import type { KMLPlacemark } from './document'
-import markupIn from './markupIn'
+import resolveUrls from './resolveUrls'
 
 /** The content of a placemark's pop-up: its balloon text, or else its description, its data, or its snippet. */
 export function contentOf({ name, description, snippet, style, data }: KMLPlacemark): string {
   if (style.balloonText) {
-    const known: Record<string, string> = { name, description, snippet, Snippet: snippet, ...data }
+    const values: Record<string, string> = { name, description, snippet, Snippet: snippet, ...data }
     // The name of a field can follow that of its schema, as in "schema/field".
     const text = style.balloonText.replace(
       /\$\[([^[\]]+)\]/g,
-      (_, key: string) => known[key] ?? known[key.slice(key.indexOf('/') + 1)] ?? '',
+      (_, key: string) => values[key] ?? values[key.slice(key.indexOf('/') + 1)] ?? '',
     )
-    return style.resolve ? markupIn(text, style.resolve) : text
+    return style.resolve ? resolveUrls(text, style.resolve) : text
   }
   if (description) return description
   const rows = Object.entries(data).map(

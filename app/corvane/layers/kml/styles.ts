@@ -41,20 +41,20 @@ export default class Styles {
 
   /** A placemark's own style overrides the shared style that it refers to. */
   of(placemark: Element): KMLStyle {
-    const own = child(placemark, 'Style')
-    return { ...this.#named(textOf(placemark, 'styleUrl')), ...(own && this.#read(own)) }
+    const ownStyle = child(placemark, 'Style')
+    return { ...this.#findShared(textOf(placemark, 'styleUrl')), ...(ownStyle && this.#read(ownStyle)) }
   }
 
-  #named(url: string, depth = 0): KMLStyle | null {
-    const at = url.indexOf('#')
-    const other = this.others.get(url.slice(0, Math.max(0, at)))
-    if (other) return other.#named(url.slice(at), depth + 1)
-    const element = this.#shared.get(url.slice(at + 1))
+  #findShared(url: string, depth = 0): KMLStyle | null {
+    const hashIndex = url.indexOf('#')
+    const other = this.others.get(url.slice(0, Math.max(0, hashIndex)))
+    if (other) return other.#findShared(url.slice(hashIndex), depth + 1)
+    const element = this.#shared.get(url.slice(hashIndex + 1))
     if (!element || depth > 5) return null
     if (element.localName === 'Style') return this.#read(element)
     const normal = children(element, 'Pair').find((pair) => textOf(pair, 'key') === 'normal')
-    const own = child(normal, 'Style')
-    return own ? this.#read(own) : this.#named(textOf(normal, 'styleUrl'), depth + 1)
+    const ownStyle = child(normal, 'Style')
+    return ownStyle ? this.#read(ownStyle) : this.#findShared(textOf(normal, 'styleUrl'), depth + 1)
   }
 
   #read(element: Element): KMLStyle {

@@ -9,11 +9,11 @@ import type { KMLStyle } from './styles'
 
 /** The size in pixels of an icon with the scale 1. */
 const iconSize = 32
-const plain: [number, number, number, number] = [226, 119, 40, 255]
+const defaultColor: [number, number, number, number] = [226, 119, 40, 255]
 
 export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSymbol {
-  const { icon, iconColor = plain, lineColor = plain, lineWidth = 1 } = style
-  const { fillColor = [...plain.slice(0, 3), 100], isFilled = true, isOutlined = true } = style
+  const { icon, iconColor = defaultColor, lineColor = defaultColor, lineWidth = 1 } = style
+  const { fillColor = [...defaultColor.slice(0, 3), 100], isFilled = true, isOutlined = true } = style
   const line = () => new SimpleLineSymbol('solid', Color.fromJson(lineColor), lineWidth)
   if (type === 'polyline') return line()
   if (type === 'polygon') {

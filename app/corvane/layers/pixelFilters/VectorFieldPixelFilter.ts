@@ -43,7 +43,7 @@ export default class VectorFieldPixelFilter {
   }
 
   /** Whether directions say where the flow comes from, as for wind. Components to the east and north never do. */
-  get comesFrom(): boolean {
+  get isFlowFrom(): boolean {
     return !this.isDataUV && /from$/i.test(this.flowRepresentation ?? '')
   }
 
@@ -77,8 +77,8 @@ export default class VectorFieldPixelFilter {
         const [u, v] = [first[index]!, second[index]!]
         first[index] = (this.isDataUV ? Math.hypot(u, v) : u) * factor
         if (this.isDataUV) second[index] = 90 - (Math.atan2(v, u) * 180) / Math.PI
-        widen(statistics[0]!, first[index]!)
-        widen(statistics[1]!, second[index]!)
+        extendRange(statistics[0]!, first[index]!)
+        extendRange(statistics[1]!, second[index]!)
       }
     }
     block.statistics = statistics
@@ -87,7 +87,7 @@ export default class VectorFieldPixelFilter {
   }
 }
 
-function widen(range: { minValue: number; maxValue: number }, value: number): void {
+function extendRange(range: { minValue: number; maxValue: number }, value: number): void {
   if (value < range.minValue) range.minValue = value
   if (value > range.maxValue) range.maxValue = value
 }

@@ -1,7 +1,7 @@
-import pictureMask from './pictureMask'
-import pixelsOf, { channelsOf } from './pixelsOf'
+import decodePixels, { splitChannels } from './decodePixels'
+import readJpegMask from './readJpegMask'
 
-export interface DecodedPicture {
+export interface DecodedImage {
   width: number
   height: number
   pixels: Uint8Array[]
@@ -9,14 +9,14 @@ export interface DecodedPicture {
 }
 
 /** Reads a JPEG, and the mask that may follow it. */
-export async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<DecodedPicture> {
-  const picture = await pixelsOf(bytes, 'image/jpeg')
-  const { width, height } = picture
+export async function decode(bytes: Uint8Array<ArrayBuffer>): Promise<DecodedImage> {
+  const imageData = await decodePixels(bytes, 'image/jpeg')
+  const { width, height } = imageData
   return {
     width,
     height,
-    pixels: channelsOf(picture).slice(0, 3),
-    mask: await pictureMask(bytes, width * height),
+    pixels: splitChannels(imageData).slice(0, 3),
+    mask: await readJpegMask(bytes, width * height),
   }
 }
 

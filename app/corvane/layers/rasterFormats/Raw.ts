@@ -24,12 +24,12 @@ export function decodeBIP(bytes: Uint8Array<ArrayBuffer>, options: RawOptions): 
   return decode(bytes, options, (_, count) => (band, index) => index * count + band)
 }
 
-type PlaceOf = (length: number, count: number) => (band: number, index: number) => number
+type CreateIndexer = (length: number, count: number) => (band: number, index: number) => number
 
 function decode(
   bytes: Uint8Array<ArrayBuffer>,
   { width, height, planes, kind }: RawOptions,
-  order: PlaceOf,
+  createIndexer: CreateIndexer,
 ): DecodedBands {
   const length = width * height
   const count = planes ?? bytes.length / (length * kind.array.BYTES_PER_ELEMENT)
@@ -37,16 +37,16 @@ function decode(
     throw new Error('The server returned the wrong number of pixels.')
   // Copy the bytes, because the typed array starts at the beginning of its buffer.
   const values = new kind.array(bytes.slice().buffer)
-  const place = order(length, count)
+  const getIndex = createIndexer(length, count)
   const mask = new Uint8Array(length).fill(1)
   const pixels = Array.from({ length: count }, (_, band) => {
-    const own = new kind.array(length)
+    const bandPixels = new kind.array(length)
     for (let i = 0; i < length; i++) {
-      const value = values[place(band, i)]!
-      own[i] = value
+      const value = values[getIndex(band, i)]!
+      bandPixels[i] = value
       if (value === kind.noDataValue) mask[i] = 0
     }
-    return own
+    return bandPixels
   })
   return { pixels, mask }
 }

@@ -17,8 +17,8 @@ const kinds: Record<string, [array: unknown, noData: number]> = {
   S32: [Int32Array, -2147483648],
 }
 
-export default function kindOf(pixelType: string, noData?: number | null): PixelKind {
+export default function getPixelKind(pixelType: string, noData?: number | null): PixelKind {
   if (/^U[1248]$/.test(pixelType)) return { pixelType: 'U8', array: Uint8Array as never, noDataValue: 255 }
-  const [array, usual] = kinds[pixelType] ?? [Float32Array, undefined]
-  return { pixelType, array: array as never, noDataValue: noData ?? usual }
+  const [array, defaultNoData] = kinds[pixelType] ?? [Float32Array, undefined]
+  return { pixelType, array: array as never, noDataValue: noData ?? defaultNoData }
 }

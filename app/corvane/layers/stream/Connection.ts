@@ -2,7 +2,7 @@ import Evented from 'toolkit/Evented'
 import type { GeometryJSON } from '../../geometry/Geometry'
 import type { GraphicJSON } from '../../graphic'
 import openWithToken from '../../io/openWithToken'
-import { errorIn } from '../../io/ServiceError'
+import { findError } from '../../io/ServiceError'
 import Retry from '../Retry'
 
 /** Which observations to receive. */
@@ -11,73 +11,76 @@ export interface FilterJSON {
   geometry: GeometryJSON | null
 }
 
-interface Question {
-  answer(): void
-  refuse(reason: unknown): void
+interface PendingRequest {
+  resolve(): void
+  reject(reason: unknown): void
 }
 
 type Message = GraphicJSON & { filter?: FilterJSON; error?: object }
 
 /** Milliseconds without a message before the service is asked whether it is still there. */
-const patience = 10_000
+const idleTimeout = 10_000
 
 /** A connection to a stream service. If it breaks, it reconnects until `close`. */
 export default class Connection extends Evented<{ open: object; lost: object; observation: GraphicJSON }> {
-  addresses: string[] = []
+  urls: string[] = []
   #socket: WebSocket | null = null
   /** Identifies the connection that is waiting for its token. */
   #opening: object | null = null
-  #retry = new Retry(() => this.open(), { first: 1000, longest: 30_000 })
+  #retry = new Retry(() => this.open(), { first: 1000, max: 30_000 })
   #attempts = 0
   /** Pending requests. Responses arrive in the same order. */
-  #questions: Question[] = []
-  #heardAt = 0
-  #watch = 0
+  #pendingRequests: PendingRequest[] = []
+  #lastMessageAt = 0
+  #idleTimer = 0
 
   open(): void {
-    if (this.#socket || this.#opening || !this.addresses.length) return
-    const address = this.addresses[this.#attempts++ % this.addresses.length]!
+    if (this.#socket || this.#opening || !this.urls.length) return
+    const url = this.urls[this.#attempts++ % this.urls.length]!
     const opening = {}
     this.#opening = opening
-    openWithToken(`${address.replace(/\/+$/, '')}/subscribe`, (own) => {
+    openWithToken(`${url.replace(/\/+$/, '')}/subscribe`, (urlWithToken) => {
       if (this.#opening !== opening) return
       this.#opening = null
-      this.#connect(own)
+      this.#connect(urlWithToken)
     })
   }
 
-  #connect(address: string): void {
+  #connect(url: string): void {
     let socket: WebSocket
     try {
-      socket = new WebSocket(address)
+      socket = new WebSocket(url)
     } catch (error) {
       // Treat an invalid URL, or one that a secure page can't connect to, like a lost connection.
       console.error(error)
-      this.#lose()
+      this.#handleLoss()
       return
     }
     this.#socket = socket
-    this.#heardAt = Date.now()
-    this.#watch = window.setInterval(() => this.#listen(), patience / 2)
+    this.#lastMessageAt = Date.now()
+    this.#idleTimer = window.setInterval(() => this.#checkIdle(), idleTimeout / 2)
     socket.addEventListener('open', () => this.#socket === socket && this.emit('open', {}))
-    socket.addEventListener('message', ({ data }) => this.#socket === socket && this.#hear(String(data)))
-    socket.addEventListener('close', () => this.#socket === socket && this.#lose())
+    socket.addEventListener(
+      'message',
+      ({ data }) => this.#socket === socket && this.#handleMessage(String(data)),
+    )
+    socket.addEventListener('close', () => this.#socket === socket && this.#handleLoss())
   }
 
   close(): void {
     this.#retry.stop()
-    this.#drop()
+    this.#disconnect()
   }
 
   /** Sets which observations to receive from now on. Rejects if the service refuses, or the connection is lost. */
-  ask(filter?: FilterJSON): Promise<void> {
-    return new Promise((answer, refuse) => {
-      this.#questions.push({ answer, refuse })
+  sendFilter(filter?: FilterJSON): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#pendingRequests.push({ resolve, reject })
       this.#socket?.send(JSON.stringify({ filter }))
     })
   }
 
-  #hear(text: string): void {
+  #handleMessage(text: string): void {
     let message: Message
     try {
       message = Object(JSON.parse(text))
@@ -86,36 +89,36 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
       return
     }
     this.#retry.stop()
-    const isAnswer = !!message.filter || !!message.error
+    const isResponse = !!message.filter || !!message.error
     // While a request is pending, only a response shows that the service works: observations may continue regardless.
-    if (isAnswer || !this.#questions.length) this.#heardAt = Date.now()
+    if (isResponse || !this.#pendingRequests.length) this.#lastMessageAt = Date.now()
     if (message.attributes) this.emit('observation', message)
-    else if (isAnswer) {
-      const question = this.#questions.shift()
-      const error = errorIn(message)
-      if (error) question?.refuse(error)
-      else question?.answer()
+    else if (isResponse) {
+      const request = this.#pendingRequests.shift()
+      const error = findError(message)
+      if (error) request?.reject(error)
+      else request?.resolve()
     }
   }
 
   /** Detects a dead connection: browsers don't notice when a cable is unplugged. */
-  #listen(): void {
-    const silence = Date.now() - this.#heardAt
-    if (silence > 2 * patience) this.#lose()
-    else if (silence > patience && !this.#questions.length) this.ask().catch(() => {})
+  #checkIdle(): void {
+    const idleTime = Date.now() - this.#lastMessageAt
+    if (idleTime > 2 * idleTimeout) this.#handleLoss()
+    else if (idleTime > idleTimeout && !this.#pendingRequests.length) this.sendFilter().catch(() => {})
   }
 
-  #lose(): void {
-    this.#drop()
+  #handleLoss(): void {
+    this.#disconnect()
     this.#retry.schedule()
     this.emit('lost', {})
   }
 
-  #drop(): void {
+  #disconnect(): void {
     const socket = this.#socket
     this.#socket = this.#opening = null
-    clearInterval(this.#watch)
+    clearInterval(this.#idleTimer)
     socket?.close()
-    for (const { refuse } of this.#questions.splice(0)) refuse(new Error('The connection was closed.'))
+    for (const { reject } of this.#pendingRequests.splice(0)) reject(new Error('The connection was closed.'))
   }
 }

@@ -2,14 +2,14 @@ import type Graphic from '../../graphic'
 
 interface Track {
   /** The object's observations, latest last. */
-  seen: Graphic[]
-  heardAt: number
+  observations: Graphic[]
+  lastSeenAt: number
   /** The longest time between two observations; 0 after the first one. */
-  pause: number
+  maxInterval: number
 }
 
-/** An object is gone if it's silent for this many times its longest pause. */
-const patience = 5
+/** An object is stale if its last update is this many times its longest interval ago. */
+const staleFactor = 5
 
 /** The observations of each object in a stream. */
 export default class Tracks {
@@ -18,34 +18,35 @@ export default class Tracks {
   add(key: unknown, graphic: Graphic, now: number): void {
     const track = this.#tracks.get(key)
     if (!track) {
-      this.#tracks.set(key, { seen: [graphic], heardAt: now, pause: 0 })
+      this.#tracks.set(key, { observations: [graphic], lastSeenAt: now, maxInterval: 0 })
       return
     }
-    track.seen.push(graphic)
-    track.pause = Math.max(1000, track.pause, now - track.heardAt)
-    track.heardAt = now
+    track.observations.push(graphic)
+    track.maxInterval = Math.max(1000, track.maxInterval, now - track.lastSeenAt)
+    track.lastSeenAt = now
   }
 
   get latest(): Graphic[] {
-    return [...this.#tracks.values()].map(({ seen }) => seen.at(-1)!)
+    return [...this.#tracks.values()].map(({ observations }) => observations.at(-1)!)
   }
 
   /** Removes all but the latest observations of some objects, and returns the removed ones. */
-  cut(most: number, keys: Iterable<unknown> = this.#tracks.keys()): Graphic[] {
+  trim(maxCount: number, keys: Iterable<unknown> = this.#tracks.keys()): Graphic[] {
     return [...keys].flatMap((key) => {
-      const { seen } = this.#tracks.get(key)!
-      return seen.splice(0, Math.max(0, seen.length - most))
+      const { observations } = this.#tracks.get(key)!
+      return observations.splice(0, Math.max(0, observations.length - maxCount))
     })
   }
 
-  /** Removes objects that have fallen silent, but not before `least` milliseconds, and returns their observations. */
-  cutSilent(now: number, least = 0): Graphic[] {
-    const silent = [...this.#tracks].filter(
-      ([, { heardAt, pause }]) => (pause || least) && now - heardAt > Math.max(least, patience * pause),
+  /** Removes stale objects, but none before `minIdleTime` milliseconds, and returns their observations. */
+  removeStale(now: number, minIdleTime = 0): Graphic[] {
+    const stale = [...this.#tracks].filter(
+      ([, { lastSeenAt, maxInterval }]) =>
+        (maxInterval || minIdleTime) && now - lastSeenAt > Math.max(minIdleTime, staleFactor * maxInterval),
     )
-    return silent.flatMap(([key, { seen }]) => {
+    return stale.flatMap(([key, { observations }]) => {
       this.#tracks.delete(key)
-      return seen
+      return observations
     })
   }
 

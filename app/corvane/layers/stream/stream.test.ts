@@ -11,23 +11,23 @@ afterEach(() => {
 it('a connection without any response counts as lost, and the next URL is tried', () => {
   vi.useFakeTimers()
   const opened: string[] = []
-  const asked = vi.fn()
-  class Mute extends EventTarget {
-    send = asked
+  const sendSpy = vi.fn()
+  class SilentSocket extends EventTarget {
+    send = sendSpy
     close = () => {}
-    constructor(address: string) {
+    constructor(url: string) {
       super()
-      opened.push(address)
+      opened.push(url)
     }
   }
-  vi.stubGlobal('WebSocket', Mute)
+  vi.stubGlobal('WebSocket', SilentSocket)
   const connection = new Connection()
-  connection.addresses = ['ws://one/', 'ws://two']
+  connection.urls = ['ws://one/', 'ws://two']
   const lost = vi.fn()
   connection.on('lost', lost)
   connection.open()
   vi.advanceTimersByTime(16_000)
-  expect([asked.mock.calls.length, lost.mock.calls.length]).toEqual([1, 0])
+  expect([sendSpy.mock.calls.length, lost.mock.calls.length]).toEqual([1, 0])
   vi.advanceTimersByTime(10_000)
   expect(lost).toHaveBeenCalledOnce()
   expect(opened).toEqual(['ws://one/subscribe', 'ws://two/subscribe'])
@@ -40,17 +40,17 @@ it('an invalid URL is skipped', () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const opened: string[] = []
-  class Strict extends EventTarget {
+  class StrictSocket extends EventTarget {
     close = () => {}
-    constructor(address: string) {
+    constructor(url: string) {
       super()
-      if (!URL.canParse(address)) throw new SyntaxError('Invalid URL')
-      opened.push(address)
+      if (!URL.canParse(url)) throw new SyntaxError('Invalid URL')
+      opened.push(url)
     }
   }
-  vi.stubGlobal('WebSocket', Strict)
+  vi.stubGlobal('WebSocket', StrictSocket)
   const connection = new Connection()
-  connection.addresses = ['ws://one:none', 'ws://two']
+  connection.urls = ['ws://one:none', 'ws://two']
   connection.open()
   vi.advanceTimersByTime(1000)
   expect(opened).toEqual(['ws://two/subscribe'])
@@ -63,8 +63,8 @@ it('objects are removed once they have been silent for much longer than usual', 
   tracks.add('bus', bus, 0)
   tracks.add('sensor', sensor, 0)
   tracks.add('bus', later, 1000)
-  expect(tracks.cutSilent(5000)).toEqual([])
-  expect(tracks.cutSilent(7000)).toEqual([bus, later])
+  expect(tracks.removeStale(5000)).toEqual([])
+  expect(tracks.removeStale(7000)).toEqual([bus, later])
   expect(tracks.latest).toEqual([sensor])
-  expect([tracks.cutSilent(9000, 9000), tracks.cutSilent(9001, 9000)]).toEqual([[], [sensor]])
+  expect([tracks.removeStale(9000, 9000), tracks.removeStale(9001, 9000)]).toEqual([[], [sensor]])
 })

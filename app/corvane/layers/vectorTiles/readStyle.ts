@@ -1,10 +1,10 @@
 import Extent from '../../geometry/Extent'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import request from '../../request'
-import { absolute, appendPath, withoutQuery } from '../../urlUtils'
+import { appendPath, parseUrl, withoutQuery } from '../../urlUtils'
 import TileInfo, { type TileInfoJSON } from '../TileInfo'
 import { webMercatorWorld } from '../webMercatorTiles'
-import type { Faces } from './loadFaces'
+import type { FontFaces } from './loadFontFaces'
 
 /** The parts of a style document that the map reads itself. */
 export interface StyleJSON {
@@ -13,7 +13,7 @@ export interface StyleJSON {
   sources: Record<string, SourceJSON>
   layers: { id: string; type: string; source?: string }[]
   sprite?: string | { id: string; url: string }[]
-  'font-faces'?: Faces
+  'font-faces'?: FontFaces
 }
 
 interface SourceJSON {
@@ -40,8 +40,8 @@ export interface TileSource {
   templates: string[]
   tileInfo: TileInfo
   /** The first and last level with tiles. */
-  first: number
-  last: number
+  minLevel: number
+  maxLevel: number
   fullExtent: Extent
   initialExtent: Extent
   copyright: string
@@ -51,7 +51,7 @@ export interface TileSource {
 
 export interface Sprite {
   icons: object
-  picture: string
+  imageUrl: string
 }
 
 export interface VectorStyle {
@@ -63,49 +63,51 @@ export interface VectorStyle {
 }
 
 /** Milliseconds that a server has for each document. */
-const patience = 15_000
+const documentTimeout = 15_000
 
-function ask<T>(url: string, content?: Record<string, unknown>): Promise<T> {
-  return request<T>({ url, content, timeout: patience })
+function fetchJson<T>(url: string, content?: Record<string, unknown>): Promise<T> {
+  return request<T>({ url, content, timeout: documentTimeout })
 }
 
 /** Reads a style document, or that of a service, and everything that it refers to. */
-export default async function readStyle(address: string): Promise<VectorStyle> {
-  const url = await styleOf(address)
-  const json = await ask<StyleJSON>(url)
+export default async function readStyle(requestedUrl: string): Promise<VectorStyle> {
+  const url = await getStyleUrl(requestedUrl)
+  const json = await fetchJson<StyleJSON>(url)
   if (json?.version !== 8 || !Array.isArray(json.layers) || !json.sources)
     throw new Error(`There is no style for vector tiles at ${withoutQuery(url)}.`)
   const ids = new Set(json.layers.flatMap(({ source }) => source ?? []))
-  const wanted = [...ids].filter((id) => json.sources[id]?.type === 'vector')
-  if (!wanted.length) throw new Error(`The style at ${withoutQuery(url)} has no vector tiles.`)
+  const sourceIds = [...ids].filter((id) => json.sources[id]?.type === 'vector')
+  if (!sourceIds.length) throw new Error(`The style at ${withoutQuery(url)} has no vector tiles.`)
   const [sprite, ...sources] = await Promise.all([
     readSprite(json, url),
-    ...wanted.map((id) => readSource(id, json.sources[id]!, url)),
+    ...sourceIds.map((id) => readSource(id, json.sources[id]!, url)),
   ])
-  return { url: absolute(url)!.href, json, sources, sprite }
+  return { url: parseUrl(url)!.href, json, sources, sprite }
 }
 
-async function styleOf(address: string): Promise<string> {
-  if (!/\/VectorTileServer\/?$/i.test(withoutQuery(address))) return address
-  const { defaultStyles = 'resources/styles' } = await ask<{ defaultStyles?: string }>(address, { f: 'json' })
-  return appendPath(appendPath(address, defaultStyles), 'root.json')
+async function getStyleUrl(url: string): Promise<string> {
+  if (!/\/VectorTileServer\/?$/i.test(withoutQuery(url))) return url
+  const { defaultStyles = 'resources/styles' } = await fetchJson<{ defaultStyles?: string }>(url, {
+    f: 'json',
+  })
+  return appendPath(appendPath(url, defaultStyles), 'root.json')
 }
 
 async function readSource(id: string, source: SourceJSON, styleUrl: string): Promise<TileSource> {
-  const url = source.url ? within(source.url, styleUrl).replace(/\/$/, '') : styleUrl
-  const asked = source.tiles ? source : await ask<TilesJSON>(url, { f: 'json' })
-  const json: TilesJSON = { ...asked, ...source }
+  const url = source.url ? resolveUrl(source.url, styleUrl).replace(/\/$/, '') : styleUrl
+  const description = source.tiles ? source : await fetchJson<TilesJSON>(url, { f: 'json' })
+  const json: TilesJSON = { ...description, ...source }
   if (!json.tiles?.length) throw new Error(`There are no vector tiles at ${withoutQuery(url)}.`)
-  const tileInfo = new TileInfo(json.tileInfo ?? usualTiles)
+  const tileInfo = new TileInfo(json.tileInfo ?? defaultTileInfo)
   const lastLevel = tileInfo.lods.at(-1)!.level
   const fullExtent = json.fullExtent ? new Extent(json.fullExtent) : webMercatorWorld()
   return {
     id,
     // Tile URLs are relative to the service, or to the style document if it lists them itself.
-    templates: json.tiles.map((template) => within(template, source.tiles ? styleUrl : `${url}/`)),
+    templates: json.tiles.map((template) => resolveUrl(template, source.tiles ? styleUrl : `${url}/`)),
     tileInfo,
-    first: json.minzoom ?? tileInfo.lods[0]!.level,
-    last: Math.min(json.maxLOD ?? json.maxzoom ?? lastLevel, lastLevel),
+    minLevel: json.minzoom ?? tileInfo.lods[0]!.level,
+    maxLevel: Math.min(json.maxLOD ?? json.maxzoom ?? lastLevel, lastLevel),
     fullExtent,
     initialExtent: json.initialExtent ? new Extent(json.initialExtent) : fullExtent,
     copyright: json.copyrightText ?? json.attribution ?? '',
@@ -115,13 +117,13 @@ async function readSource(id: string, source: SourceJSON, styleUrl: string): Pro
 
 /** Reads the style's icons. If that fails, the map is shown without them. */
 async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Sprite | null> {
-  const named = typeof sprite === 'string' ? sprite : sprite?.[0]?.url
-  if (!named) return null
-  const [path = '', query] = within(named, styleUrl).split('?')
-  const file = (type: string) =>
+  const spriteUrl = typeof sprite === 'string' ? sprite : sprite?.[0]?.url
+  if (!spriteUrl) return null
+  const [path = '', query] = resolveUrl(spriteUrl, styleUrl).split('?')
+  const urlFor = (type: string) =>
     `${path}${devicePixelRatio > 1 ? '@2x' : ''}.${type}${query ? `?${query}` : ''}`
   try {
-    return { icons: await ask<object>(file('json')), picture: file('png') }
+    return { icons: await fetchJson<object>(urlFor('json')), imageUrl: urlFor('png') }
   } catch (error) {
     console.warn('The icons of a style for vector tiles are missing.', error)
     return null
@@ -129,15 +131,15 @@ async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Spri
 }
 
 /** Resolves a URL relative to another one, and keeps its placeholders. */
-export function within(address: string, base: string): string {
+export function resolveUrl(url: string, base: string): string {
   // URLs can't be relative to a document that only exists in the page.
-  return absolute(address, absolute(base)?.href)?.href.replace(/%7B(\w+)%7D/gi, '{$1}') ?? address
+  return parseUrl(url, parseUrl(base)?.href)?.href.replace(/%7B(\w+)%7D/gi, '{$1}') ?? url
 }
 
 const edge = 20037508.342787
 
 /** The tile scheme of most vector tiles. They are twice as wide as image tiles, so their levels are one lower. */
-const usualTiles: TileInfoJSON = {
+const defaultTileInfo: TileInfoJSON = {
   rows: 512,
   cols: 512,
   origin: { x: -edge, y: edge },

@@ -1,7 +1,7 @@
 import Extent from '../../geometry/Extent'
-import exceptionIn from '../../io/exceptionIn'
+import findExceptionText from '../../io/findExceptionText'
 import WMSLayerInfo from '../WMSLayerInfo'
-import { child, children, rootOf, textOf } from '../xml'
+import { child, children, parseXmlRoot, textOf } from '../xml'
 
 export interface WMSDescription {
   version: string
@@ -24,11 +24,11 @@ export interface WMSDescription {
 
 /** Reads a WMS capabilities document of version 1.1 or 1.3. */
 export function parseCapabilities(text: string): WMSDescription {
-  const root = rootOf(text)
+  const root = parseXmlRoot(text)
   const capability = child(root, 'Capability')
   const top = capability && child(capability, 'Layer')
   if (!root || !capability || !top)
-    throw new Error(exceptionIn(text) ?? 'The service did not return WMS capabilities.')
+    throw new Error(findExceptionText(text) ?? 'The service did not return WMS capabilities.')
   const service = child(root, 'Service')
   const request = child(capability, 'Request')
   const getMap = request && child(request, 'GetMap')
@@ -38,30 +38,32 @@ export function parseCapabilities(text: string): WMSDescription {
     title: textOf(service, 'Title'),
     description: textOf(service, 'Abstract'),
     copyright: textOf(service, 'AccessConstraints').replace(/^none$/i, ''),
-    getMapURL: linkIn(getMap),
-    getFeatureInfoURL: linkIn(getFeatureInfo),
+    getMapURL: readLink(getMap),
+    getFeatureInfoURL: readLink(getFeatureInfo),
     imageFormats: getMap ? children(getMap, 'Format').map((format) => format.textContent!.trim()) : [],
-    spatialReferences: referencesOf(top),
+    spatialReferences: readWkids(top),
     extent: extentOf(top),
-    layerInfos: leaves(top, [], null),
+    layerInfos: readLayers(top, [], null),
     maxWidth: Number(textOf(service, 'MaxWidth')) || 4096,
     maxHeight: Number(textOf(service, 'MaxHeight')) || 4096,
   }
 }
 
 /** The layers without their groups. They inherit coordinate systems, and the extent if they have none. */
-function leaves(
+function readLayers(
   layer: Element,
   inherited: number[],
-  around: Extent | null,
+  parentExtent: Extent | null,
   groups: string[] = [],
 ): WMSLayerInfo[] {
-  const spatialReferences = [...new Set([...inherited, ...referencesOf(layer)])]
-  const extent = extentOf(layer) ?? around
-  const inner = children(layer, 'Layer')
+  const spatialReferences = [...new Set([...inherited, ...readWkids(layer)])]
+  const extent = extentOf(layer) ?? parentExtent
+  const sublayers = children(layer, 'Layer')
   const name = textOf(layer, 'Name')
-  if (inner.length)
-    return inner.flatMap((sub) => leaves(sub, spatialReferences, extent, name ? [...groups, name] : groups))
+  if (sublayers.length)
+    return sublayers.flatMap((sublayer) =>
+      readLayers(sublayer, spatialReferences, extent, name ? [...groups, name] : groups),
+    )
   if (!name) return []
   const legend = child(child(layer, 'Style'), 'LegendURL')
   return [
@@ -70,7 +72,7 @@ function leaves(
       groups,
       title: textOf(layer, 'Title'),
       description: textOf(layer, 'Abstract'),
-      legendURL: linkIn(legend) || null,
+      legendURL: readLink(legend) || null,
       extent,
       spatialReferences,
       queryable: layer.getAttribute('queryable') === '1',
@@ -78,7 +80,7 @@ function leaves(
   ]
 }
 
-function referencesOf(layer: Element): number[] {
+function readWkids(layer: Element): number[] {
   // Older services list several systems in one element.
   return [...children(layer, 'CRS'), ...children(layer, 'SRS')]
     .flatMap((element) => element.textContent!.trim().split(/\s+/))
@@ -102,7 +104,7 @@ function extentOf(layer: Element): Extent | null {
     : null
 }
 
-function linkIn(element: Element | null): string {
+function readLink(element: Element | null): string {
   const link = element?.getElementsByTagNameNS('*', 'OnlineResource')[0]
   return link?.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
 }

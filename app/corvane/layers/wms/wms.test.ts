@@ -2,11 +2,11 @@ import { expect, it, vi } from 'vitest'
 import Extent from '../../geometry/Extent'
 import { load } from '../../geometry/projection'
 import SpatialReference from '../../SpatialReference'
-import { fetchPicture } from '../pictures'
+import { fetchImage } from '../images'
 import WMSLayer from '../WMSLayer'
 import isNorthFirst from './axes'
 import { parseCapabilities } from './capabilities'
-import leastBent from './leastBent'
+import findLeastDistorted from './findLeastDistorted'
 
 const capabilities = `<WMS_Capabilities version="1.3.0" xmlns="http://www.opengis.net/wms" xmlns:xlink="http://www.w3.org/1999/xlink">
   <Service><Title>Weather</Title><AccessConstraints>NONE</AccessConstraints></Service>
@@ -22,20 +22,20 @@ const capabilities = `<WMS_Capabilities version="1.3.0" xmlns="http://www.opengi
     </Layer></Capability></WMS_Capabilities>`
 
 it('layers inherit coordinate systems and extents', () => {
-  const found = parseCapabilities(capabilities)
-  expect(found).toMatchObject({
+  const description = parseCapabilities(capabilities)
+  expect(description).toMatchObject({
     title: 'Weather',
     copyright: '',
     getMapURL: 'https://example.org/wms?key=1&',
   })
-  expect(found.layerInfos).toMatchObject([
+  expect(description.layerInfos).toMatchObject([
     { name: 'rain', legendURL: 'https://example.org/rain.png', spatialReferences: [4326, 3857] },
     { name: 'wind', title: 'wind', spatialReferences: [4326, 3857, 25832], extent: { xmin: -10, ymax: 60 } },
   ])
   expect(() => parseCapabilities('<html/>')).toThrow('not return WMS capabilities')
 })
 
-const box = [-10, 30, 20, 60] as const
+const bounds = [-10, 30, 20, 60] as const
 it.each([
   ['1.3.0', 4326, 'EPSG:4326', '30,-10,60,20'],
   ['1.3.0', 102100, 'EPSG:3857', '-10,30,20,60'],
@@ -48,16 +48,16 @@ it.each([
       version,
     })
     expect(layer.loaded).toBe(true)
-    let address = ''
-    layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = url!))
-    const { searchParams } = new URL(address)
+    let imageUrl = ''
+    layer.getImageUrl(new Extent(...bounds, wkid), 300, 300, (url) => (imageUrl = url!))
+    const { searchParams } = new URL(imageUrl)
     expect(searchParams.get('key')).toBe('1')
     expect(searchParams.get('BBOX')).toBe(bbox)
     expect(searchParams.get('CRS') ?? searchParams.get('SRS')).toBe(name)
     expect(searchParams.get('LAYERS')).toBe('rain,wind')
     layer.setVisibleLayers([])
-    layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = String(url)))
-    expect(address).toBe('null')
+    layer.getImageUrl(new Extent(...bounds, wkid), 300, 300, (url) => (imageUrl = String(url)))
+    expect(imageUrl).toBe('null')
     layer.setVisibleLayers(['group'])
     expect(layer.visibleLayers).toEqual(['rain'])
   },
@@ -90,16 +90,16 @@ it.each([
   [25832, false],
   [3031, false],
   [32661, true],
-])('the order of axes is known for system %i', (wkid, isTurned) => expect(isNorthFirst(wkid)).toBe(isTurned))
+])('the order of axes is known for system %i', (wkid, expected) => expect(isNorthFirst(wkid)).toBe(expected))
 
 it('images use the coordinate system that distorts them least', async () => {
   const systems = [{ wkid: 4326 }, { wkid: 25833 }, { wkid: 3857 }, { wkid: 31467 }]
   await load(...systems, { wkid: 25832 })
-  const bestFor = (wkid: number, ...area: [number, number, number, number]) =>
-    leastBent(systems, new Extent(...area, 4326), new SpatialReference(wkid))?.wkid
-  expect(bestFor(25832, 8, 50, 9, 51)).toBe(31467)
-  expect(bestFor(102100, -170, -80, 170, 80)).toBe(3857)
-  expect(bestFor(4258, -10, 30, 30, 60)).toBe(4326)
+  const findBest = (wkid: number, ...area: [number, number, number, number]) =>
+    findLeastDistorted(systems, new Extent(...area, 4326), new SpatialReference(wkid))?.wkid
+  expect(findBest(25832, 8, 50, 9, 51)).toBe(31467)
+  expect(findBest(102100, -170, -80, 170, 80)).toBe(3857)
+  expect(findBest(4258, -10, 30, 30, 60)).toBe(4326)
 })
 
 it('if a service returns an error instead of an image, its message is reported', async () => {
@@ -107,11 +107,11 @@ it('if a service returns an error instead of an image, its message is reported',
     <ServiceExceptionReport version="1.3.0" xmlns="http://www.opengis.net/ogc">
     <ServiceException code="LayerNotDefined">
     Failed to draw layer named &#39;roads&#39;.\n</ServiceException></ServiceExceptionReport>`
-  const answers = [200, 400].map(
+  const responses = [200, 400].map(
     (status) => new Response(report, { status, headers: { 'content-type': 'text/xml' } }),
   )
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => answers.shift()!)
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => responses.shift()!)
   for (const _ of [200, 400])
-    await expect(fetchPicture('/wms', new AbortController().signal)).rejects.toThrow(/^Failed .* 'roads'\.$/)
+    await expect(fetchImage('/wms', new AbortController().signal)).rejects.toThrow(/^Failed .* 'roads'\.$/)
   vi.restoreAllMocks()
 })

@@ -1,7 +1,7 @@
 import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
 import type WMSLayer from '../../layers/WMSLayer'
-import classOf, { kindOf } from './kinds'
+import loadLayerClass, { getLayerType } from './loadLayerClass'
 import type { BaseLayerEntry } from './WebMap'
 
 const bingStyles: Record<string, string> = {
@@ -11,25 +11,25 @@ const bingStyles: Record<string, string> = {
 }
 
 /** Creates the layer for an entry of a web map's basemap. */
-export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: string): Promise<Layer> {
+export default async function createBaseLayer(entry: BaseLayerEntry, bingMapsKey?: string): Promise<Layer> {
   const { id, url = '', visibility, opacity, visibleLayers } = entry
-  const kind = kindOf(entry)
+  const kind = getLayerType(entry)
   const options = { id, visible: visibility ?? true, opacity: opacity ?? 1 }
-  const make = async (name: string, address: string, more: object = {}) =>
-    new (await classOf(name))(address, { ...options, ...more })
+  const createLayer = async (name: string, layerUrl: string, extraOptions: object = {}) =>
+    new (await loadLayerClass(name))(layerUrl, { ...options, ...extraOptions })
   let layer: Layer
   if (kind === 'OpenStreetMap') {
     const { default: OpenStreetMapLayer } = await import('../../layers/OpenStreetMapLayer')
     layer = new OpenStreetMapLayer(options)
   } else if (bingStyles[kind]) {
     // These layers have no URL.
-    const BingLayer = (await classOf(kind)) as unknown as new (settings: object) => Layer
+    const BingLayer = (await loadLayerClass(kind)) as unknown as new (settings: object) => Layer
     layer = new BingLayer({ ...options, bingMapsKey, mapStyle: bingStyles[kind] })
   } else if (/MapServiceLayer$/.test(kind)) {
     const resourceInfo = await readMapService(url)
     entry.resourceInfo = resourceInfo
     const isTiled = resourceInfo.singleFusedMapCache && !visibleLayers
-    layer = await make(isTiled ? 'OrluneTiledMapServiceLayer' : 'OrluneDynamicMapServiceLayer', url, {
+    layer = await createLayer(isTiled ? 'OrluneTiledMapServiceLayer' : 'OrluneDynamicMapServiceLayer', url, {
       resourceInfo,
     })
     if (visibleLayers && 'setVisibleLayers' in layer)
@@ -37,7 +37,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
   } else {
     const { templateUrl, styleUrl, copyright, subDomains, tileInfo, tileServers, fullExtent } = entry
     const initialExtent = entry.initialExtent ?? fullExtent
-    layer = await make(kind, styleUrl ?? templateUrl ?? url, {
+    layer = await createLayer(kind, styleUrl ?? templateUrl ?? url, {
       copyright,
       subDomains,
       tileInfo,
@@ -47,7 +47,7 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
       // A WMS identifies its layers by name.
       visibleLayers: visibleLayers?.map(String),
     })
-    if (layer.kind === 'wms') layer.once('load', () => showSome(layer as WMSLayer))
+    if (layer.kind === 'wms') layer.once('load', () => ensureVisibleLayers(layer as WMSLayer))
   }
   layer.title = entry.title
   layer._basemapGalleryLayerType = entry.isReference ? 'reference' : 'basemap'
@@ -56,6 +56,6 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
 }
 
 /** If the service no longer has any of the listed layers, shows all of them instead of an empty basemap. */
-function showSome(layer: WMSLayer): void {
+function ensureVisibleLayers(layer: WMSLayer): void {
   if (!layer.visibleLayers.length) layer.setVisibleLayers(layer.layerInfos.map(({ name }) => name))
 }

@@ -7,10 +7,10 @@ import Retry from '../../layers/Retry'
 import { webMercatorTiles } from '../../layers/webMercatorTiles'
 import whenLoaded from '../../layers/whenLoaded'
 import CorvaneMap, { type MapOptions } from '../../map'
-import { openPopupOfClick } from '../../map/openPopupsOnClick'
+import { openPopupAtClick } from '../../map/openPopupsOnClick'
 import SpatialReference from '../../SpatialReference'
-import baseLayer from './baseLayers'
-import layersOf, { type ReadItem, withoutGroups } from './operationalLayers'
+import createBaseLayer from './baseLayers'
+import createLayers, { type ReadItem, withoutGroups } from './operationalLayers'
 import type { BaseLayerEntry, ItemJSON, WebMapJSON } from './WebMap'
 
 export interface CreateMapOptions {
@@ -41,13 +41,13 @@ export interface WebMapResponse {
   bookmarks: object[]
   /** These open pop-ups on a click. Remove the handle to prevent it. Add the listener to "click" to restore it. */
   clickEventHandle: { remove(): void } | null
-  clickEventListener: typeof openPopupOfClick
+  clickEventListener: typeof openPopupAtClick
 }
 
 /** Milliseconds that the map waits for a layer. If it loads later, it's added then. */
-const patience = 4000
+const loadTimeout = 4000
 
-interface Part {
+interface LoadTask {
   entry: { id?: string; title?: string; url?: string; visibility?: boolean }
   /** Its position, from the bottom up. */
   order: number
@@ -70,76 +70,84 @@ export default async function createMap(
   nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
   // Request all services at once, but wait for the basemap first, because it determines the map's coordinate system.
-  const ask = (entry: Part['entry'], order: number, make: () => Promise<Layer[]>): Part => {
-    const read = async () => Promise.all((await make()).map(whenLoaded))
+  const startLoading = (
+    entry: LoadTask['entry'],
+    order: number,
+    create: () => Promise<Layer[]>,
+  ): LoadTask => {
+    const read = async () => Promise.all((await create()).map(whenLoaded))
     return { entry, order, read, layers: read(), isOnMap: false }
   }
   const base = baseEntries.map((entry, index) =>
-    ask(entry, entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length, async () => [
-      await baseLayer(entry, options.bingMapsKey),
-    ]),
+    startLoading(
+      entry,
+      entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length,
+      async () => [await createBaseLayer(entry, options.bingMapsKey)],
+    ),
   )
-  const others = operational.map((entry, order) => ask(entry, order, () => layersOf(entry, readItem)))
+  const others = operational.map((entry, order) =>
+    startLoading(entry, order, () => createLayers(entry, readItem)),
+  )
   // Errors are handled below, once there is a map.
   for (const { layers } of others) layers.catch(() => undefined)
-  const end = performance.now() + patience
-  const [lowest] = await settled(
+  const deadline = performance.now() + loadTimeout
+  const [lowest] = await settleUntil(
     base.map(({ layers }) => layers),
-    end,
+    deadline,
   )
   // If neither the basemap nor the web map has a coordinate system, the map adopts that of its first layer.
-  const own = lowest?.[0]?.spatialReference ?? itemData.spatialReference
-  const reference = new SpatialReference(own ?? 102100)
+  const specified = lowest?.[0]?.spatialReference ?? itemData.spatialReference
+  const reference = new SpatialReference(specified ?? 102100)
 
   // The map needs the definition of its coordinate system to convert the item's extent.
   await load(reference).catch((error) => console.error(error))
   // If the basemap is missing, assume the coordinate system and levels that most basemaps have.
   const isMissing = !!base.length && !lowest
   const map = new CorvaneMap(element, {
-    ...((own || isMissing) && { spatialReference: reference }),
+    ...((specified || isMissing) && { spatialReference: reference }),
     ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
     // Leave out `fitExtent`, too, if the caller specifies an extent.
-    ...(!options.mapOptions?.extent && extentOf(item, itemData, reference)),
+    ...(!options.mapOptions?.extent && getInitialView(item, itemData, reference)),
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
-  const tell = (part: Part, error?: Error) => {
-    const { id, title } = part.entry
-    const known = errors.findIndex((failure) => failure.id === id)
-    if (known >= 0) errors.splice(known, 1)
-    if (error) errors.push({ id, title, error, tryAgain: async () => join(part, await part.read()) })
+  const updateErrors = (task: LoadTask, error?: Error) => {
+    const { id, title } = task.entry
+    const index = errors.findIndex((failure) => failure.id === id)
+    if (index >= 0) errors.splice(index, 1)
+    if (error) errors.push({ id, title, error, tryAgain: async () => addToMap(task, await task.read()) })
     map.emit('missing-layers-change', {})
   }
-  const put = stacker(map)
-  const join = (part: Part, layers: Layer[]) => {
+  const addInOrder = createStacker(map)
+  const addToMap = (task: LoadTask, layers: Layer[]) => {
     // Two attempts may both load the layer.
-    if (part.isOnMap) return
-    part.isOnMap = true
-    tell(part)
+    if (task.isOnMap) return
+    task.isOnMap = true
+    updateErrors(task)
     const isLate = map.loaded
-    for (const layer of layers) put(layer, part.order)
-    if (isLate && part === base[0] && !options.mapOptions?.lods) map._takeLevelsOf(layers[0]!)
+    for (const layer of layers) addInOrder(layer, task.order)
+    if (isLate && task === base[0] && !options.mapOptions?.lods) map._adoptLevelsOf(layers[0]!)
   }
-  const parts = [...base, ...others]
+  const tasks = [...base, ...others]
   map._missingLayers = () => {
-    const wanted = map.chosenBase ? others : parts
-    const hasSecret = ({ id }: Part['entry']) =>
+    const expected = map.selectedBasemap ? others : tasks
+    const needsSignIn = ({ id }: LoadTask['entry']) =>
       errors.some((failure) => failure.id === id && needsToken(failure.error))
-    return wanted
-      .filter(({ entry, isOnMap }) => !isOnMap && entry.visibility !== false && !hasSecret(entry))
+    return expected
+      .filter(({ entry, isOnMap }) => !isOnMap && entry.visibility !== false && !needsSignIn(entry))
       .map(({ entry }) => entry.title || entry.id!)
   }
-  const pending = new Set(parts)
-  const show = async (part: Part) => {
-    const { id, title } = part.entry
+  const pending = new Set(tasks)
+  const show = async (task: LoadTask) => {
+    const { id, title } = task.entry
     try {
-      join(part, await part.layers)
+      addToMap(task, await task.layers)
     } catch (error) {
       console.error(`The layer "${title ?? id}" can't be shown.`, error)
-      if (!part.isOnMap) tell(part, error as Error)
-      keepAsking(map, part, error, (layers) => join(part, layers))
+      if (!task.isOnMap) updateErrors(task, error as Error)
+      retryLoading(map, task, error, (layers) => addToMap(task, layers))
     }
-    pending.delete(part)
+    pending.delete(task)
   }
   if (lowest) {
     // Show the basemap and its attribution before the other layers start working.
@@ -147,12 +155,12 @@ export default async function createMap(
     map.engineMap.drawNow()
     await nextFrame()
   }
-  await settled([...pending].map(show), end)
-  const isAsked = kernel.id.isAsking
-  for (const part of pending)
-    tell(
-      part,
-      isAsked
+  await settleUntil([...pending].map(show), deadline)
+  const isSigningIn = kernel.id.isPrompting
+  for (const task of pending)
+    updateErrors(
+      task,
+      isSigningIn
         ? new ServiceError('The layer will be added to the map after you sign in.', 499)
         : new Error('The service has not responded yet. The layer will be added to the map when it does.'),
     )
@@ -169,7 +177,7 @@ export default async function createMap(
     errors,
     bookmarks: itemData.bookmarks ?? [],
     clickEventHandle: map.popupsOnClick,
-    clickEventListener: openPopupOfClick,
+    clickEventListener: openPopupAtClick,
   }
 }
 
@@ -183,67 +191,76 @@ function nextFrame(): Promise<void> {
 
 /** Gives entries without an ID the same one on every visit, because data about a layer is stored by its ID. */
 function nameEntries(lists: Record<string, { id?: string }[]>): void {
-  const taken = new Set(Object.values(lists).flatMap((entries) => entries.map(({ id }) => id)))
+  const usedIds = new Set(Object.values(lists).flatMap((entries) => entries.map(({ id }) => id)))
   for (const [kind, entries] of Object.entries(lists)) {
     for (const [index, entry] of entries.entries()) {
       let id = `${kind}_${index}`
-      while (taken.has(id)) id += '_'
+      while (usedIds.has(id)) id += '_'
       entry.id ||= id
     }
   }
 }
 
 /** The values of the promises that resolve in time, and null for the others. Never rejects. */
-function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> {
-  const late = new Promise<null>((resolve) => setTimeout(resolve, Math.max(0, end - performance.now()), null))
-  return Promise.all(promises.map((promise) => Promise.race([promise.catch(() => null), late])))
+function settleUntil<T>(promises: Promise<T>[], deadline: number): Promise<(T | null)[]> {
+  const timeout = new Promise<null>((resolve) =>
+    setTimeout(resolve, Math.max(0, deadline - performance.now()), null),
+  )
+  return Promise.all(promises.map((promise) => Promise.race([promise.catch(() => null), timeout])))
 }
 
 /** Keeps trying to load a layer: a page can be open for weeks, with no one there to reload it. */
-function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers: Layer[]) => void): void {
-  const again = (error: unknown) => {
+function retryLoading(
+  map: CorvaneMap,
+  task: LoadTask,
+  failure: unknown,
+  addToMap: (layers: Layer[]) => void,
+): void {
+  const retryLater = (error: unknown) => {
     // Don't keep asking a user who hasn't signed in.
-    if (!map.destroyed && !part.isOnMap && !needsToken(error)) retry.schedule()
+    if (!map.destroyed && !task.isOnMap && !needsToken(error)) retry.schedule()
   }
-  const ask = () => part.read().then(join, again)
-  const retry = new Retry(ask)
+  const reload = () => task.read().then(addToMap, retryLater)
+  const retry = new Retry(reload)
   // The user may have signed in for this layer.
-  const hearing = kernel.id.on('credential-create', () => void (part.isOnMap || ask()))
+  const handle = kernel.id.on('credential-create', () => void (task.isOnMap || reload()))
   map.on('before-unload', () => {
     retry.stop()
-    hearing.remove()
+    handle.remove()
   })
-  again(failure)
+  retryLater(failure)
 }
 
 /** Adds layers to a map in their order, no matter when they load. */
-function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
-  const placed: { layer: Layer; order: number }[] = []
+function createStacker(map: CorvaneMap): (layer: Layer, order: number) => void {
+  const added: { layer: Layer; order: number }[] = []
   map.on('layer-add', ({ layer }) => {
     // A file adds its feature layers itself. Move them to the file's position instead of the top.
-    const entry = placed.find((other) => other.layer === layer)
+    const entry = added.find((other) => other.layer === layer)
     for (const inner of entry ? layersIn(layer) : []) {
       const ids = map.graphicsLayerIds
-      const below = placed.filter((other) => other.order <= entry!.order && other.layer.isGraphicsLayer)
-      const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
-      map.reorderLayer(inner, highest + (ids.indexOf(inner.id) > highest ? 1 : 0))
-      placed.push({ layer: inner, order: entry!.order })
+      const below = added.filter((other) => other.order <= entry!.order && other.layer.isGraphicsLayer)
+      const topIndex = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
+      map.reorderLayer(inner, topIndex + (ids.indexOf(inner.id) > topIndex ? 1 : 0))
+      added.push({ layer: inner, order: entry!.order })
     }
   })
   // The user may have selected another basemap before a layer of this one has loaded.
-  const isOfOtherBase = (layer: Layer) =>
+  const isReplaced = (layer: Layer) =>
     !!layer._basemapGalleryLayerType &&
-    map.layers.some((other) => other._basemapGalleryLayerType && !placed.some((own) => own.layer === other))
+    map.layers.some(
+      (other) => other._basemapGalleryLayerType && !added.some((entry) => entry.layer === other),
+    )
   return (layer, order) => {
-    if (map.destroyed || isOfOtherBase(layer)) return
-    const below = placed.filter(
+    if (map.destroyed || isReplaced(layer)) return
+    const below = added.filter(
       (other) => other.order <= order && other.layer.isGraphicsLayer === layer.isGraphicsLayer,
     )
     const ids = layer.isGraphicsLayer ? map.graphicsLayerIds : map.layerIds
     // The user may have moved or removed some of the layers below in the meantime.
-    const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
-    placed.push({ layer, order })
-    map.addLayer(layer, highest + 1)
+    const topIndex = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
+    added.push({ layer, order })
+    map.addLayer(layer, topIndex + 1)
   }
 }
 
@@ -253,15 +270,25 @@ function layersIn(layer: Layer): Layer[] {
 }
 
 /** The initial view from the web map or its item, if the map knows its coordinate system. */
-function extentOf(item: ItemJSON, { initialState }: WebMapJSON, reference: SpatialReference): MapOptions {
+function getInitialView(
+  item: ItemJSON,
+  { initialState }: WebMapJSON,
+  reference: SpatialReference,
+): MapOptions {
   const target = initialState?.viewpoint?.targetGeometry
   if (target && 'xmin' in target && isLoaded(target.spatialReference ?? reference))
     return { extent: new Extent(target), fitExtent: true }
-  const [low, high] = item.extent ?? []
-  if (!low || !high || !isLoaded(reference)) return {}
+  const [southwest, northeast] = item.extent ?? []
+  if (!southwest || !northeast || !isLoaded(reference)) return {}
   // Web Mercator ends before the poles.
-  const latitude = (value: number) => Math.min(85, Math.max(-85, value))
-  const extent = new Extent(low[0], latitude(low[1]), high[0], latitude(high[1]), 4326)
+  const clampLatitude = (value: number) => Math.min(85, Math.max(-85, value))
+  const extent = new Extent(
+    southwest[0],
+    clampLatitude(southwest[1]),
+    northeast[0],
+    clampLatitude(northeast[1]),
+    4326,
+  )
   return extent.getWidth() || extent.getHeight()
     ? { extent, fitExtent: true }
     : { center: extent.getCenter() }

@@ -9,7 +9,7 @@ import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
 import type { WMSOptions } from '../../layers/WMSLayer'
 import withLayerFieldNames from '../../layers/withLayerFieldNames'
-import classOf, { kindOf } from './kinds'
+import loadLayerClass, { getLayerType } from './loadLayerClass'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
 
 interface WMSEntry {
@@ -30,56 +30,59 @@ export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
 export function withoutGroups(entries: OperationalLayerEntry[]): OperationalLayerEntry[] {
   return entries.flatMap((entry): OperationalLayerEntry[] => {
     if (entry.layerType !== 'GroupLayer') return [entry]
-    return withoutGroups((entry.layers ?? []) as unknown as OperationalLayerEntry[]).map((inner) => ({
-      ...inner,
-      visibility: (entry.visibility ?? true) && (inner.visibility ?? true),
-      opacity: (entry.opacity ?? 1) * (inner.opacity ?? 1),
+    return withoutGroups((entry.layers ?? []) as unknown as OperationalLayerEntry[]).map((child) => ({
+      ...child,
+      visibility: (entry.visibility ?? true) && (child.visibility ?? true),
+      opacity: (entry.opacity ?? 1) * (child.opacity ?? 1),
     }))
   })
 }
 
 /** Creates the layers for an entry of a web map, with its settings. */
-export default async function layersOf(entry: OperationalLayerEntry, readItem: ReadItem): Promise<Layer[]> {
+export default async function createLayers(
+  entry: OperationalLayerEntry,
+  readItem: ReadItem,
+): Promise<Layer[]> {
   if (!entry.url && !entry.styleUrl && !entry.featureCollection && entry.itemId) {
     const { itemData } = await readItem(entry.itemId)
     entry.featureCollection = itemData as OperationalLayerEntry['featureCollection']
   }
-  if (entry.featureCollection) return collectionLayers(entry, entry.featureCollection.layers ?? [])
-  const kind = kindOf(entry)
-  const layer = await layerOf(entry, kind)
-  entry.title ||= layer.name || serviceIn(entry.url) || entry.id
+  if (entry.featureCollection) return createCollectionLayers(entry, entry.featureCollection.layers ?? [])
+  const kind = getLayerType(entry)
+  const layer = await createLayer(entry, kind)
+  entry.title ||= layer.name || getServiceName(entry.url) || entry.id
   layer.title = entry.title
   entry.layerObject = layer
   return [layer]
 }
 
 /** "Parks" for ".../services/Town/Parks/MapServer". */
-function serviceIn(url = ''): string | undefined {
+function getServiceName(url = ''): string | undefined {
   return /([^/]+)\/\w+Server(?![^/?])/.exec(url)?.[1]
 }
 
-function collectionLayers(entry: OperationalLayerEntry, layers: CollectionLayerEntry[]): Layer[] {
-  return layers.map((part, index) => {
-    Object.assign(part, withLayerFieldNames(part, part.layerDefinition?.fields))
-    part.id ||= `${entry.id}_${index}`
-    const isVisible = (entry.visibility ?? true) && (part.visibility ?? true)
-    const layer = new FeatureLayer(part, {
-      id: part.id,
+function createCollectionLayers(entry: OperationalLayerEntry, layers: CollectionLayerEntry[]): Layer[] {
+  return layers.map((sublayer, index) => {
+    Object.assign(sublayer, withLayerFieldNames(sublayer, sublayer.layerDefinition?.fields))
+    sublayer.id ||= `${entry.id}_${index}`
+    const isVisible = (entry.visibility ?? true) && (sublayer.visibility ?? true)
+    const layer = new FeatureLayer(sublayer, {
+      id: sublayer.id,
       visible: isVisible,
-      opacity: (entry.opacity ?? 1) * (part.opacity ?? 1),
-      infoTemplate: templateOf(part),
+      opacity: (entry.opacity ?? 1) * (sublayer.opacity ?? 1),
+      infoTemplate: createPopupTemplate(sublayer),
     })
-    layer.title = part.title || part.layerDefinition?.name || entry.title
-    part.layerObject = layer
+    layer.title = sublayer.title || sublayer.layerDefinition?.name || entry.title
+    sublayer.layerObject = layer
     return layer
   })
 }
 
-async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Layer> {
+async function createLayer(entry: OperationalLayerEntry, kind: string): Promise<Layer> {
   const { url = '' } = entry
-  if (/FeatureLayer$/.test(kind)) return featureLayer(entry, url)
-  if (/MapServiceLayer$/.test(kind)) return mapServiceLayer(entry, url, kind)
-  const LayerClass = await classOf(kind)
+  if (/FeatureLayer$/.test(kind)) return createFeatureLayer(entry, url)
+  if (/MapServiceLayer$/.test(kind)) return createMapServiceLayer(entry, url, kind)
+  const LayerClass = await loadLayerClass(kind)
   const { visibleLayers: stored, layers, ...rest } = entry
   // Web maps store the layers of a WMS in order. Older ones don't say which are visible, so show all of them.
   const names = kind === 'WMS' && layers?.length ? layers.map(({ name }) => name) : undefined
@@ -87,20 +90,20 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   // Each type of layer reads the entry's other settings itself.
   const options = {
     ...rest,
-    ...commonOf(entry),
+    ...getCommonOptions(entry),
     // If the entry doesn't mention pop-ups, the layer type's default applies.
-    ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: templateOf(entry) }),
+    ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: createPopupTemplate(entry) }),
   }
   return new LayerClass(entry.styleUrl ?? entry.templateUrl ?? url, {
     ...options,
     ...(visibleLayers && { visibleLayers }),
     resourceInfo: undefined,
-    ...(kind === 'WMS' && { storedInfo: descriptionIn(entry) }),
+    ...(kind === 'WMS' && { storedInfo: getStoredInfo(entry) }),
   })
 }
 
 /** A WMS's description from the web map; undefined if that doesn't list the layers. */
-function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
+function getStoredInfo(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
   const { title, version, layers, mapUrl, featureInfoUrl, spatialReferences, extent } = entry as WMSEntry
   if (!layers?.length) return
   const [[west, south] = [], [east, north] = []] = extent ?? []
@@ -115,16 +118,16 @@ function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
   }
 }
 
-async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
+async function createFeatureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
   const resourceInfo = await readDefinition(url)
   Object.assign(entry, withLayerFieldNames(entry, resourceInfo.fields), { resourceInfo })
   const { definitionExpression, drawingInfo } = entry.layerDefinition ?? {}
   const layer = new FeatureLayer(url, {
-    ...commonOf(entry),
+    ...getCommonOptions(entry),
     resourceInfo,
     mode: entry.mode ?? FeatureLayer.MODE_ONDEMAND,
     definitionExpression,
-    infoTemplate: templateOf(entry),
+    infoTemplate: createPopupTemplate(entry),
     useMapTime: entry.timeAnimation,
     labelingInfo: drawingInfo?.labelingInfo,
     showLabels: drawingInfo?.showLabels,
@@ -133,21 +136,25 @@ async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<
   return layer
 }
 
-async function mapServiceLayer(entry: OperationalLayerEntry, url: string, kind: string): Promise<Layer> {
+async function createMapServiceLayer(
+  entry: OperationalLayerEntry,
+  url: string,
+  kind: string,
+): Promise<Layer> {
   const resourceInfo = await readMapService(url)
   entry.resourceInfo = resourceInfo
   const isTiled =
     resourceInfo.singleFusedMapCache && !entry.visibleLayers && kind !== 'OrluneDynamicMapServiceLayer'
-  const infoTemplates = sublayerTemplates(entry)
+  const infoTemplates = createSublayerTemplates(entry)
   if (isTiled || kind === 'OrluneTiledMapServiceLayer') {
     const { default: TiledLayer } = await import('../../layers/OrluneTiledMapServiceLayer')
-    const layer = new TiledLayer(url, { ...commonOf(entry), resourceInfo })
+    const layer = new TiledLayer(url, { ...getCommonOptions(entry), resourceInfo })
     layer.setInfoTemplates(infoTemplates)
     return layer
   }
   const { default: DynamicLayer } = await import('../../layers/OrluneDynamicMapServiceLayer')
   const layer = new DynamicLayer(url, {
-    ...commonOf(entry),
+    ...getCommonOptions(entry),
     resourceInfo,
     infoTemplates,
     useMapTime: entry.timeAnimation,
@@ -160,20 +167,23 @@ async function mapServiceLayer(entry: OperationalLayerEntry, url: string, kind: 
   return layer
 }
 
-function sublayerTemplates({ layers = [], disablePopup }: OperationalLayerEntry): InfoTemplates | null {
+function createSublayerTemplates({ layers = [], disablePopup }: OperationalLayerEntry): InfoTemplates | null {
   const templates: InfoTemplates = {}
   for (const sublayer of disablePopup ? [] : layers) {
-    const infoTemplate = templateOf(sublayer)
+    const infoTemplate = createPopupTemplate(sublayer)
     if (infoTemplate) templates[sublayer.id] = { infoTemplate, layerUrl: sublayer.layerUrl ?? null }
   }
   return Object.keys(templates).length ? templates : null
 }
 
-function templateOf(entry: { popupInfo?: PopupInfo | null; disablePopup?: boolean }): PopupTemplate | null {
+function createPopupTemplate(entry: {
+  popupInfo?: PopupInfo | null
+  disablePopup?: boolean
+}): PopupTemplate | null {
   return entry.popupInfo && !entry.disablePopup ? new PopupTemplate(entry.popupInfo) : null
 }
 
-function commonOf(entry: OperationalLayerEntry) {
+function getCommonOptions(entry: OperationalLayerEntry) {
   const { id, visibility, opacity, refreshInterval, layerDefinition } = entry
   const range: DrawingSettings = entry.minScale || entry.maxScale ? entry : (layerDefinition ?? {})
   return {

@@ -8,8 +8,8 @@ import GraphicsLayer from '../../layers/GraphicsLayer'
 import type WebTiledLayer from '../../layers/WebTiledLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import type CorvaneMap from '../../map'
-import allLayersOf from '../allLayersOf.fixture'
 import orluneUtils, { type WebMapJSON } from '../utils'
+import waitForAllLayers from '../waitForAllLayers.fixture'
 
 const services = inject('services')
 let map: CorvaneMap | undefined
@@ -19,17 +19,17 @@ afterEach(() => {
   map = undefined
 })
 
-async function open(webMap: WebMapJSON | string) {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 800px; height: 600px'
-  document.body.append(box)
-  const response = await orluneUtils.createMap(webMap, box)
+async function openWebMap(webMap: WebMapJSON | string) {
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(container)
+  const response = await orluneUtils.createMap(webMap, container)
   map = response.map
-  await allLayersOf(response)
+  await waitForAllLayers(response)
   return response
 }
 
-const large = { layerDefinition: { definitionExpression: 'POPULATION > 1000000' } }
+const largeCitiesOnly = { layerDefinition: { definitionExpression: 'POPULATION > 1000000' } }
 const note = {
   layerDefinition: {
     name: 'Notes',
@@ -41,7 +41,7 @@ const note = {
 }
 
 it('the map works without layers that fail, lists them, and adds them once they load', async () => {
-  const { errors, itemInfo } = await open({
+  const { errors, itemInfo } = await openWebMap({
     baseMap: { baseMapLayers: [{ id: 'gone', url: `${services}/server/rest/services/Nowhere/MapServer` }] },
     operationalLayers: [
       { id: 'page', title: 'A page', url: `${services}/switch/html/server/rest/services/X/FeatureServer/0` },
@@ -76,7 +76,7 @@ it('layers of all types are refreshed at the interval in the web map, while they
     refreshInterval: 0.001,
     ...entry,
   }))
-  await open({ operationalLayers })
+  await openWebMap({ operationalLayers })
   for (const id of Object.keys(layers)) {
     const layer = map!.getLayer(id)!
     const refresh = vi.spyOn(layer, 'refresh').mockReturnValue()
@@ -102,7 +102,7 @@ it('layers in groups are shown without their group, and tiles follow their URL t
     visibility: false,
     layers: [notes, tiles],
   }
-  const { errors } = await open({ operationalLayers: [group as never] })
+  const { errors } = await openWebMap({ operationalLayers: [group as never] })
   const [inner, tiled] = ['notes_0', 'tiles'].map((id) => map!.getLayer(id)!)
   expect([errors, inner!.opacity, inner!.visible]).toEqual([[], 0.25, false])
   expect((tiled as WebTiledLayer).getTileUrl(1, 2, 3)).toBe('https://localhost/1/3/2')
@@ -112,7 +112,7 @@ it('the map adopts the levels of a basemap that loads late, and what it showed s
   const url = `${services}/server/rest/services/Nowhere/MapServer`
   const webMap = (wkid: number) => ({ baseMap: { baseMapLayers: [{ url }] }, spatialReference: { wkid } })
   const targetGeometry = { xmin: 2, ymin: 48, xmax: 3, ymax: 49, spatialReference: { wkid: 4326 } }
-  await open({
+  await openWebMap({
     ...webMap(102100),
     spatialReference: undefined,
     initialState: { viewpoint: { targetGeometry } },
@@ -121,7 +121,7 @@ it('the map adopts the levels of a basemap that loads late, and what it showed s
   expect([map!.getNumLevels(), map!.spatialReference.isWebMercator()]).toEqual([20, true])
   map!.destroy()
 
-  const { itemInfo } = await open(webMap(4326))
+  const { itemInfo } = await openWebMap(webMap(4326))
   expect(map!.getNumLevels()).toBe(0)
   await map!.setExtent(new Extent(7, 46, 10, 48, 4326), true)
   const { extent } = map!
@@ -142,24 +142,24 @@ it('the map adopts the levels of a basemap that loads late, and what it showed s
 
 it("a basemap that loads late isn't added if another one has been selected", async () => {
   const url = `${services}/server/rest/services/Nowhere/MapServer`
-  const { errors, itemInfo } = await open({ baseMap: { baseMapLayers: [{ id: 'gone', url }] } })
-  const chosen = new GraphicsLayer({ id: 'chosen' })
-  chosen._basemapGalleryLayerType = 'basemap'
-  map!.addLayer(chosen)
+  const { errors, itemInfo } = await openWebMap({ baseMap: { baseMapLayers: [{ id: 'gone', url }] } })
+  const selected = new GraphicsLayer({ id: 'chosen' })
+  selected._basemapGalleryLayerType = 'basemap'
+  map!.addLayer(selected)
   itemInfo.itemData.baseMap!.baseMapLayers![0]!.url = `${services}/server/rest/services/Light/MapServer`
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => errors).toEqual([])
-  expect(map!.layers).toEqual([chosen])
+  expect(map!.layers).toEqual([selected])
 })
 
 it('a click opens a pop-up with the features of all layers at that location', async () => {
   const popupInfo = { title: '{NAME}', fieldInfos: [{ fieldName: 'NAME', label: 'Name' }] }
   const world = `${services}/server/rest/services/World`
-  const { errors } = await open({
+  const { errors } = await openWebMap({
     baseMap: { baseMapLayers: [{ id: 'base', url: `${services}/server/rest/services/Light/MapServer` }] },
     operationalLayers: [
       { id: 'world', url: `${world}/MapServer`, visibleLayers: [1, 2], layers: [{ id: 2, popupInfo }] },
-      { id: 'cities', url: `${world}/FeatureServer/0`, popupInfo, visibility: true, ...large },
+      { id: 'cities', url: `${world}/FeatureServer/0`, popupInfo, visibility: true, ...largeCitiesOnly },
     ],
     initialState: {
       viewpoint: {
@@ -190,7 +190,7 @@ it('a web map without a basemap keeps its own coordinate system', async () => {
     { id: 0, name: '2' },
     { id: 1, name: '0' },
   ]
-  const { errors } = await open({
+  const { errors } = await openWebMap({
     spatialReference: { wkid: 25832 },
     operationalLayers: [{ id: 'wms', layerType: 'WMS', url, layers }],
     initialState: {
@@ -211,16 +211,18 @@ it('a web map without a basemap keeps its own coordinate system', async () => {
 it('a WMS basemap shows the listed layers, or all if the service has none of them', async () => {
   const url = `${services}/server/services/World/MapServer/WMSServer`
   const baseMapLayers = [[1], [7]].map((visibleLayers) => ({ type: 'WMS', url, visibleLayers }))
-  await open({ baseMap: { baseMapLayers } })
-  const drawn = map!.layers.map((layer) => (layer as WMSLayer).visibleLayers)
-  expect(drawn).toEqual([['1'], ['2', '1', '0']])
+  await openWebMap({ baseMap: { baseMapLayers } })
+  const visibleLayers = map!.layers.map((layer) => (layer as WMSLayer).visibleLayers)
+  expect(visibleLayers).toEqual([['1'], ['2', '1', '0']])
 })
 
 it('the map has loaded when it is returned, even if its center needs a coordinate system that has to load first', async () => {
-  const box = document.createElement('div')
+  const container = document.createElement('div')
   // This system still has to load, because it needs a datum shift grid.
   const center = new Point(3_500_000, 5_800_000, 31467)
-  const response = await orluneUtils.createMap({ operationalLayers: [] }, box, { mapOptions: { center } })
+  const response = await orluneUtils.createMap({ operationalLayers: [] }, container, {
+    mapOptions: { center },
+  })
   map = response.map
   expect(map.loaded).toBe(true)
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(9, 1)
@@ -228,5 +230,5 @@ it('the map has loaded when it is returned, even if its center needs a coordinat
 
 it("an error for a missing item has the portal's message", async () => {
   orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
-  await expect(open('0123456789abcdef0123456789abcdef')).rejects.toThrow(/exist|access/i)
+  await expect(openWebMap('0123456789abcdef0123456789abcdef')).rejects.toThrow(/exist|access/i)
 })

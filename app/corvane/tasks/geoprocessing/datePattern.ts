@@ -10,28 +10,28 @@ const parts = /'([^']*)'|([A-Za-z])\2*/g
  * Writes a date with a pattern such as "EEE MMM dd HH:mm:ss zzz yyyy". Names are English in every locale, because
  * services read them. If the pattern has a time zone, the date is in UTC, and otherwise in local time.
  */
-export function writeDate(date: Date, pattern: string): string {
+export function formatDate(date: Date, pattern: string): string {
   const hasZone = /z/i.test(pattern.replace(/'[^']*'/g, ''))
-  const own = new Date(date.getTime() - (hasZone ? 0 : date.getTimezoneOffset() * 60_000))
-  const hour = own.getUTCHours()
+  const shifted = new Date(date.getTime() - (hasZone ? 0 : date.getTimezoneOffset() * 60_000))
+  const hour = shifted.getUTCHours()
   const values: Record<string, string | number> = {
-    y: own.getUTCFullYear(),
-    M: own.getUTCMonth() + 1,
-    d: own.getUTCDate(),
-    E: days[own.getUTCDay()]!,
+    y: shifted.getUTCFullYear(),
+    M: shifted.getUTCMonth() + 1,
+    d: shifted.getUTCDate(),
+    E: days[shifted.getUTCDay()]!,
     H: hour,
     h: hour % 12 || 12,
     a: hour < 12 ? 'AM' : 'PM',
-    m: own.getUTCMinutes(),
-    s: own.getUTCSeconds(),
-    S: own.getUTCMilliseconds(),
+    m: shifted.getUTCMinutes(),
+    s: shifted.getUTCSeconds(),
+    S: shifted.getUTCMilliseconds(),
     z: 'UTC',
     Z: '+0000',
   }
   return pattern.replace(parts, (run: string, quoted: string | undefined, letter: string) => {
     if (quoted !== undefined) return quoted || "'"
     const { length } = run
-    const value = letter === 'M' && length > 2 ? months[own.getUTCMonth()]! : values[letter]
+    const value = letter === 'M' && length > 2 ? months[shifted.getUTCMonth()]! : values[letter]
     if (value === undefined) return run
     if (typeof value === 'string') return /[EM]/.test(letter) && length < 4 ? value.slice(0, 3) : value
     return letter === 'y' && length === 2 ? String(value).slice(-2) : String(value).padStart(length, '0')
@@ -39,7 +39,7 @@ export function writeDate(date: Date, pattern: string): string {
 }
 
 /** Reads a date with a pattern. Text that doesn't match the pattern is parsed by the browser. */
-export function readDate(text: string, pattern: string): Date {
+export function parseDate(text: string, pattern: string): Date {
   const letters: string[] = []
   const expression = pattern.replace(/'([^']*)'|([A-Za-z])\2*|[^\w\s]/g, (run, quoted, letter) => {
     if (!letter) return (quoted ?? run).replace(/[^\w\s]/g, '\\$&')
@@ -47,22 +47,22 @@ export function readDate(text: string, pattern: string): Date {
     if (/[zZ]/.test(letter)) return '([A-Za-z]*(?:[+-]\\d\\d?:?(?:\\d\\d)?)?)'
     return /[Ea]/.test(letter) || (letter === 'M' && run.length > 2) ? '([A-Za-z]+)' : '(\\d+)'
   })
-  const found = new RegExp(`^\\s*${expression}\\s*$`).exec(text)
-  if (!found) return new Date(text)
-  const value = (letter: string) => found[letters.indexOf(letter) + 1 || found.length]
-  const number = (letter: string, otherwise = 0) => Number(value(letter) ?? otherwise)
-  const name = value('M')?.slice(0, 3).toLowerCase()
+  const match = new RegExp(`^\\s*${expression}\\s*$`).exec(text)
+  if (!match) return new Date(text)
+  const getText = (letter: string) => match[letters.indexOf(letter) + 1 || match.length]
+  const getNumber = (letter: string, fallback = 0) => Number(getText(letter) ?? fallback)
+  const name = getText('M')?.slice(0, 3).toLowerCase()
   const month = months.findIndex((month) => month.slice(0, 3).toLowerCase() === name)
-  const isAfternoon = /^p/i.test(value('a') ?? '')
-  const hour = value('h') ? (number('h') % 12) + (isAfternoon ? 12 : 0) : number('H')
-  const moment = [
-    number('y', 1970),
-    month < 0 ? number('M', 1) - 1 : month,
-    number('d', 1),
-    ...[hour, number('m'), number('s'), number('S')],
+  const isAfternoon = /^p/i.test(getText('a') ?? '')
+  const hour = getText('h') ? (getNumber('h') % 12) + (isAfternoon ? 12 : 0) : getNumber('H')
+  const dateParts = [
+    getNumber('y', 1970),
+    month < 0 ? getNumber('M', 1) - 1 : month,
+    getNumber('d', 1),
+    ...[hour, getNumber('m'), getNumber('s'), getNumber('S')],
   ] as const
-  const zone = value('z') ?? value('Z')
-  return zone === undefined ? new Date(...moment) : new Date(Date.UTC(...moment) + offsetOf(zone))
+  const zone = getText('z') ?? getText('Z')
+  return zone === undefined ? new Date(...dateParts) : new Date(Date.UTC(...dateParts) + getOffset(zone))
 }
 
 /** Hours ahead of UTC, by the abbreviations that services use. Browsers only know those of North America. */
@@ -95,7 +95,7 @@ const zones: Record<string, number> = {
 }
 
 /** The milliseconds to add to a zone's time to get UTC. */
-function offsetOf(zone: string): number {
+function getOffset(zone: string): number {
   const hours = zones[zone.toUpperCase()]
   if (hours !== undefined) return -hours * 3_600_000
   return Date.parse(`1 Jan 2000 00:00:00 ${zone}`) - Date.UTC(2000, 0, 1) || 0

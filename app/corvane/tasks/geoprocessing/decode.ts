@@ -1,4 +1,4 @@
-import { unreadable } from '../../io/answer'
+import { unreadableMessage } from '../../io/readResponse'
 import MapImage, { type MapImageJSON } from '../../layers/MapImage'
 import { ServiceError } from '../../request'
 import DataFile from '../DataFile'
@@ -15,40 +15,41 @@ export interface ParameterJSON {
   value?: unknown
 }
 
-const plain = (value: unknown) => value
-const features = (value: unknown) => new FeatureSet(value as FeatureSetJSON)
-const raster = (value: unknown) => {
+const unchanged = (value: unknown) => value
+const toFeatureSet = (value: unknown) => new FeatureSet(value as FeatureSetJSON)
+const toRaster = (value: unknown) => {
   const { mapImage, ...data } = value as { mapImage?: MapImageJSON }
   return mapImage ? new MapImage(mapImage) : new RasterData(data)
 }
 
-const readers: Record<string, (value: unknown) => unknown> = {
-  GPBoolean: plain,
-  GPDouble: plain,
-  GPLong: plain,
-  GPString: plain,
+const decoders: Record<string, (value: unknown) => unknown> = {
+  GPBoolean: unchanged,
+  GPDouble: unchanged,
+  GPLong: unchanged,
+  GPString: unchanged,
   GPLinearUnit: (value) => new LinearUnit(value as object),
-  GPFeatureRecordSetLayer: features,
-  GPRecordSet: features,
+  GPFeatureRecordSetLayer: toFeatureSet,
+  GPRecordSet: toFeatureSet,
   GPDataFile: (value) => new DataFile(value as object),
   GPDate: (value) => (typeof value === 'string' ? new GPDate({ date: value }) : new Date(Number(value))),
-  GPRasterData: raster,
-  GPRasterDataLayer: raster,
+  GPRasterData: toRaster,
+  GPRasterDataLayer: toRaster,
 }
 
 /** Converts the value of a result to the type that the page uses. Null if its type isn't known. */
 export default function decode(json: ParameterJSON): ParameterValue | null {
   const { dataType, value } = json
-  if (!dataType) throw new ServiceError(unreadable)
-  const [, element] = /GPMultiValue:([^:]*)/.exec(dataType) ?? []
-  const read = readers[element ?? dataType]
-  if (element && !read) throw new Error(`Lists of "${element}" can't be read.`)
-  if (!read) {
+  if (!dataType) throw new ServiceError(unreadableMessage)
+  const [, elementType] = /GPMultiValue:([^:]*)/.exec(dataType) ?? []
+  const decodeValue = decoders[elementType ?? dataType]
+  if (elementType && !decodeValue) throw new Error(`Lists of "${elementType}" can't be read.`)
+  if (!decodeValue) {
     console.error(`corvane.tasks.Geoprocessor : GP Data type not handled. : ${dataType}`)
     return null
   }
   // An optional result may be missing.
-  const readOne = (one: unknown) => (one == null && read !== features ? null : read(one))
-  const list = () => (value as unknown[] | null | undefined)?.map(readOne) ?? null
-  return new ParameterValue({ ...json, value: element ? list() : readOne(value) })
+  const decodeOne = (item: unknown) =>
+    item == null && decodeValue !== toFeatureSet ? null : decodeValue(item)
+  const list = () => (value as unknown[] | null | undefined)?.map(decodeOne) ?? null
+  return new ParameterValue({ ...json, value: elementType ? list() : decodeOne(value) })
 }

@@ -1,5 +1,5 @@
 import type { CancellablePromise } from '../../request'
-import _VQSBaseTask, { needed } from './_VQSBaseTask'
+import _VQSBaseTask, { required } from './_VQSBaseTask'
 import DashboardResult from './DashboardResult'
 import ReviewerFilters from './ReviewerFilters'
 
@@ -30,27 +30,27 @@ export default class DashboardTask extends _VQSBaseTask {
     filters?: ReviewerFilters | null,
   ): CancellablePromise<{ dashboardResult: DashboardResult }> {
     const path = `/Dashboard/reviewerResultsBy/${encodeURIComponent(fieldName)}`
-    const read = (answer: CountsJSON) => {
-      const results = needed(answer.dashboardResults)
+    const read = (response: CountsJSON) => {
+      const results = required(response.dashboardResults)
       const dashboardResult = Object.assign(new DashboardResult(), {
-        fieldName: answer.fieldName ?? fieldName,
+        fieldName: response.fieldName ?? fieldName,
         fieldValues: results.map(({ fieldValue }) => fieldValue),
         counts: results.map(({ count }) => count),
         filters: new ReviewerFilters(),
       })
-      dashboardResult.filters.createFromJsonObject(answer)
+      dashboardResult.filters.createFromJsonObject(response)
       return { dashboardResult }
     }
-    if (!filters) return this.askExtension('getDashboardResults', path, read)
+    if (!filters) return this.callExtension('getDashboardResults', path, read)
     const content = { filtersArray: filters.toJSON() }
-    return this.askExtension('getDashboardResults', `${path}/filter`, read, { content })
+    return this.callExtension('getDashboardResults', `${path}/filter`, read, { content })
   }
 
   /** The fields by which reports can be counted. */
   getDashboardFieldNames(): CancellablePromise<{ fieldNames: string[] }> {
     const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
-      fieldNames: needed(reviewerResultsBy).map(({ name }) => name),
+      fieldNames: required(reviewerResultsBy).map(({ name }) => name),
     })
-    return this.askExtension('getDashboardFieldNames', '/Dashboard', read)
+    return this.callExtension('getDashboardFieldNames', '/Dashboard', read)
   }
 }

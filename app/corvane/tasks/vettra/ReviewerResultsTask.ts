@@ -3,11 +3,11 @@ import type Graphic from '../../graphic'
 import FeatureEditResult from '../../layers/FeatureEditResult'
 import { type CancellablePromise, ServiceError } from '../../request'
 import FeatureSet, { type FeatureSetJSON } from '../FeatureSet'
-import _VQSBaseTask, { needed, unexpected } from './_VQSBaseTask'
+import _VQSBaseTask, { createUnexpectedError, required } from './_VQSBaseTask'
 import type ReviewerAttributes from './ReviewerAttributes'
 import type ReviewerFilters from './ReviewerFilters'
 
-interface WrittenJSON {
+interface WriteResponse {
   result?: string
   messages?: string | string[]
 }
@@ -46,14 +46,14 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     queryParameters: { toJSON(): string },
     filters?: ReviewerFilters | null,
   ): CancellablePromise<{ featureSet: FeatureSet }> {
-    return this.askExtension('getResults', '/ReviewerResults/getResults', readFeatures, {
-      content: { queryParameters: queryParameters.toJSON(), ...given(filters) },
+    return this.callExtension('getResults', '/ReviewerResults/getResults', readFeatures, {
+      content: { queryParameters: queryParameters.toJSON(), ...encodeFilters(filters) },
     })
   }
 
   /** Reports something that is at a location, or is missing there. */
   writeResult(attributes: ReviewerAttributes, geometry: Geometry): CancellablePromise<{ success: boolean }> {
-    return this.#write('writeResult', attributes, { geometry })
+    return this.#writeReport('writeResult', attributes, { geometry })
   }
 
   /** Reports a feature. */
@@ -61,19 +61,19 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     attributes: ReviewerAttributes,
     feature: Graphic,
   ): CancellablePromise<{ success: boolean }> {
-    return this.#write('writeFeatureAsResult', attributes, { feature })
+    return this.#writeReport('writeFeatureAsResult', attributes, { feature })
   }
 
-  /** The condition with which a layer of the review service shows the reports that match a filter. */
+  /** The `where` clause that limits a layer of the review service to the reports that match a filter. */
   getLayerDefinition(filters?: ReviewerFilters | null): CancellablePromise<{ whereClause: string }> {
-    const read = ({ whereClause }: { whereClause?: string }) => ({ whereClause: needed(whereClause) })
-    return this.askExtension('getLayerDefinition', '/ReviewerResults/getLayerDefinition', read, {
-      content: given(filters),
+    const read = ({ whereClause }: { whereClause?: string }) => ({ whereClause: required(whereClause) })
+    return this.callExtension('getLayerDefinition', '/ReviewerResults/getLayerDefinition', read, {
+      content: encodeFilters(filters),
     })
   }
 
   getBatchRunDetails(batchRunIds: (string | number)[]): CancellablePromise<{ featureSet: FeatureSet }> {
-    return this.askExtension('getBatchRunDetails', '/ReviewerResults/getBatchRunDetails', readFeatures, {
+    return this.callExtension('getBatchRunDetails', '/ReviewerResults/getBatchRunDetails', readFeatures, {
       content: { batchRunIds: JSON.stringify(batchRunIds) },
     })
   }
@@ -92,7 +92,7 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
           Object.assign(new FeatureEditResult({ objectId, success }), { error: new Error(description) }),
       ),
     })
-    return this.askExtension('updateLifecycleStatus', '/ReviewerResults/updateLifecycleStatus', read, {
+    return this.callExtension('updateLifecycleStatus', '/ReviewerResults/updateLifecycleStatus', read, {
       content: { sessionId, lifecycleStatus, technicianName, filtersArray: filters.toJSON() },
       usePost: true,
     })
@@ -107,24 +107,24 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
     ]
   }
 
-  #write(operation: string, attributes: ReviewerAttributes, what: object) {
-    const read = ({ result, messages }: WrittenJSON) => {
+  #writeReport(operation: string, attributes: ReviewerAttributes, subject: object) {
+    const read = ({ result, messages }: WriteResponse) => {
       if (result === 'error') throw new ServiceError([messages ?? []].flat().join(' '), 'error')
-      if (result !== 'success') throw unexpected()
+      if (result !== 'success') throw createUnexpectedError()
       return { success: true }
     }
-    const content = { reviewerAttributes: attributes.toJSON(), ...this._encode(what) }
-    return this.askExtension(operation, `/ReviewerResults/${operation}`, read, { content, usePost: true })
+    const content = { reviewerAttributes: attributes.toJSON(), ...this._encode(subject) }
+    return this.callExtension(operation, `/ReviewerResults/${operation}`, read, { content, usePost: true })
   }
 }
 
-function given(filters: ReviewerFilters | null | undefined): object {
+function encodeFilters(filters: ReviewerFilters | null | undefined): object {
   return filters ? { filtersArray: filters.toJSON() } : {}
 }
 
-function readFeatures(answer: FeatureSetJSON): { featureSet: FeatureSet } {
-  needed(answer.features)
-  needed(answer.fieldAliases)
-  needed(answer.fields)
-  return { featureSet: new FeatureSet(answer) }
+function readFeatures(response: FeatureSetJSON): { featureSet: FeatureSet } {
+  required(response.features)
+  required(response.fieldAliases)
+  required(response.fields)
+  return { featureSet: new FeatureSet(response) }
 }

@@ -1,8 +1,8 @@
-import { derive } from '../../deferredUtils'
+import { forwardCancel } from '../../deferredUtils'
 import { withParameters } from '../../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../../request'
 import { urlToObject } from '../../urlUtils'
-import Task, { type Deferred, inform } from '../Task'
+import Task, { type Deferred, notify } from '../Task'
 import ReviewerSession from './ReviewerSession'
 
 interface SessionJSON {
@@ -18,9 +18,9 @@ const standardFields = [
   ...['SESSIONID', 'SEVERITY', 'SUBTYPE'],
 ]
 
-type Own = '_url' | '_successHandler' | '_errorHandler'
+type OverriddenMembers = '_url' | '_successHandler' | '_errorHandler'
 /** These tasks have their own versions of the members that store the URL and report results. */
-const Base = Task as unknown as new (url: string) => Omit<Task, Own>
+const Base = Task as unknown as new (url: string) => Omit<Task, OverriddenMembers>
 
 /** The base class of all tasks for a map service's review extension. */
 export default class _VQSBaseTask extends Base {
@@ -58,14 +58,14 @@ export default class _VQSBaseTask extends Base {
 
   /** The service's names for the statuses, by status code. */
   getLifecycleStatusStrings(): CancellablePromise<{ lifecycleStatusStrings: string[] }> {
-    type Answer = { lifecycleStatusString?: { descriptionCode: number; descriptionString: string }[] }
-    const read = ({ lifecycleStatusString }: Answer) => {
+    type StatusResponse = { lifecycleStatusString?: { descriptionCode: number; descriptionString: string }[] }
+    const read = ({ lifecycleStatusString }: StatusResponse) => {
       const lifecycleStatusStrings: string[] = []
-      for (const { descriptionCode, descriptionString } of needed(lifecycleStatusString))
+      for (const { descriptionCode, descriptionString } of required(lifecycleStatusString))
         lifecycleStatusStrings[descriptionCode] = descriptionString
       return { lifecycleStatusStrings }
     }
-    return this.askExtension('getLifecycleStatusStrings', '/Utilities/getLifecycleStatusStrings', read)
+    return this.callExtension('getLifecycleStatusStrings', '/Utilities/getLifecycleStatusStrings', read)
   }
 
   createReviewerSession(
@@ -73,10 +73,10 @@ export default class _VQSBaseTask extends Base {
     options: { toJsonSessionOptions(): string },
   ): CancellablePromise<{ reviewerSession: ReviewerSession }> {
     const read = ({ sessionAttributes }: { sessionAttributes?: SessionJSON }) => ({
-      reviewerSession: sessionOf(needed(sessionAttributes)),
+      reviewerSession: toSession(required(sessionAttributes)),
     })
     const content = { sessionName, sessionProperties: options.toJsonSessionOptions() }
-    return this.askExtension('createReviewerSession', '/Utilities/createReviewerSession', read, {
+    return this.callExtension('createReviewerSession', '/Utilities/createReviewerSession', read, {
       content,
       usePost: true,
     })
@@ -84,19 +84,19 @@ export default class _VQSBaseTask extends Base {
 
   getReviewerSessions(): CancellablePromise<{ reviewerSessions: ReviewerSession[] }> {
     const read = ({ sessionAttributes }: { sessionAttributes?: SessionJSON[] }) => ({
-      reviewerSessions: needed(sessionAttributes).map(sessionOf),
+      reviewerSessions: required(sessionAttributes).map(toSession),
     })
-    return this.askExtension('getReviewerSessions', '/Utilities/getReviewerSessions', read)
+    return this.callExtension('getReviewerSessions', '/Utilities/getReviewerSessions', read)
   }
 
   /** The fields by which reports can be counted, without those that every report has. */
   getCustomFieldNames(): CancellablePromise<{ customFieldNames: string[] }> {
     const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
-      customFieldNames: needed(reviewerResultsBy)
+      customFieldNames: required(reviewerResultsBy)
         .map(({ name }) => name)
         .filter((name) => !standardFields.includes(name)),
     })
-    return this.askExtension('getCustomFieldNames', '/Dashboard', read)
+    return this.callExtension('getCustomFieldNames', '/Dashboard', read)
   }
 
   /** Adds the parameters of the extension's URL, such as a token, to another URL. */
@@ -105,27 +105,27 @@ export default class _VQSBaseTask extends Base {
   }
 
   /** Calls the hook, which fires its event, and then resolves the promise. */
-  _successHandler(result: unknown, eventName: string, deferred: Deferred): void {
-    inform(() => (this as unknown as Record<string, (result: unknown) => void>)[eventName]?.(result))
+  _successHandler(result: unknown, hookName: string, deferred: Deferred): void {
+    notify(() => (this as unknown as Record<string, (result: unknown) => void>)[hookName]?.(result))
     deferred.resolve(result)
   }
 
   /** Reports a failure. Without an `error`, the service's response wasn't the expected one. */
   _errorHandler(error: Error | null | undefined, deferred: Deferred): void {
-    const failure = error ?? unexpected()
-    inform(() => this.onError(failure))
+    const failure = error ?? createUnexpectedError()
+    notify(() => this.onError(failure))
     deferred.reject(failure)
   }
 
   /** Sends a request to the extension. The operation's hook, "on...Complete", gets the same record as the caller. */
-  protected askExtension<Answer, Result>(
+  protected callExtension<ResponseJSON, Result>(
     operation: string,
     path: string,
-    read: (answer: Answer) => Result,
+    read: (response: ResponseJSON) => Result,
     { content, usePost }: { content?: object; usePost?: boolean } = {},
   ): CancellablePromise<Result> {
-    const eventName = `on${operation[0]!.toUpperCase()}${operation.slice(1)}Complete`
-    const asked = request<Answer>({
+    const hookName = `on${operation[0]!.toUpperCase()}${operation.slice(1)}Complete`
+    const pending = request<ResponseJSON>({
       url: this._appendQueryParams(this._url + path),
       content: { f: 'json', ...content },
       callbackParamName: 'callback',
@@ -133,27 +133,27 @@ export default class _VQSBaseTask extends Base {
     })
     const result = new Promise<Result>((resolve, reject) => {
       const deferred = { resolve, reject } as Deferred
-      asked
-        .then((answer) => this._successHandler(read(needed(answer)), eventName, deferred))
+      pending
+        .then((response) => this._successHandler(read(required(response)), hookName, deferred))
         // A `TypeError` means that the response doesn't have the expected form.
         .catch((error) => this._errorHandler(error instanceof TypeError ? null : error, deferred))
     })
     // A listener for "error" has handled the failure.
     if (this.hasListeners('error')) result.catch(() => undefined)
-    return derive(asked, result)
+    return forwardCancel(pending, result)
   }
 }
 
-export function unexpected(): ServiceError {
+export function createUnexpectedError(): ServiceError {
   return new ServiceError('Unexpected response received from server', 500)
 }
 
 /** Throws an error if a required part of a response is missing. */
-export function needed<T>(value: T): NonNullable<T> {
-  if (value == null) throw unexpected()
+export function required<T>(value: T): NonNullable<T> {
+  if (value == null) throw createUnexpectedError()
   return value
 }
 
-function sessionOf({ sessionId, sessionName, userName, versionName }: SessionJSON): ReviewerSession {
+function toSession({ sessionId, sessionName, userName, versionName }: SessionJSON): ReviewerSession {
   return new ReviewerSession(sessionId, sessionName, userName, versionName)
 }

@@ -3,14 +3,14 @@ import Graphic from '../../graphic'
 import { substitute } from '../../lang'
 import type CorvaneMap from '../../map'
 import jsapi from '../../nls/jsapi'
-import keepWork, { takeKept } from '../../unsaved/keepWork'
 import offerRetry from '../../unsaved/offerRetry'
 import quote from '../../unsaved/quote'
-import deliverReport, { type KeptReport } from './deliverReport'
+import trackWork, { claimWork } from '../../unsaved/trackWork'
+import deliverReport, { type UnsavedReport } from './deliverReport'
 
 /** Sends the reports that pages of this application hadn't sent when they were closed. */
 export default function resumeReports(map: CorvaneMap): Promise<void> {
-  return takeKept<KeptReport>(
+  return claimWork<UnsavedReport>(
     ({ kind }) => kind === 'report',
     (report) => resumeReport(map, report, report.isDraft ? new Error('') : undefined),
   )
@@ -19,47 +19,47 @@ export default function resumeReports(map: CorvaneMap): Promise<void> {
 /** Sends a report whose form is closed. If this fails, or if the report was never sent, the map offers to send it. */
 export function resumeReport(
   map: CorvaneMap,
-  { address, user, ...report }: Omit<KeptReport, 'user'> & { user?: string },
+  { address, user, ...report }: Omit<UnsavedReport, 'user'> & { user?: string },
   failure?: Error,
 ): void {
-  let offer: Handle | undefined
-  let isLeft = false
-  const kept = keepWork<KeptReport>({
+  let retryNotice: Handle | undefined
+  let isReleased = false
+  const tracked = trackWork<UnsavedReport>({
     address,
     user,
     read: () => report,
-    letGo() {
-      isLeft = true
-      offer?.remove()
+    release() {
+      isReleased = true
+      retryNotice?.remove()
     },
   })
-  const tell = ({ message }: Error) => {
+  const showFailure = ({ message }: Error) => {
     const { resourceName: layer, notes } = report.attributes
     const text = substitute(
       { layer, reason: report.isDraft ? quote(notes ?? '') : message },
       jsapi.widgets.editor.saving.NLS_notReported,
     )
-    const place = new Graphic(report.graphic).geometry!
-    offer = offerRetry(
+    const geometry = new Graphic(report.graphic).geometry!
+    retryNotice = offerRetry(
       map,
       text.trim(),
-      [place],
-      (isAsked) => void send(isAsked),
-      () => kept.remove(),
+      [geometry],
+      (isManual) => void send(isManual),
+      () => tracked.remove(),
       report.isDraft,
     )
   }
-  const send = async (isAsked: boolean) => {
+  const send = async (isManual: boolean) => {
     try {
-      if (!kept.maySend(isAsked)) throw new Error('')
+      if (!tracked.canSend(isManual)) throw new Error('')
       report.isDraft = false
       await deliverReport(address, report)
-      kept.remove()
+      tracked.remove()
     } catch (error) {
       report.isUnsure = true
-      if (!isLeft) tell(error as Error)
+      if (!isReleased) showFailure(error as Error)
     }
   }
-  if (failure) tell(failure)
+  if (failure) showFailure(failure)
   else void send(false)
 }

@@ -22,8 +22,8 @@ describe('with a service', () => {
     const record = Object.assign(new ReviewerAttributes(), { severity: '2', resourceName: 'Signs', notes })
     const written = vi.fn()
     results.on('write-result-complete', written)
-    const place = new Point({ x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } })
-    expect(await results.writeResult(record, place)).toEqual({ success: true })
+    const point = new Point({ x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } })
+    expect(await results.writeResult(record, point)).toEqual({ success: true })
     expect(written).toHaveBeenCalledExactlyOnceWith({ success: true })
     const filters = new ReviewerFilters()
     filters.addAttributeFilter('NOTES', notes)
@@ -36,7 +36,7 @@ describe('with a service', () => {
     const { featureSet } = await results.getResults({ toJSON: () => '{}' }, filters)
     expect(featureSet.features[0]!.attributes).toMatchObject({ notes, severity: 2, lifecyclestatus: 2 })
     record.severity = '9'
-    await expect(results.writeResult(record, place)).rejects.toMatchObject({
+    await expect(results.writeResult(record, point)).rejects.toMatchObject({
       code: 'error',
       message: expect.stringContaining('between 1 and 5'),
     })
@@ -55,18 +55,18 @@ describe('with a service', () => {
 })
 
 describe('responses from the service', () => {
-  let answer: object
-  const asked = vi.fn()
+  let response: object
+  const onRequest = vi.fn()
   beforeEach(() => {
     vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
       const url = new URL(String(input instanceof Request ? input.url : input))
-      asked(url.pathname + url.search, String(init?.body ?? ''))
-      return Response.json(answer)
+      onRequest(url.pathname + url.search, String(init?.body ?? ''))
+      return Response.json(response)
     })
   })
   afterEach(() => {
     vi.restoreAllMocks()
-    asked.mockClear()
+    onRequest.mockClear()
   })
 
   it('requests include the parameters in the URL of the task, whatever characters they contain', async () => {
@@ -74,25 +74,25 @@ describe('responses from the service', () => {
     expect(task.getReviewerMapServerUrl()).toBe('http://a.example/x/EXTS/y/MapServer?token=a%26b%3D1')
     expect(task._url).toBe('http://a.example/x/EXTS/y/MapServer/exts/X')
     expect(new DashboardTask('/exts/X').getReviewerMapServerUrl()).toBe(null)
-    answer = { fieldName: 'a/b?', dashboardResults: [] }
+    response = { fieldName: 'a/b?', dashboardResults: [] }
     await task.getDashboardResults('a/b?')
-    const [address] = asked.mock.lastCall as [string]
-    expect(address).toContain('/MapServer/exts/X/Dashboard/reviewerResultsBy/a%2Fb%3F?')
-    expect(new URLSearchParams(address.split('?')[1]).get('token')).toBe('a&b=1')
+    const [url] = onRequest.mock.lastCall as [string]
+    expect(url).toContain('/MapServer/exts/X/Dashboard/reviewerResultsBy/a%2Fb%3F?')
+    expect(new URLSearchParams(url.split('?')[1]).get('token')).toBe('a&b=1')
   })
 
   const record = new ReviewerAttributes()
-  const place = new Point(0, 0)
+  const point = new Point(0, 0)
   const task = new ReviewerResultsTask('http://a.example/MapServer/exts/X')
   const unexpected = { message: 'Unexpected response received from server', code: 500 }
   it.each<[string, object, () => Promise<unknown>, object]>([
     ['a response without sessions', {}, () => task.getReviewerSessions(), unexpected],
-    ['a response without a result', {}, () => task.writeResult(record, place), unexpected],
-    ['an unknown result', { result: 'perhaps' }, () => task.writeResult(record, place), unexpected],
+    ['a response without a result', {}, () => task.writeResult(record, point), unexpected],
+    ['an unknown result', { result: 'perhaps' }, () => task.writeResult(record, point), unexpected],
     [
       'an error message',
       { result: 'error', messages: 'Full' },
-      () => task.writeResult(record, place),
+      () => task.writeResult(record, point),
       { message: 'Full', code: 'error' },
     ],
     [
@@ -107,41 +107,41 @@ describe('responses from the service', () => {
       () => task.getCustomFieldNames(),
       { code: 3 },
     ],
-  ])('%s is a failure, and is reported once', async (_, given, ask, failure) => {
-    answer = given
-    const told = vi.fn()
-    const handle = task.on('error', told)
-    await expect(ask()).rejects.toMatchObject(failure)
-    expect(told).toHaveBeenCalledOnce()
+  ])('%s is a failure, and is reported once', async (_, json, run, failure) => {
+    response = json
+    const onError = vi.fn()
+    const handle = task.on('error', onError)
+    await expect(run()).rejects.toMatchObject(failure)
+    expect(onError).toHaveBeenCalledOnce()
     handle.remove()
   })
 
   it('a response without fields to count by is a failure', async () => {
-    answer = {}
+    response = {}
     const dashboard = new DashboardTask('http://a.example/MapServer/exts/X')
     await expect(dashboard.getDashboardFieldNames()).rejects.toMatchObject(unexpected)
   })
 
   it('a response without updated reports is not a failure', async () => {
-    answer = {}
+    response = {}
     const changed = await task.updateLifecycleStatus(1, 2, '', new ReviewerFilters())
     expect(changed).toEqual({ featureEditResults: [] })
   })
 
   it('a report counts as written even if a listener fails', async () => {
-    answer = { result: 'success' }
+    response = { result: 'success' }
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined)
-    const own = new ReviewerResultsTask('http://a.example/MapServer/exts/X')
-    own.onWriteResultComplete = () => {
+    const newTask = new ReviewerResultsTask('http://a.example/MapServer/exts/X')
+    newTask.onWriteResultComplete = () => {
       throw new Error('deaf')
     }
-    expect(await own.writeResult(record, place)).toEqual({ success: true })
+    expect(await newTask.writeResult(record, point)).toEqual({ success: true })
     expect(error).toHaveBeenCalled()
   })
 
   it("custom fields don't include the fields that every report has", async () => {
     const names = ['SESSIONID', 'severity', 'SEVERITY', 'CHECKTITLE', 'DISTRICT']
-    answer = { reviewerResultsBy: names.map((name) => ({ name })) }
+    response = { reviewerResultsBy: names.map((name) => ({ name })) }
     expect(await task.getCustomFieldNames()).toEqual({ customFieldNames: ['severity', 'DISTRICT'] })
   })
 })

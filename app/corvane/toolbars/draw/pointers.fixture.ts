@@ -1,6 +1,6 @@
 import { cdp } from 'vitest/browser'
 
-/** Sends real input through the browser, in which the test page is a frame. */
+/** Sends real input through the debugging protocol. Positions are on the page around the test's frame. */
 interface Input {
   send(method: string, parameters: object): Promise<unknown>
 }
@@ -9,7 +9,7 @@ type Pixel = [x: number, y: number]
 // The first message opens the connection. Others that are sent in the meantime would arrive out of order.
 await (cdp() as Input).send('Input.setIgnoreInputEvents', { ignore: false })
 
-function onPage(element: Element, [x, y]: Pixel): { x: number; y: number } {
+function toPagePoint(element: Element, [x, y]: Pixel): { x: number; y: number } {
   const frame = window.frameElement!.getBoundingClientRect()
   const box = element.getBoundingClientRect()
   const scale = frame.width / innerWidth
@@ -18,18 +18,18 @@ function onPage(element: Element, [x, y]: Pixel): { x: number; y: number } {
 
 /** A mouse whose positions are in pixels from the element's top left corner. */
 export function mouseOn(element: Element) {
-  let at: Pixel = [0, 0]
-  const send = (type: string, more: object = {}) =>
+  let mousePosition: Pixel = [0, 0]
+  const send = (type: string, options: object = {}) =>
     (cdp() as Input).send('Input.dispatchMouseEvent', {
       type: `mouse${type}`,
-      ...onPage(element, at),
+      ...toPagePoint(element, mousePosition),
       button: 'left',
       clickCount: 1,
-      ...more,
+      ...options,
     })
   const mouse = {
-    async move(...places: Pixel[]) {
-      for (at of places) await send('Moved', { button: 'none', buttons: mouse.isDown ? 1 : 0 })
+    async move(...positions: Pixel[]) {
+      for (mousePosition of positions) await send('Moved', { button: 'none', buttons: mouse.isDown ? 1 : 0 })
     },
     isDown: false,
     async press() {
@@ -41,13 +41,15 @@ export function mouseOn(element: Element) {
       await send('Released')
     },
     /** Sends everything at once, so that two clicks at one position are a double click even on a busy machine. */
-    async click(...places: Pixel[]) {
-      await Promise.all(places.flatMap((place) => [mouse.move(place), mouse.press(), mouse.release()]))
+    async click(...positions: Pixel[]) {
+      await Promise.all(
+        positions.flatMap((position) => [mouse.move(position), mouse.press(), mouse.release()]),
+      )
     },
-    async drag(start: Pixel, ...places: Pixel[]) {
+    async drag(start: Pixel, ...positions: Pixel[]) {
       await mouse.move(start)
       await mouse.press()
-      await mouse.move(...places)
+      await mouse.move(...positions)
       await mouse.release()
     },
   }
@@ -58,11 +60,11 @@ export function mouseOn(element: Element) {
  * Touches the first position, moves a finger over the others, and lifts it. Everything is sent at once, so that two
  * taps in one `Promise.all` are a double tap even on a busy machine.
  */
-export async function touch(element: Element, ...places: Pixel[]): Promise<void> {
+export async function touch(element: Element, ...positions: Pixel[]): Promise<void> {
   const send = (type: string, ...touchPoints: object[]) =>
     (cdp() as Input).send('Input.dispatchTouchEvent', { type: `touch${type}`, touchPoints })
   await Promise.all([
-    ...places.map((place, index) => send(index ? 'Move' : 'Start', onPage(element, place))),
+    ...positions.map((position, index) => send(index ? 'Move' : 'Start', toPagePoint(element, position))),
     send('End'),
   ])
 }

@@ -6,7 +6,7 @@ export type CorneredShape =
   'arrow' | 'leftarrow' | 'rightarrow' | 'uparrow' | 'downarrow' | 'triangle' | 'rectangle'
 
 /** The sizes in pixels of shapes that are placed by a click. */
-export const radius = 48
+export const defaultRadius = 48
 const [headLength, arrowLength, headWidth] = [24, 96, 24]
 
 /** The closed outline of a shape that is placed by a click. */
@@ -18,13 +18,13 @@ export function placedShape(type: CorneredShape): Offset[] {
     case 'leftarrow':
       return arrow(0, headLength, arrowLength, headWidth)
     case 'uparrow':
-      return upright(arrow(0, headLength, arrowLength, -headWidth))
+      return swapAxes(arrow(0, headLength, arrowLength, -headWidth))
     case 'downarrow':
-      return upright(arrow(0, -headLength, -arrowLength, -headWidth))
+      return swapAxes(arrow(0, -headLength, -arrowLength, -headWidth))
     case 'triangle':
-      return triangle(radius)
+      return triangle(defaultRadius)
     case 'rectangle':
-      return rectangle([-radius, -radius], [radius, radius])
+      return rectangle([-defaultRadius, -defaultRadius], [defaultRadius, defaultRadius])
   }
 }
 
@@ -32,15 +32,15 @@ export function placedShape(type: CorneredShape): Offset[] {
 export function draggedShape(type: CorneredShape, dx: number, dy: number): Offset[] {
   switch (type) {
     case 'arrow':
-      return turned(arrow(1, 0.75, 0, headWidth), dx, dy)
+      return stretchAlong(arrow(1, 0.75, 0, headWidth), dx, dy)
     case 'leftarrow':
-      return spanned(dx, dx <= 0, dy)
+      return arrowAlongAxis(dx, dx <= 0, dy)
     case 'rightarrow':
-      return spanned(dx, dx >= 0, dy)
+      return arrowAlongAxis(dx, dx >= 0, dy)
     case 'uparrow':
-      return upright(spanned(dy, dy <= 0, -dx))
+      return swapAxes(arrowAlongAxis(dy, dy <= 0, -dx))
     case 'downarrow':
-      return upright(spanned(dy, dy >= 0, -dx))
+      return swapAxes(arrowAlongAxis(dy, dy >= 0, -dx))
     case 'triangle':
       return triangle(Math.hypot(dx, dy))
     case 'rectangle':
@@ -63,16 +63,16 @@ function arrow(tip: number, neck: number, tail: number, width: number): Offset[]
 }
 
 /** An arrow between the start of a drag and the pointer, with its tip at one of them. */
-function spanned(length: number, isTipAtPointer: boolean, width: number): Offset[] {
+function arrowAlongAxis(length: number, isTipAtPointer: boolean, width: number): Offset[] {
   return isTipAtPointer ? arrow(length, 0.75 * length, 0, width) : arrow(0, 0.25 * length, length, width)
 }
 
-function upright(outline: Offset[]): Offset[] {
+function swapAxes(outline: Offset[]): Offset[] {
   return outline.map(([along, across]) => [across, along])
 }
 
 /** Stretches an outline of length 1 along a drag. Its width doesn't change. */
-function turned(outline: Offset[], dx: number, dy: number): Offset[] {
+function stretchAlong(outline: Offset[], dx: number, dy: number): Offset[] {
   // A drag that is back at its start has no direction.
   const length = Math.hypot(dx, dy) || 1
   const normal = [-dy / length, dx / length] as const

@@ -1,7 +1,7 @@
 import type jsapi from '../../nls/jsapi'
 
 /** How each type is drawn: by one click, by clicks and a double click, by a drag, or by a click or a drag. */
-export const ways = {
+export const drawModes = {
   point: 'click',
   multipoint: 'clicks',
   polyline: 'clicks',
@@ -21,11 +21,11 @@ export const ways = {
   rectangle: 'shape',
 } as const
 
-export type DrawType = keyof typeof ways
-export type ShapeType = { [T in DrawType]: (typeof ways)[T] extends 'shape' ? T : never }[DrawType]
+export type DrawType = keyof typeof drawModes
+export type ShapeType = { [T in DrawType]: (typeof drawModes)[T] extends 'shape' ? T : never }[DrawType]
 
 export function isShape(type: DrawType): type is ShapeType {
-  return ways[type] === 'shape'
+  return drawModes[type] === 'shape'
 }
 
 export function isFreehand(type: DrawType): boolean {
@@ -35,7 +35,7 @@ export function isFreehand(type: DrawType): boolean {
 /** The key of the text that says what to do next, after `count` vertices. */
 export function nextStep(type: DrawType, count: number): keyof typeof jsapi.toolbars.draw {
   if (type === 'multipoint') return count ? 'finish' : 'addMultipoint'
-  const way = ways[type]
-  if (way === 'clicks') return (['start', 'resume'] as const)[count] ?? 'complete'
-  return ({ click: 'addPoint', shape: 'addShape', drag: 'freehand' } as const)[way]
+  const mode = drawModes[type]
+  if (mode === 'clicks') return (['start', 'resume'] as const)[count] ?? 'complete'
+  return ({ click: 'addPoint', shape: 'addShape', drag: 'freehand' } as const)[mode]
 }

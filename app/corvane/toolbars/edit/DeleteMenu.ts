@@ -1,15 +1,15 @@
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
+import { positionNextTo } from 'toolkit/keepNextTo'
 import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
-import { besideOf } from 'toolkit/stayBeside'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 import jsapi from '../../nls/jsapi'
 import '../../css/editTools.css'
 
 /** Milliseconds that a finger has to press on a vertex to open the menu. */
-const patience = 500
+const longPressTime = 500
 
 interface MenuHost<T> {
   vertexAt(event: MapPointerEvent): T | null
@@ -28,11 +28,11 @@ export default class DeleteMenu<T> {
     private host: MenuHost<T>,
   ) {
     this.#handle = listen(map.root, 'contextmenu', (event) => {
-      const record = map.navigationManager._processTouchEvent(event as PointerEvent)
-      const vertex = record && host.vertexAt(record)
+      const mapEvent = map.navigationManager._processTouchEvent(event as PointerEvent)
+      const vertex = mapEvent && host.vertexAt(mapEvent)
       if (!vertex) return
       event.preventDefault()
-      this.open(vertex, record)
+      this.open(vertex, mapEvent)
     })
   }
 
@@ -42,9 +42,9 @@ export default class DeleteMenu<T> {
   }
 
   /** Opens the menu after a long press, unless the finger moves or lifts before that. */
-  openSoon(vertex: T, event: MapPointerEvent): void {
+  openAfterLongPress(vertex: T, event: MapPointerEvent): void {
     this.cancel()
-    this.#timer = window.setTimeout(() => this.open(vertex, event), patience)
+    this.#timer = window.setTimeout(() => this.open(vertex, event), longPressTime)
   }
 
   cancel(): void {
@@ -69,9 +69,9 @@ export default class DeleteMenu<T> {
     menu.open()
     const { left, top } = map.root.getBoundingClientRect()
     const { offsetWidth: width, offsetHeight: height, style } = menu.domNode
-    const place = { left: left + x + 8, right: left + x + 8, top: top + y - 10, bottom: top + y + 10 }
-    const beside = besideOf(place, { width, height }, { width: innerWidth, height: innerHeight })
-    Object.assign(style, { left: `${beside.left}px`, top: `${beside.top}px` })
+    const anchor = { left: left + x + 8, right: left + x + 8, top: top + y - 10, bottom: top + y + 10 }
+    const menuPosition = positionNextTo(anchor, { width, height }, { width: innerWidth, height: innerHeight })
+    Object.assign(style, { left: `${menuPosition.left}px`, top: `${menuPosition.top}px` })
   }
 
   close(): void {

@@ -15,9 +15,9 @@ export default class Snapping {
 
   /** Ends snapping. Returns the point that the pointer snapped to, or null. */
   end(): Point | null {
-    const place = this.#manager?._snappingPoint ?? null
+    const point = this.#manager?._snappingPoint ?? null
     this.#manager?._killOffSnapping()
     this.#manager?._setGraphic(null)
-    return place
+    return point
   }
 }

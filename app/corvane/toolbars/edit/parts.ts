@@ -14,13 +14,13 @@ export function verticesOf(geometry: Geometry): Position[][] {
 }
 
 /** The midpoints of the segments between vertices. A ring also has one on its closing segment. */
-export function middlesOf(vertices: Position[], isRing: boolean): Position[] {
+export function midpointsOf(vertices: Position[], isRing: boolean): Position[] {
   const ends = isRing && vertices.length > 2 ? [...vertices.slice(1), vertices[0]!] : vertices.slice(1)
-  return ends.map((end, index) => middleOf(vertices[index]!, end))
+  return ends.map((end, index) => midpointOf(vertices[index]!, end))
 }
 
 /** Z and M values are included. */
-export function middleOf(start: Position, end: Position): Position {
+export function midpointOf(start: Position, end: Position): Position {
   return start.map((value, index) => (value + end[index]!) / 2)
 }
 

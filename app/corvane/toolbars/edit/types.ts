@@ -36,7 +36,7 @@ export interface EditOptions {
   /** The container for the toolbar's own form. By default, it is on the map. */
   textSymbolEditorHolder: HTMLElement | null
   /** While this returns true, nothing can be dragged, because another tool has the map's clicks. */
-  rests?: () => boolean
+  isSuspended?: () => boolean
 }
 
 export interface VertexInfo {
@@ -67,44 +67,44 @@ export interface ClickInfo {
   mapPoint: Point
 }
 
-interface Edited {
+interface GraphicEvent {
   graphic: Graphic
 }
-interface Moved extends Edited {
+interface MoveEvent extends GraphicEvent {
   /** `dx` and `dy` are pixels since the start of the drag. */
   transform: Matrix
 }
-interface AtVertex extends Edited {
+interface VertexEvent extends GraphicEvent {
   vertexinfo: VertexInfo
 }
-interface Boxed extends Edited {
+interface BoxEvent extends GraphicEvent {
   info: BoxInfo
 }
 
 export interface EditEvents {
   activate: { tool: number; graphic: Graphic }
   deactivate: { tool: number; graphic: Graphic; info: { isModified: boolean } }
-  'graphic-move-start': Edited
-  'graphic-first-move': Edited
-  'graphic-move': Moved
-  'graphic-move-stop': Moved
+  'graphic-move-start': GraphicEvent
+  'graphic-first-move': GraphicEvent
+  'graphic-move': MoveEvent
+  'graphic-move-stop': MoveEvent
   /** Fires when the user pressed the graphic, but didn't move it. */
-  'graphic-click': Edited & { info: ClickInfo }
-  'vertex-move-start': AtVertex
-  'vertex-first-move': AtVertex
-  'vertex-move': AtVertex & Moved
-  'vertex-move-stop': AtVertex & Moved
-  'vertex-add': AtVertex
-  'vertex-click': AtVertex
-  'vertex-mouse-over': AtVertex
-  'vertex-mouse-out': AtVertex
-  'vertex-delete': AtVertex
-  'scale-start': Edited
-  'scale-first-move': Edited
-  scale: Boxed
-  'scale-stop': Boxed
-  'rotate-start': Edited
-  'rotate-first-move': Edited
-  rotate: Boxed
-  'rotate-stop': Boxed
+  'graphic-click': GraphicEvent & { info: ClickInfo }
+  'vertex-move-start': VertexEvent
+  'vertex-first-move': VertexEvent
+  'vertex-move': VertexEvent & MoveEvent
+  'vertex-move-stop': VertexEvent & MoveEvent
+  'vertex-add': VertexEvent
+  'vertex-click': VertexEvent
+  'vertex-mouse-over': VertexEvent
+  'vertex-mouse-out': VertexEvent
+  'vertex-delete': VertexEvent
+  'scale-start': GraphicEvent
+  'scale-first-move': GraphicEvent
+  scale: BoxEvent
+  'scale-stop': BoxEvent
+  'rotate-start': GraphicEvent
+  'rotate-first-move': GraphicEvent
+  rotate: BoxEvent
+  'rotate-stop': BoxEvent
 }

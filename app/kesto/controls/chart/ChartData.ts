@@ -30,20 +30,20 @@ export interface ChartData {
   /** The colors of single categories, such as those on the map. The others use the color of the series. */
   categoryColors?: (string | null | undefined)[]
   /** The lines of a value's tooltip. */
-  describe?: (point: ChartPoint) => string[]
+  formatTooltip?: (point: ChartPoint) => string[]
   categoryAxis?: Axis
   valueAxis?: Axis
   /** Whether the value axis always includes zero. By default, it does, except for lines. */
   fromZero?: boolean
   /** The minimum and maximum width of a bar in pixels. */
-  barSizes?: [least: number, most: number]
+  barSizes?: [min: number, max: number]
   /** The number of characters after which the name of a category is cut off. */
-  longestLabel?: number
+  maxLabelLength?: number
   /**
    * The pixels that each category needs. If there is less space, the chart scrolls. By default, all categories are
    * drawn closer together.
    */
-  categoryRoom?: number
+  categorySize?: number
   /** False hides the labels of a pie. A list replaces the names of the categories. */
   sliceLabels?: boolean | string[]
   /** The radius of a pie in pixels, for the available width and height. */

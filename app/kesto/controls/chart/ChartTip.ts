@@ -19,10 +19,10 @@ export default class ChartTip extends Control {
     if (!domNode.isConnected) host.append(domNode)
     if (!domNode.matches(':popover-open')) domNode.showPopover()
     const { offsetWidth: width, offsetHeight: height, style } = domNode
-    const most = document.documentElement.clientWidth - width - margin
+    const maxLeft = document.documentElement.clientWidth - width - margin
     // Above the pointer, so that a finger doesn't hide it.
     const above = y - height - 16
-    style.left = `${Math.max(margin, Math.min(x - width / 2, most))}px`
+    style.left = `${Math.max(margin, Math.min(x - width / 2, maxLeft))}px`
     style.top = `${above >= margin ? above : y + 20}px`
   }
 

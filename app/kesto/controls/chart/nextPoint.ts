@@ -1,34 +1,36 @@
 import type { ChartData, ChartPoint } from './ChartData'
 
-const level = ['ArrowLeft', 'ArrowRight']
-const upright = ['ArrowUp', 'ArrowDown']
+const horizontalKeys = ['ArrowLeft', 'ArrowRight']
+const verticalKeys = ['ArrowUp', 'ArrowDown']
 
 /**
- * The value that a key leads to, or null for other keys. One pair of arrow keys moves along the categories in `stops`,
- * the other to the next series. Keys follow the drawing, which isn't mirrored in right-to-left pages.
+ * The value that a key leads to, or null for other keys. One pair of arrow keys moves along `categories`, the other to
+ * the next series. Keys follow the drawing, which isn't mirrored in right-to-left pages.
  */
 export default function nextPoint(
   key: string,
   current: ChartPoint | null,
   { kind, series }: ChartData,
-  stops: number[],
+  categories: number[],
 ): ChartPoint | null {
-  const [along, across] = kind === 'bar' ? [upright, level] : [level, upright]
-  const ends: Record<string, number> = { Home: 0, End: stops.length - 1 }
-  if (!stops.length || !(key in ends || along.includes(key) || across.includes(key))) return null
-  const from = current ? stops.indexOf(current.category) : -1
-  const place = ends[key] ?? (from < 0 ? 0 : from + stepOf(key, along))
-  const line = current ? current.series + stepOf(key, across) : 0
+  const [categoryKeys, seriesKeys] =
+    kind === 'bar' ? [verticalKeys, horizontalKeys] : [horizontalKeys, verticalKeys]
+  const ends: Record<string, number> = { Home: 0, End: categories.length - 1 }
+  if (!categories.length || !(key in ends || categoryKeys.includes(key) || seriesKeys.includes(key)))
+    return null
+  const from = current ? categories.indexOf(current.category) : -1
+  const index = ends[key] ?? (from < 0 ? 0 : from + getStep(key, categoryKeys))
+  const seriesIndex = current ? current.series + getStep(key, seriesKeys) : 0
   return {
-    category: stops[hold(place, stops.length)]!,
-    series: hold(line, kind === 'pie' ? 1 : series.length),
+    category: categories[clampIndex(index, categories.length)]!,
+    series: clampIndex(seriesIndex, kind === 'pie' ? 1 : series.length),
   }
 }
 
-function stepOf(key: string, [back, on]: string[]): number {
-  return Number(key === on) - Number(key === back)
+function getStep(key: string, [previousKey, nextKey]: string[]): number {
+  return Number(key === nextKey) - Number(key === previousKey)
 }
 
-function hold(place: number, count: number): number {
-  return Math.min(count - 1, Math.max(0, place))
+function clampIndex(index: number, count: number): number {
+  return Math.min(count - 1, Math.max(0, index))
 }

@@ -11,7 +11,7 @@ export default function sliceAt(
 ): number {
   if (Math.hypot(x, y) > radius) return -1
   const total = values.reduce<number>((sum, value) => sum + (value ?? 0), 0)
-  const turn = (Math.atan2(x, -y) / (2 * Math.PI) - startAngle / 360 + 2) % 1
+  const fraction = (Math.atan2(x, -y) / (2 * Math.PI) - startAngle / 360 + 2) % 1
   let end = 0
-  return values.findIndex((value) => turn * total < (end += value ?? 0))
+  return values.findIndex((value) => fraction * total < (end += value ?? 0))
 }

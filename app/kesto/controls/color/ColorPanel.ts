@@ -25,9 +25,9 @@ const template = `
   <div class="fields" data-attach-point="fieldsNode"></div>
 </div>`
 
-/** A field of the panel: its short name, its title, its largest value, and how it reads and changes the color. */
 type ColorText = keyof typeof kestoNls.colorPicker
 
+/** A field of the panel: its short name, its title, its largest value, and how it reads and changes the color. */
 interface Field {
   name: string
   title: ColorText
@@ -58,8 +58,8 @@ export default class ColorPanel extends Control<{ change: string }> {
     this.setColor(value, true)
 
     this.listen(this.#hue, 'input', () => this.change({ ...this.#hsv, h: Number(this.#hue.value) }))
-    this.listen(this.#shades, 'pointerdown', (event) => this.drag(event))
-    this.listen(this.#handle, 'keydown', (event) => this.step(event))
+    this.listen(this.#shades, 'pointerdown', (event) => this.startDrag(event))
+    this.listen(this.#handle, 'keydown', (event) => this.handleKey(event))
   }
 
   get value(): string {
@@ -102,13 +102,13 @@ export default class ColorPanel extends Control<{ change: string }> {
     this.#hue.value = String(Math.round(h))
     this.#preview.style.backgroundColor = this.#hex
     // Don't change the field that the user is typing in.
-    const isTyped = (input?: HTMLInputElement) => input === document.activeElement
-    if (this.#hexField && !isTyped(this.#hexField)) this.#hexField.value = this.#hex
+    const isFocused = (input?: HTMLInputElement) => input === document.activeElement
+    if (this.#hexField && !isFocused(this.#hexField)) this.#hexField.value = this.#hex
     for (const { box, read } of this.#fields)
-      if (!isTyped(box.inputNode)) box.setValue(Math.round(read(this)))
+      if (!isFocused(box.inputNode)) box.setValue(Math.round(read(this)))
   }
 
-  private drag(event: PointerEvent): void {
+  private startDrag(event: PointerEvent): void {
     if (event.button !== 0) return
     event.preventDefault()
     this.#handle.focus({ preventScroll: true })
@@ -116,9 +116,9 @@ export default class ColorPanel extends Control<{ change: string }> {
     const { signal } = drag
     const move = ({ clientX, clientY }: PointerEvent) => {
       const box = this.#shades.getBoundingClientRect()
-      const part = (value: number) => Math.min(1, Math.max(0, value))
-      const s = part((clientX - box.left) / box.width)
-      this.change({ ...this.#hsv, s, v: 1 - part((clientY - box.top) / box.height) })
+      const clamp = (value: number) => Math.min(1, Math.max(0, value))
+      const s = clamp((clientX - box.left) / box.width)
+      this.change({ ...this.#hsv, s, v: 1 - clamp((clientY - box.top) / box.height) })
     }
     this.#shades.setPointerCapture(event.pointerId)
     this.listen(this.#shades, 'pointermove', move, { signal })
@@ -126,7 +126,7 @@ export default class ColorPanel extends Control<{ change: string }> {
     move(event)
   }
 
-  private step(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const steps: Record<string, [number, number]> = {
       ArrowLeft: [-1, 0],
       ArrowRight: [1, 0],
@@ -136,10 +136,10 @@ export default class ColorPanel extends Control<{ change: string }> {
     const step = steps[event.key]
     if (!step) return
     event.preventDefault()
-    const size = event.shiftKey ? 0.1 : 0.01
+    const stepSize = event.shiftKey ? 0.1 : 0.01
     const { h, s, v } = this.#hsv
-    const part = (value: number) => Math.min(1, Math.max(0, value))
-    this.change({ h, s: part(s + step[0] * size), v: part(v + step[1] * size) })
+    const clamp = (value: number) => Math.min(1, Math.max(0, value))
+    this.change({ h, s: clamp(s + step[0] * stepSize), v: clamp(v + step[1] * stepSize) })
   }
 
   private addHexField(label: string): void {
@@ -159,7 +159,7 @@ export default class ColorPanel extends Control<{ change: string }> {
     for (const { name, title, max, read, change } of fields) {
       const label = kestoNls.colorPicker[title]
       const { needNumber: invalidMessage } = kestoNls.filterBuilder
-      const box = this.own(new NumberBox({ min: 0, max, step: 1, yields: true, label, invalidMessage }))
+      const box = this.own(new NumberBox({ min: 0, max, step: 1, autoCorrect: true, label, invalidMessage }))
       this.listen(box.inputNode, 'input', () => change(this, box.getValue()!))
       this.addLabel(name, 'number', label).append(box.domNode)
       this.#fields.push({ box, read })

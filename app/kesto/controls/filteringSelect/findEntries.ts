@@ -12,14 +12,15 @@ export function fold(text: string): string {
  * The indexes of the texts that contain what was typed: first those that start with it, then those with a word that
  * does, then the others, each in the order of the list. The texts are folded in advance, not at every key press.
  */
-export default function findEntries(folded: readonly string[], typed: string): number[] {
-  const wanted = fold(typed.trim())
-  if (!wanted) return [...folded.keys()]
+export default function findEntries(foldedTexts: readonly string[], typed: string): number[] {
+  const searchText = fold(typed.trim())
+  if (!searchText) return [...foldedTexts.keys()]
   const ranks: [number[], number[], number[]] = [[], [], []]
-  for (let index = 0; index < folded.length; index++) {
-    const text = folded[index]!
-    const at = text.indexOf(wanted)
-    if (at >= 0) ranks[at === 0 ? 0 : /[\p{L}\p{N}]/u.test(text[at - 1]!) ? 2 : 1].push(index)
+  for (let index = 0; index < foldedTexts.length; index++) {
+    const text = foldedTexts[index]!
+    const position = text.indexOf(searchText)
+    if (position >= 0)
+      ranks[position === 0 ? 0 : /[\p{L}\p{N}]/u.test(text[position - 1]!) ? 2 : 1].push(index)
   }
   return ranks.flat()
 }

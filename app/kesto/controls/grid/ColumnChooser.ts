@@ -8,22 +8,22 @@ export default class ColumnChooser extends TooltipDialog {
   constructor(columns: GridColumn[], onChange: () => void) {
     const label = kestoNls.grid.columns
     super({ label })
-    const offered = columns.filter(({ unhidable }) => !unhidable)
-    const boxes = offered.map((column) => {
+    const hideable = columns.filter(({ unhidable }) => !unhidable)
+    const boxes = hideable.map((column) => {
       const { hidden } = column
       const onBoxChange = (checked: boolean) => {
         if (checked === !column.hidden) return
         column.hidden = !checked
-        keepOne()
+        protectLastColumn()
         onChange()
       }
       return new CheckBox({ text: column.label, checked: !hidden, onChange: onBoxChange })
     })
-    const keepOne = () => {
+    const protectLastColumn = () => {
       const checked = boxes.filter((box) => box.checked)
       for (const box of boxes) box.setStatus(checked.length > 1 || !box.checked)
     }
-    keepOne()
+    protectLastColumn()
     const list = make('div', 'kesto-column-chooser')
     list.append(make('h3', '', { textContent: label }), ...boxes.map((box) => this.own(box).domNode))
     this.containerNode.append(list)

@@ -5,23 +5,23 @@ type Test<T> = (value: T, index: number, list: T[]) => unknown
  */
 export interface QueryResult<T> extends Promise<T[]> {
   total: number | PromiseLike<number>
-  forEach(act: Test<T>): QueryResult<T>
+  forEach(callback: Test<T>): QueryResult<T>
   filter(test: Test<T>): QueryResult<T>
-  map<R>(change: (value: T, index: number, list: T[]) => R): QueryResult<R>
+  map<R>(transform: (value: T, index: number, list: T[]) => R): QueryResult<R>
   some(test: Test<T>): Promise<boolean>
   every(test: Test<T>): Promise<boolean>
 }
 
 /** Returns undefined if there is no response. Without a `total`, the number of rows is used. */
 export default function FeatureLayerQueryResult<T>(
-  answer: T[] | (PromiseLike<T[]> & { total?: number | PromiseLike<number> }),
+  response: T[] | (PromiseLike<T[]> & { total?: number | PromiseLike<number> }),
 ): QueryResult<T>
-export default function FeatureLayerQueryResult(answer: null | undefined): undefined
+export default function FeatureLayerQueryResult(response: null | undefined): undefined
 export default function FeatureLayerQueryResult<T>(
-  answer: T[] | (PromiseLike<T[]> & { total?: number | PromiseLike<number> }) | null | undefined,
+  response: T[] | (PromiseLike<T[]> & { total?: number | PromiseLike<number> }) | null | undefined,
 ): QueryResult<T> | undefined {
-  if (!answer) return undefined
-  const rows = Promise.resolve(answer)
+  if (!response) return undefined
+  const rows = Promise.resolve(response)
   const count = () =>
     rows.then(
       ({ length }) => length,
@@ -30,17 +30,17 @@ export default function FeatureLayerQueryResult<T>(
   return Object.assign(
     rows.then((list) => list),
     {
-      total: ('total' in answer ? answer.total : undefined) ?? count(),
-      forEach: (act: Test<T>) =>
+      total: ('total' in response ? response.total : undefined) ?? count(),
+      forEach: (callback: Test<T>) =>
         FeatureLayerQueryResult(
           rows.then((list) => {
-            list.forEach(act)
+            list.forEach(callback)
             return list
           }),
         ),
       filter: (test: Test<T>) => FeatureLayerQueryResult(rows.then((list) => list.filter(test))),
-      map: <R>(change: (value: T, index: number, list: T[]) => R) =>
-        FeatureLayerQueryResult(rows.then((list) => list.map(change))),
+      map: <R>(transform: (value: T, index: number, list: T[]) => R) =>
+        FeatureLayerQueryResult(rows.then((list) => list.map(transform))),
       some: (test: Test<T>) => rows.then((list) => list.some(test)),
       every: (test: Test<T>) => rows.then((list) => list.every(test)),
     },

@@ -60,7 +60,7 @@ export default class FeatureLayerQueryStore implements GridStore {
   query(query?: unknown, { start = 0, sort = [], signal }: RowRange = {}): QueryResult<Row> {
     const ids = this.idsOf(query)
     const page = ids ? this.readByIds(ids, start, sort, signal) : this.readByOffset(start, sort, signal)
-    const rows = page.then((found) => this.keep(found))
+    const rows = page.then((loaded) => this.storeRows(loaded))
     rows.catch((error) => {
       if (!signal?.aborted) console.error('FeatureLayerQueryStore queryFeatures failed.', error)
     })
@@ -73,32 +73,37 @@ export default class FeatureLayerQueryStore implements GridStore {
 
   /** The IDs of a range, in order. This takes one or two requests, however long the range is. */
   async queryIds(query: unknown, { start = 0, count, sort = [], signal }: RowRange): Promise<RowId[]> {
-    const known = this.idsOf(query)
+    const knownIds = this.idsOf(query)
     // A service returns the IDs of all records or none. For some records, requesting only their ID field is less data.
     const size = Math.min(count ?? this.totalCount, this.totalCount - start)
-    if (!known && this.where && this.idProperty && size > 0 && size <= this.layer.maxRecordCount) {
-      const part = { orderByFields: this.orderOf(sort), start, num: size, outFields: [this.idProperty] }
-      const rows = await this.ask({ ...this.conditions(null), ...part }, signal)
+    if (!knownIds && this.where && this.idProperty && size > 0 && size <= this.layer.maxRecordCount) {
+      const range = {
+        orderByFields: this.toOrderByFields(sort),
+        start,
+        num: size,
+        outFields: [this.idProperty],
+      }
+      const rows = await this.requestRows({ ...this.conditions(null), ...range }, signal)
       if (rows.length === size) return rows.map((row) => this.getIdentity(row))
     }
-    const isInOrder = known && (this.objectIds || !sort.length)
+    const isInOrder = knownIds && (this.objectIds || !sort.length)
     const ids = isInOrder
-      ? known
+      ? knownIds
       : await abortable(
-          this.layer.queryIds({ ...this.conditions(known), orderByFields: this.orderOf(sort) }),
+          this.layer.queryIds({ ...this.conditions(knownIds), orderByFields: this.toOrderByFields(sort) }),
           signal,
         )
     return ids.slice(start, count === undefined ? undefined : start + count)
   }
 
   private idsOf(query: unknown): RowId[] | null {
-    const given = typeof query === 'function' ? (query(this._entityData) as RowId[]) : query
-    if (Array.isArray(given) && (given.length || this.objectIds)) return given
+    const ids = typeof query === 'function' ? (query(this._entityData) as RowId[]) : query
+    if (Array.isArray(ids) && (ids.length || this.objectIds)) return ids
     return this.objectIds
   }
 
   /** Sorts by ID last. Otherwise, records with equal values could be on several pages or on none. */
-  private orderOf(sort: RowOrder[]): string[] | null {
+  private toOrderByFields(sort: RowOrder[]): string[] | null {
     if (!sort.length || this.objectIds) return null
     const order = sort.map(({ attribute, descending }) => `${attribute} ${descending ? 'DESC' : 'ASC'}`)
     return sort.some(({ attribute }) => attribute === this.idProperty)
@@ -112,26 +117,28 @@ export default class FeatureLayerQueryStore implements GridStore {
   }
 
   private async readByIds(ids: RowId[], start: number, sort: RowOrder[], signal?: AbortSignal) {
-    const orderByFields = this.orderOf(sort)
+    const orderByFields = this.toOrderByFields(sort)
     // If there is a sort order, request a page of all IDs. Otherwise, each page would be sorted by itself.
     if (orderByFields) return this.readPage({ objectIds: ids, orderByFields }, start, ids.length, signal)
-    const wanted = new Set(ids.slice(start, start + this.batchCount))
-    const found = new Map<RowId, Row>()
+    const remaining = new Set(ids.slice(start, start + this.batchCount))
+    const rowsById = new Map<RowId, Row>()
     // A service may return fewer records than requested. Those that it never returns no longer exist.
-    while (wanted.size) {
-      const rows = await this.ask({ objectIds: [...wanted] }, signal)
-      const news = rows.filter((row) => wanted.delete(this.getIdentity(row)))
-      for (const row of news) found.set(this.getIdentity(row), row)
-      if (!news.length) break
+    while (remaining.size) {
+      const rows = await this.requestRows({ objectIds: [...remaining] }, signal)
+      const newRows = rows.filter((row) => remaining.delete(this.getIdentity(row)))
+      for (const row of newRows) rowsById.set(this.getIdentity(row), row)
+      if (!newRows.length) break
     }
-    if (!this.objectIds) return [...found.values()]
-    return ids.slice(start, start + this.batchCount).flatMap((id) => (found.has(id) ? [found.get(id)!] : []))
+    if (!this.objectIds) return [...rowsById.values()]
+    return ids
+      .slice(start, start + this.batchCount)
+      .flatMap((id) => (rowsById.has(id) ? [rowsById.get(id)!] : []))
   }
 
   private async readByOffset(start: number, sort: RowOrder[], signal?: AbortSignal): Promise<Row[]> {
     if (!this.where) return []
     return this.readPage(
-      { ...this.conditions(null), orderByFields: this.orderOf(sort) },
+      { ...this.conditions(null), orderByFields: this.toOrderByFields(sort) },
       start,
       this.totalCount,
       signal,
@@ -143,25 +150,25 @@ export default class FeatureLayerQueryStore implements GridStore {
     const size = Math.min(this.batchCount, total - start)
     while (rows.length < size) {
       const page = { start: start + rows.length, num: this.batchCount - rows.length }
-      const more = await this.ask({ ...query, ...page }, signal)
-      if (!more.length) break
-      rows.push(...more)
+      const newRows = await this.requestRows({ ...query, ...page }, signal)
+      if (!newRows.length) break
+      rows.push(...newRows)
     }
     return rows
   }
 
-  private async ask(query: Partial<Query>, signal?: AbortSignal): Promise<Row[]> {
+  private async requestRows(query: Partial<Query>, signal?: AbortSignal): Promise<Row[]> {
     signal?.throwIfAborted()
-    const all = new Query({ outFields: ['*'], returnGeometry: false, ...query })
+    const fullQuery = new Query({ outFields: ['*'], returnGeometry: false, ...query })
     const request: CancellablePromise<FeatureSet> = this.queryTask
-      ? this.queryTask.execute(all)
-      : this.layer.queryFeatures(all)
+      ? this.queryTask.execute(fullQuery)
+      : this.layer.queryFeatures(fullQuery)
     const { features, fields } = await abortable(request, signal)
     this.idProperty ||= fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name ?? ''
     return features.map(({ attributes }) => attributes)
   }
 
-  private keep(rows: Row[]): Row[] {
+  private storeRows(rows: Row[]): Row[] {
     for (const row of rows) this.data.set(this.getIdentity(row), row)
     this._entityData.push(...rows)
     return rows

@@ -14,10 +14,11 @@ export interface GridColumn {
   /** Returns the value to show if it isn't that of `field`. */
   get?: (row: Row) => unknown
   /**
-   * Returns HTML for a value, which is sanitized. `first` has the column's first values, to choose a matching format.
+   * Returns HTML for a value, which is sanitized. `firstValues` are those of the first rows, to choose a matching
+   * format.
    */
-  formatter?: (value: unknown, first?: unknown[]) => Markup
-  first?: unknown[]
+  formatter?: (value: unknown, firstValues?: unknown[]) => Markup
+  firstValues?: unknown[]
   /** Aligns numbers at their ends, so that they are easy to compare. */
   align?: 'end'
   /** The width in pixels. By default, the column fits its first texts. */
@@ -27,34 +28,34 @@ export interface GridColumn {
 /** Replaces line breaks, because rows are only one line high. */
 export const newLine = ' ↵ '
 
-export function inLine(text: string): string {
+export function toSingleLine(text: string): string {
   return text.replace(/\s*[\r\n]\s*/g, newLine)
 }
 
 export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void {
-  const text = inLine(textOf(column, row))
+  const text = toSingleLine(textOf(column, row))
   if (column.formatter && /[<&]/.test(text)) showMarkup(cell, text)
   else cell.textContent = text
 }
 
 export function textOf(column: GridColumn, row: Row): string {
   const value = valueIn(column, row)
-  return column.formatter ? column.formatter(value, column.first) : String(value ?? '')
+  return column.formatter ? column.formatter(value, column.firstValues) : String(value ?? '')
 }
 
 export function valueIn({ field, get }: GridColumn, row: Row): unknown {
   return get ? get(row) : row[field]
 }
 
-const [narrowest, widest, padding] = [64, 280, 36]
+const [minWidth, maxWidth, padding] = [64, 280, 36]
 
 /** The width that fits a column's title and its first texts in this font. */
-export function fittingWidth(column: GridColumn, rows: Row[], font: string): number {
-  const pen = (canvas ??= document.createElement('canvas').getContext('2d')!)
-  pen.font = font
+export function measureColumn(column: GridColumn, rows: Row[], font: string): number {
+  const context = (canvasContext ??= document.createElement('canvas').getContext('2d')!)
+  context.font = font
   const texts = rows.map((row) => textOf(column, row).replace(/<[^>]*>/g, ''))
-  const lengths = [column.label, ...texts].map((text) => pen.measureText(text).width)
-  return Math.round(Math.max(narrowest, Math.min(widest, Math.max(...lengths) + padding)))
+  const lengths = [column.label, ...texts].map((text) => context.measureText(text).width)
+  return Math.round(Math.max(minWidth, Math.min(maxWidth, Math.max(...lengths) + padding)))
 }
 
-let canvas: CanvasRenderingContext2D | undefined
+let canvasContext: CanvasRenderingContext2D | undefined

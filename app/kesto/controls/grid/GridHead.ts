@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import { listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import type { GridColumn } from './GridColumn'
 import type { RowOrder } from './GridStore'
 
@@ -14,13 +14,13 @@ interface Events {
   move: [column: GridColumn, to: number]
 }
 
-const narrowest = 40
+const minWidth = 40
 /** Pixels for each key press. */
 const keyStep = 16
 /** Milliseconds after which a finger that rests on a title can drag it. A faster finger scrolls. */
-const hold = 400
+const longPressTime = 400
 /** Pixels that the pointer may move during a click. */
-const slack = 4
+const clickTolerance = 4
 
 /**
  * The titles of a grid's columns. Clicking a title sorts, dragging it moves the column, and dragging its end edge
@@ -34,23 +34,26 @@ export default class GridHead extends Control<Events> {
     super({ template: '<div role="row" aria-rowindex="1" class="row"></div>' })
     const { domNode } = this
     this.listen(domNode, 'click', ({ target }) => this.sort(target))
-    this.listen(domNode, 'keydown', (event) => this.press(event))
-    this.listen(domNode, 'pointerdown', (event) => this.take(event))
+    this.listen(domNode, 'keydown', (event) => this.handleKey(event))
+    this.listen(domNode, 'pointerdown', (event) => this.startDrag(event))
     this.listen(domNode, 'dblclick', ({ target }) => {
       if (isEdge(target)) this.emit('fit', this.#columns[this.indexOf(target)]!)
     })
     // A finger that rests on a title starts to drag it, and must not open a context menu.
     this.listen(domNode, 'contextmenu', (event) => this.#drag && event.preventDefault())
-    this.own(navigateWithArrows(domNode, '.title', alongLine))
+    this.own(navigateWithArrows(domNode, '.title', horizontalArrows))
     this.own({ remove: () => this.#drag?.abort() })
   }
 
   show(columns: GridColumn[], order: RowOrder | undefined): void {
     const focused = this.#columns[this.indexOf(document.activeElement)]
-    const stop = focused ?? columns[0]
+    const tabStop = focused ?? columns[0]
     this.#columns = columns
     const check = make('span', 'check', { ariaHidden: 'true' })
-    this.domNode.replaceChildren(check, ...columns.map((column) => makeTitle(column, order, column === stop)))
+    this.domNode.replaceChildren(
+      check,
+      ...columns.map((column) => makeTitle(column, order, column === tabStop)),
+    )
     if (focused) this.titles[columns.indexOf(focused)]?.focus({ preventScroll: true })
   }
 
@@ -68,90 +71,99 @@ export default class GridHead extends Control<Events> {
     if (column?.sortable && !isEdge(target)) this.emit('sort', column)
   }
 
-  private press(event: KeyboardEvent): void {
+  private handleKey(event: KeyboardEvent): void {
     const { key, target } = event
-    const at = this.indexOf(target)
-    const column = this.#columns[at]
-    const step = alongLine()[key]
+    const index = this.indexOf(target)
+    const column = this.#columns[index]
+    const step = horizontalArrows()[key]
     if (!column) return
     if (key === 'Enter' || key === ' ') this.sort(target)
-    else if (step && (event.ctrlKey || event.metaKey)) this.moveTo(column, at + step)
-    else if (step && event.shiftKey) this.widen(column, (column.width ?? 0) + step * keyStep)
+    else if (step && (event.ctrlKey || event.metaKey)) this.moveTo(column, index + step)
+    else if (step && event.shiftKey) this.setWidth(column, (column.width ?? 0) + step * keyStep)
     else return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
 
-  private moveTo(column: GridColumn, to: number): void {
-    if (to >= 0 && to < this.#columns.length && this.#columns[to] !== column) this.emit('move', column, to)
+  private moveTo(column: GridColumn, index: number): void {
+    if (index >= 0 && index < this.#columns.length && this.#columns[index] !== column)
+      this.emit('move', column, index)
   }
 
-  private widen(column: GridColumn, width: number): void {
-    column.width = Math.max(narrowest, Math.round(width))
+  private setWidth(column: GridColumn, width: number): void {
+    column.width = Math.max(minWidth, Math.round(width))
     this.emit('resize')
   }
 
-  private take(event: PointerEvent): void {
+  private startDrag(event: PointerEvent): void {
     const column = this.#columns[this.indexOf(event.target)]
     if (!column || event.button !== 0 || !event.isPrimary) return
     this.#drag?.abort()
     const drag = (this.#drag = new AbortController())
     const { signal } = drag
-    const stop = () => {
+    const endDrag = () => {
       drag.abort()
       this.#drag = undefined
     }
-    listen(document, 'selectstart', (selection) => selection.preventDefault(), { signal })
-    listen(window, 'pointercancel', stop, { signal })
+    listen(document, 'selectstart', (selectEvent) => selectEvent.preventDefault(), { signal })
+    listen(window, 'pointercancel', endDrag, { signal })
     if (isEdge(event.target)) this.dragEdge(event, column, signal)
     else this.dragTitle(event, column, signal)
-    listen(window, 'pointerup', stop, { signal })
+    listen(window, 'pointerup', endDrag, { signal })
   }
 
   private dragEdge({ clientX }: PointerEvent, column: GridColumn, signal: AbortSignal): void {
     const { width = 0 } = column
     const direction = isRTL ? -1 : 1
-    listen(window, 'pointermove', (at) => this.widen(column, width + direction * (at.clientX - clientX)), {
-      signal,
-    })
+    listen(
+      window,
+      'pointermove',
+      (moveEvent) => this.setWidth(column, width + direction * (moveEvent.clientX - clientX)),
+      {
+        signal,
+      },
+    )
   }
 
   private dragTitle(start: PointerEvent, column: GridColumn, signal: AbortSignal): void {
     const from = this.#columns.indexOf(column)
     const title = this.titles[from]!
-    const isFinger = start.pointerType === 'touch'
-    let isHeld = !isFinger
-    let to: number | undefined
+    const isTouch = start.pointerType === 'touch'
+    let canDrag = !isTouch
+    let dropIndex: number | undefined
     const timer = setTimeout(() => {
-      isHeld = true
+      canDrag = true
       title.classList.add('dragged')
-    }, hold)
+    }, longPressTime)
     listen(
       window,
       'pointermove',
       ({ clientX }) => {
-        const way = clientX - start.clientX
-        if (!isHeld || (to === undefined && Math.abs(way) < slack)) return
+        const distance = clientX - start.clientX
+        if (!canDrag || (dropIndex === undefined && Math.abs(distance) < clickTolerance)) return
         title.classList.add('dragged')
-        title.style.translate = `${way}px`
-        to = this.targetAt(clientX, from)
+        title.style.translate = `${distance}px`
+        dropIndex = this.findDropIndex(clientX, from)
       },
       { signal },
     )
     // Otherwise, the browser scrolls.
-    listen(this.domNode, 'touchmove', (event) => isHeld && event.preventDefault(), { signal, passive: false })
+    listen(this.domNode, 'touchmove', (event) => canDrag && event.preventDefault(), {
+      signal,
+      passive: false,
+    })
     listen(
       window,
       'pointerup',
       () => {
-        if (to === undefined) return
+        if (dropIndex === undefined) return
         // Releasing a dragged title isn't a click on it.
         listen(window, 'click', (event) => event.stopPropagation(), {
           capture: true,
           once: true,
-          signal: soon(),
+          signal: shortTimeout(),
         })
-        this.moveTo(column, to)
+        this.moveTo(column, dropIndex)
       },
       { signal },
     )
@@ -159,33 +171,33 @@ export default class GridHead extends Control<Events> {
       clearTimeout(timer)
       title.classList.remove('dragged')
       title.style.translate = ''
-      this.markPlace()
+      this.markDropTarget()
     })
   }
 
   /** The index that a title gets if it is dropped at `x`. */
-  private targetAt(x: number, from: number): number {
+  private findDropIndex(x: number, from: number): number {
     const boxes = this.titles.map((title) => title.getBoundingClientRect())
-    const middles = boxes.map(({ left, width }) => left + width / 2)
-    const isBefore = (middle: number) => (isRTL ? middle > x : middle < x)
-    const to = middles.filter((middle, index) => index !== from && isBefore(middle)).length
-    this.markPlace(to, from)
-    return to
+    const centers = boxes.map(({ left, width }) => left + width / 2)
+    const isBefore = (center: number) => (isRTL ? center > x : center < x)
+    const dropIndex = centers.filter((center, index) => index !== from && isBefore(center)).length
+    this.markDropTarget(dropIndex, from)
+    return dropIndex
   }
 
-  private markPlace(to?: number, from = 0): void {
+  private markDropTarget(dropIndex?: number, from = 0): void {
     for (const [index, title] of this.titles.entries()) {
-      title.classList.toggle('place-before', index === to && to < from)
-      title.classList.toggle('place-after', index === to && to > from)
+      title.classList.toggle('place-before', index === dropIndex && dropIndex < from)
+      title.classList.toggle('place-after', index === dropIndex && dropIndex > from)
     }
   }
 }
 
-function makeTitle(column: GridColumn, order: RowOrder | undefined, isStop: boolean): HTMLElement {
+function makeTitle(column: GridColumn, order: RowOrder | undefined, isTabStop: boolean): HTMLElement {
   const { label, className = '', align = '', sortable } = column
   const title = make('div', `title ${align} ${className}`, {
     role: 'columnheader',
-    tabIndex: isStop ? 0 : -1,
+    tabIndex: isTabStop ? 0 : -1,
     title: label,
   })
   title.classList.toggle('sortable', !!sortable)
@@ -198,7 +210,7 @@ function isEdge(target: EventTarget | null): boolean {
   return (target as Element).classList.contains('edge')
 }
 
-/** If a click follows the release, it comes at once. */
-function soon(): AbortSignal {
+/** Lasts long enough for the click that follows a release, but not for the user's next click. */
+function shortTimeout(): AbortSignal {
   return AbortSignal.timeout(50)
 }

@@ -1,11 +1,11 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import ColumnChooser from './ColumnChooser'
-import { fillCell, fittingWidth, type GridColumn, newLine, valueIn } from './GridColumn'
+import { fillCell, type GridColumn, measureColumn, newLine, valueIn } from './GridColumn'
 import GridHead from './GridHead'
 import type { GridStore, Row, RowId, RowOrder, RowRange } from './GridStore'
+import RowLayout from './RowLayout'
 import RowPages from './RowPages'
-import RowSpace from './RowSpace'
 
 export interface GridEvents {
   /** The user changed the selection. */
@@ -17,11 +17,11 @@ export interface GridEvents {
 }
 
 /** The number of rows to request together if the store has no `batchCount`. */
-const usualPage = 100
+const defaultPageSize = 100
 /** Extra rows above and below those in view. */
-const spare = 8
+const overscan = 8
 /** Milliseconds without scrolling before a request for rows that are out of view is canceled. */
-const rest = 100
+const cancelDelay = 100
 
 const template = `
 <div>
@@ -46,25 +46,25 @@ export default abstract class GridRows extends Control<GridEvents> {
   #query: unknown
   #order: RowOrder | undefined
   /** The page of rows that is loading, or that failed. */
-  #asked: number | undefined
-  #resting = 0
+  #requestedPage: number | undefined
+  #cancelTimer = 0
   /** The previous scroll position. Rows in the direction of scrolling load first. */
-  #former = 0
-  #chooser?: ColumnChooser
-  #watch?: { remove(): void }
-  #shown = new WeakMap<HTMLElement, Row>()
+  #previousPosition = 0
+  #columnChooser?: ColumnChooser
+  #storeListener?: { remove(): void }
+  #recordsByRow = new WeakMap<HTMLElement, Row>()
   #head = this.own(new GridHead())
   #scroller = this.attached('scroller')
   #table = this.attached('tableNode')
   #notice = this.attached('noticeNode')
   /** Separate from `#notice`, so that rows can load while the IDs of many more are loading. */
-  #ids = this.attached('idsNode')
+  #idsNotice = this.attached('idsNode')
   protected body = this.attached('bodyNode')
-  protected pages = new RowPages(usualPage)
-  protected space = new RowSpace()
+  protected pages = new RowPages(defaultPageSize)
+  protected layout = new RowLayout()
   protected rows = new Map<number, HTMLElement>()
   /** The index of the only row that Tab stops at. */
-  protected stop = 0
+  protected tabStop = 0
 
   constructor(label: string, empty: string, node?: HTMLElement | null) {
     super({ template, baseClass: 'kesto-grid' }, node)
@@ -73,20 +73,20 @@ export default abstract class GridRows extends Control<GridEvents> {
     this.#head.placeAt(this.attached('headNode'))
     this.#head.on('sort', (column) => this.sortBy(column))
     this.#head.on('resize', () => this.setWidths(true))
-    this.#head.on('fit', (column) => this.fit(column))
-    this.#head.on('move', (column, to) => this.move(column, to))
+    this.#head.on('fit', (column) => this.fitColumn(column))
+    this.#head.on('move', (column, index) => this.moveColumn(column, index))
     this.listen(this.#scroller, 'scroll', () => this.render(), { passive: true })
-    this.listen(this.body, 'pointerover', ({ target }) => tellWhole(target as HTMLElement))
+    this.listen(this.body, 'pointerover', ({ target }) => showFullText(target as HTMLElement))
     this.watchSize(() => this.resize(), this.#scroller)
-    this.own({ remove: () => clearTimeout(this.#resting) })
-    this.own({ remove: () => this.#watch?.remove() })
-    this.own({ remove: () => this.#chooser?.destroy() })
+    this.own({ remove: () => clearTimeout(this.#cancelTimer) })
+    this.own({ remove: () => this.#storeListener?.remove() })
+    this.own({ remove: () => this.#columnChooser?.destroy() })
   }
 
   protected abstract isSelected(record: Row): boolean
 
   /** Called when more rows have loaded. */
-  protected onRead(): void {}
+  protected onRowsLoaded(): void {}
 
   // Data and columns
 
@@ -105,10 +105,10 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   /** Shows all rows of a store. The old rows stay until the new ones have loaded, and the selection is kept. */
   set store(store: GridStore | undefined) {
-    this.#watch?.remove()
+    this.#storeListener?.remove()
     this.#store = store
     this.#query = undefined
-    this.#watch = store?.on?.('change', () => this.refresh())
+    this.#storeListener = store?.on?.('change', () => this.refresh())
     this.refresh()
   }
 
@@ -136,24 +136,24 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   /** The number of rows, once the first ones have loaded. */
   get rowCount(): number {
-    return this.space.count
+    return this.layout.count
   }
 
   /** Loads the rows in view again. */
   refresh(): void {
-    this.forgetIds()
-    this.pages = new RowPages(this.#store?.batchCount ?? usualPage)
-    this.#asked = undefined
-    this.read(this.pages.pageOf(this.space.inView().from))
+    this.cancelLoadingIds()
+    this.pages = new RowPages(this.#store?.batchCount ?? defaultPageSize)
+    this.#requestedPage = undefined
+    this.loadPage(this.pages.pageOf(this.layout.getVisibleRange().from))
   }
 
   /** Opens the list of columns to show, next to an element, or closes it if it is open. */
-  toggleColumns(around: HTMLElement = this.attached('headNode')): void {
-    if (this.#chooser?.isOpen) this.#chooser.close()
+  toggleColumns(anchor: HTMLElement = this.attached('headNode')): void {
+    if (this.#columnChooser?.isOpen) this.#columnChooser.close()
     else {
-      this.#chooser?.destroy()
-      this.#chooser = new ColumnChooser(this.#columns, () => this.changeColumns())
-      this.#chooser.open(around)
+      this.#columnChooser?.destroy()
+      this.#columnChooser = new ColumnChooser(this.#columns, () => this.changeColumns())
+      this.#columnChooser.open(anchor)
     }
   }
 
@@ -161,9 +161,9 @@ export default abstract class GridRows extends Control<GridEvents> {
     const { clientHeight } = this.#scroller
     if (!clientHeight) return
     // The grid is visible now, so that texts can be measured.
-    if (!this.space.view) this.fitNew()
-    this.space.rowHeight = Number.parseFloat(getComputedStyle(this.body).minBlockSize) || 30
-    this.space.view = Math.max(0, clientHeight - this.#head.domNode.offsetHeight)
+    if (!this.layout.viewHeight) this.fitNewColumns()
+    this.layout.rowHeight = Number.parseFloat(getComputedStyle(this.body).minBlockSize) || 30
+    this.layout.viewHeight = Math.max(0, clientHeight - this.#head.domNode.offsetHeight)
     this.render()
   }
 
@@ -180,25 +180,25 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   private showColumns(): void {
     this.#head.show(this.visibleColumns, this.#order)
-    this.fitNew()
+    this.fitNewColumns()
     for (const row of this.rows.values()) {
-      const record = this.#shown.get(row)
-      if (record) this.fill(row, record)
+      const record = this.#recordsByRow.get(row)
+      if (record) this.fillRow(row, record)
     }
     this.render()
   }
 
-  private move(column: GridColumn, to: number): void {
-    const target = this.visibleColumns[to]!
-    const at = this.#columns.indexOf(target)
+  private moveColumn(column: GridColumn, newIndex: number): void {
+    const target = this.visibleColumns[newIndex]!
+    const targetIndex = this.#columns.indexOf(target)
     this.#columns.splice(this.#columns.indexOf(column), 1)
-    this.#columns.splice(at, 0, column)
+    this.#columns.splice(targetIndex, 0, column)
     this.changeColumns()
   }
 
   private sortBy({ field }: GridColumn): void {
-    const isAgain = this.#order?.attribute === field
-    this.#order = { attribute: field, descending: isAgain && !this.#order!.descending }
+    const isSameField = this.#order?.attribute === field
+    this.#order = { attribute: field, descending: isSameField && !this.#order!.descending }
     this.#head.show(this.visibleColumns, this.#order)
     this.goToTop()
     this.refresh()
@@ -206,96 +206,98 @@ export default abstract class GridRows extends Control<GridEvents> {
   }
 
   /** Columns without a width fit the rows that are shown first. */
-  private fitNew(): void {
+  private fitNewColumns(): void {
     const rows = this.shownRecords
     const isReady = rows.length > 0
-    const widths = this.visibleColumns.map((column) => column.width ?? this.widthFor(column, rows))
+    const widths = this.visibleColumns.map((column) => column.width ?? this.measureWidth(column, rows))
     if (isReady) for (const [index, column] of this.visibleColumns.entries()) column.width = widths[index]
     this.setWidths(false, widths)
   }
 
-  private fit(column: GridColumn): void {
-    column.width = this.widthFor(column, this.shownRecords)
+  private fitColumn(column: GridColumn): void {
+    column.width = this.measureWidth(column, this.shownRecords)
     this.setWidths(true)
   }
 
   private get shownRecords(): Row[] {
-    return [...this.rows.values()].map((row) => this.#shown.get(row)).filter((record) => record !== undefined)
+    return [...this.rows.values()]
+      .map((row) => this.#recordsByRow.get(row))
+      .filter((record) => record !== undefined)
   }
 
-  private widthFor(column: GridColumn, rows: Row[]): number {
-    return fittingWidth(column, rows, getComputedStyle(this.#head.domNode).font)
+  private measureWidth(column: GridColumn, rows: Row[]): number {
+    return measureColumn(column, rows, getComputedStyle(this.#head.domNode).font)
   }
 
-  private setWidths(isChange: boolean, widths = this.visibleColumns.map(({ width = 0 }) => width)): void {
+  private setWidths(isUserChange: boolean, widths = this.visibleColumns.map(({ width = 0 }) => width)): void {
     this.#table.style.setProperty('--columns', widths.map((width) => `${width}px`).join(' '))
-    if (isChange) this.emit('columns-change')
+    if (isUserChange) this.emit('columns-change')
   }
 
   // Rows
 
   /** Adds the rows in view to the page, and removes those that are out of view. */
   private render(): void {
-    const space = this.space
-    space.position = this.#scroller.scrollTop
-    const { from, to } = space.inView(spare)
+    const layout = this.layout
+    layout.position = this.#scroller.scrollTop
+    const { from, to } = layout.getVisibleRange(overscan)
     // The row with the focus stays, however far away it is.
-    const isWanted = (index: number) => (index >= from && index <= to) || index === this.stop
+    const isNeeded = (index: number) => (index >= from && index <= to) || index === this.tabStop
     for (const [index, row] of this.rows) {
-      if (isWanted(index) && index < space.count) continue
+      if (isNeeded(index) && index < layout.count) continue
       row.remove()
       this.rows.delete(index)
     }
     let next: HTMLElement | null = null
-    for (const index of this.indexesFrom(from, to).reverse()) next = this.place(index, next)
-    this.want()
+    for (const index of this.getRenderedIndexes(from, to).reverse()) next = this.renderRow(index, next)
+    this.requestMissingRows()
   }
 
-  private indexesFrom(from: number, to: number): number[] {
+  private getRenderedIndexes(from: number, to: number): number[] {
     const indexes = Array.from({ length: Math.max(0, to - from + 1) }, (_, step) => from + step)
-    const stop = Math.min(this.stop, this.space.count - 1)
-    if (stop >= 0 && stop < from) indexes.unshift(stop)
-    else if (stop > to) indexes.push(stop)
+    const tabStop = Math.min(this.tabStop, this.layout.count - 1)
+    if (tabStop >= 0 && tabStop < from) indexes.unshift(tabStop)
+    else if (tabStop > to) indexes.push(tabStop)
     return indexes
   }
 
   /** Inserts rows in order, because screen readers and text selections follow the DOM. */
-  private place(index: number, next: HTMLElement | null): HTMLElement {
+  private renderRow(index: number, next: HTMLElement | null): HTMLElement {
     let row = this.rows.get(index)
     if (!row) {
       row = make('div', 'row', { role: 'row', ariaRowIndex: String(index + 2), tabIndex: -1 })
       row.classList.toggle('even', index % 2 === 1)
-      if (index === this.stop) row.tabIndex = 0
+      if (index === this.tabStop) row.tabIndex = 0
       this.rows.set(index, row)
       this.body.insertBefore(row, next)
     }
-    row.style.top = `${this.space.topOf(index)}px`
+    row.style.top = `${this.layout.topOf(index)}px`
     const record = this.pages.at(index)
-    if (record && this.#shown.get(row) !== record) this.fill(row, record)
-    else if (record === null) this.tellGone(row)
+    if (record && this.#recordsByRow.get(row) !== record) this.fillRow(row, record)
+    else if (record === null) this.showMissing(row)
     return row
   }
 
-  private fill(row: HTMLElement, record: Row): void {
-    this.#shown.set(row, record)
+  private fillRow(row: HTMLElement, record: Row): void {
+    this.#recordsByRow.set(row, record)
     const cells = this.visibleColumns.map((column) => {
       const cell = make('div', `cell ${column.align ?? ''} ${column.className ?? ''}`, { role: 'gridcell' })
       fillCell(cell, column, record)
       return cell
     })
     row.replaceChildren(make('span', 'check', { ariaHidden: 'true' }), ...cells)
-    this.mark(row)
+    this.updateAriaSelected(row)
   }
 
-  private tellGone(row: HTMLElement): void {
-    this.#shown.delete(row)
+  private showMissing(row: HTMLElement): void {
+    this.#recordsByRow.delete(row)
     const text = kestoNls.grid.gone
     row.replaceChildren(make('div', 'gone', { role: 'gridcell', textContent: text }))
-    this.mark(row)
+    this.updateAriaSelected(row)
   }
 
-  protected mark(row: HTMLElement): void {
-    const record = this.#shown.get(row)
+  protected updateAriaSelected(row: HTMLElement): void {
+    const record = this.#recordsByRow.get(row)
     const isSelected = !!record && this.isSelected(record)
     row.ariaSelected = String(isSelected)
   }
@@ -303,97 +305,100 @@ export default abstract class GridRows extends Control<GridEvents> {
   // Loading
 
   /** Requests missing rows in view, and then the next ones in the direction of scrolling. */
-  private want(isAtRest = false): void {
-    clearTimeout(this.#resting)
-    this.placeNotice()
-    const { from, to } = this.space.inView()
+  private requestMissingRows(isIdle = false): void {
+    clearTimeout(this.#cancelTimer)
+    this.updateNotice()
+    const { from, to } = this.layout.getVisibleRange()
     if (!this.#store || to < from) return
-    const isUpwards = this.space.position < this.#former
-    this.#former = this.space.position
-    const ahead = this.space.inView(to - from + 1)
+    const isUpwards = this.layout.position < this.#previousPosition
+    this.#previousPosition = this.layout.position
+    const nearby = this.layout.getVisibleRange(to - from + 1)
     const page = isUpwards
-      ? (this.pages.missing(to, from) ?? this.pages.missing(from, ahead.from))
-      : (this.pages.missing(from, to) ?? this.pages.missing(to, ahead.to))
-    if (page === undefined || page === this.#asked) return
-    if (this.#asked === undefined) this.read(page)
-    else if (this.#asked < this.pages.pageOf(from) || this.#asked > this.pages.pageOf(to)) {
+      ? (this.pages.findMissing(to, from) ?? this.pages.findMissing(from, nearby.from))
+      : (this.pages.findMissing(from, to) ?? this.pages.findMissing(to, nearby.to))
+    if (page === undefined || page === this.#requestedPage) return
+    if (this.#requestedPage === undefined) this.loadPage(page)
+    else if (this.#requestedPage < this.pages.pageOf(from) || this.#requestedPage > this.pages.pageOf(to)) {
       // While the user scrolls, wait for the response. If every request were canceled, no rows would appear at all.
-      if (isAtRest) this.read(page)
-      else this.#resting = window.setTimeout(() => this.want(true), rest)
+      if (isIdle) this.loadPage(page)
+      else this.#cancelTimer = window.setTimeout(() => this.requestMissingRows(true), cancelDelay)
     }
   }
 
-  private range(start: number, count: number, signal: AbortSignal): RowRange {
+  private createRange(start: number, count: number, signal: AbortSignal): RowRange {
     return { start, count, sort: this.#order ? [this.#order] : [], signal }
   }
 
-  private read(page: number): void {
+  private loadPage(page: number): void {
     const store = this.#store
     if (!store) return
-    this.#asked = page
+    this.#requestedPage = page
     const pages = this.pages
-    const ask = async (signal: AbortSignal) => {
-      const answer = store.query(this.#query, this.range(page * pages.size, pages.size, signal))
-      return Promise.all([answer, answer.total])
+    const request = async (signal: AbortSignal) => {
+      const response = store.query(this.#query, this.createRange(page * pages.size, pages.size, signal))
+      return Promise.all([response, response.total])
     }
-    void this.load(ask, ([rows, total]) => this.take(page, rows, total), this.#notice)
-    this.placeNotice()
+    void this.load(request, ([rows, total]) => this.handlePage(page, rows, total), this.#notice)
+    this.updateNotice()
   }
 
-  private take(page: number, rows: Row[], total: number): void {
+  private handlePage(page: number, rows: Row[], total: number): void {
     const isFirst = !this.rows.size
-    this.#asked = undefined
+    this.#requestedPage = undefined
     if (this.pages.isEmpty)
-      for (const column of this.#columns) column.first = rows.map((row) => valueIn(column, row))
-    this.pages.take(page, rows)
-    this.space.count = total
+      for (const column of this.#columns) column.firstValues = rows.map((row) => valueIn(column, row))
+    this.pages.add(page, rows)
+    this.layout.count = total
     this.#table.ariaRowCount = String(total + 1)
-    this.body.style.blockSize = `${this.space.height}px`
+    this.body.style.blockSize = `${this.layout.height}px`
     this.attached('emptyNode').hidden = total > 0
-    if (this.stop >= total) this.stop = 0
+    if (this.tabStop >= total) this.tabStop = 0
     this.render()
-    if (isFirst && total) this.fitNew()
-    this.onRead()
+    if (isFirst && total) this.fitNewColumns()
+    this.onRowsLoaded()
   }
 
   /** The IDs of a range of rows, even if these haven't loaded. */
-  protected readIds(from: number, to: number, take: (ids: RowId[]) => void): void {
+  protected loadIds(from: number, to: number, onLoad: (ids: RowId[]) => void): void {
     const store = this.#store!
     const records = Array.from({ length: to - from + 1 }, (_, step) => this.pages.at(from + step))
     if (records.every((record) => record !== undefined)) {
-      take(records.flatMap((record) => (record ? store.getIdentity(record) : [])))
+      onLoad(records.flatMap((record) => (record ? store.getIdentity(record) : [])))
       return
     }
-    const ask = async (signal: AbortSignal) => {
-      const range = this.range(from, to - from + 1, signal)
+    const request = async (signal: AbortSignal) => {
+      const range = this.createRange(from, to - from + 1, signal)
       if (store.queryIds) return store.queryIds(this.#query, range)
       return (await store.query(this.#query, range)).map((row) => store.getIdentity(row))
     }
     const show = (ids: RowId[]) => {
-      this.forgetIds()
-      take(ids)
+      this.cancelLoadingIds()
+      onLoad(ids)
     }
-    this.#ids.hidden = false
-    void this.load(ask, show, this.#ids)
+    this.#idsNotice.hidden = false
+    void this.load(request, show, this.#idsNotice)
   }
 
-  protected forgetIds(): void {
-    this.stopLoading(this.#ids)
-    this.#ids.hidden = true
+  protected cancelLoadingIds(): void {
+    this.stopLoading(this.#idsNotice)
+    this.#idsNotice.hidden = true
   }
 
   /** Shows the loading or error message in place of the missing rows. */
-  private placeNotice(): void {
-    const { rowHeight, view, count } = this.space
-    let [top, bottom] = [0, view]
-    if (this.#asked !== undefined && count) {
-      const first = this.#asked * this.pages.size
+  private updateNotice(): void {
+    const { rowHeight, viewHeight, count } = this.layout
+    let [top, bottom] = [0, viewHeight]
+    if (this.#requestedPage !== undefined && count) {
+      const first = this.#requestedPage * this.pages.size
       const last = Math.min(count, first + this.pages.size) - 1
-      top = Math.max(0, this.space.topOf(first) - this.space.position)
-      bottom = Math.min(view, this.space.topOf(last) + rowHeight - this.space.position)
+      top = Math.max(0, this.layout.topOf(first) - this.layout.position)
+      bottom = Math.min(viewHeight, this.layout.topOf(last) + rowHeight - this.layout.position)
     }
-    this.#notice.hidden = this.#asked === undefined || bottom <= top
-    Object.assign(this.#notice.style, { insetBlockEnd: `${view - bottom}px`, blockSize: `${bottom - top}px` })
+    this.#notice.hidden = this.#requestedPage === undefined || bottom <= top
+    Object.assign(this.#notice.style, {
+      insetBlockEnd: `${viewHeight - bottom}px`,
+      blockSize: `${bottom - top}px`,
+    })
   }
 
   // Navigation
@@ -402,33 +407,33 @@ export default abstract class GridRows extends Control<GridEvents> {
   protected recordAt(index: number): Row | null | undefined {
     const row = this.rows.get(index)
     const record = this.pages.at(index)
-    return record === undefined && row ? this.#shown.get(row) : record
+    return record === undefined && row ? this.#recordsByRow.get(row) : record
   }
 
   protected goTo(index: number): void {
-    this.moveStop(index)
-    this.#scroller.scrollTop = this.space.positionFor(index)
+    this.setTabStop(index)
+    this.#scroller.scrollTop = this.layout.positionFor(index)
     this.render()
     this.rows.get(index)?.focus({ preventScroll: true })
   }
 
-  protected moveStop(to: number): void {
-    const former = this.rows.get(this.stop)
-    if (former) former.tabIndex = -1
-    this.stop = to
-    const row = this.rows.get(to)
+  protected setTabStop(index: number): void {
+    const previous = this.rows.get(this.tabStop)
+    if (previous) previous.tabIndex = -1
+    this.tabStop = index
+    const row = this.rows.get(index)
     if (row) row.tabIndex = 0
   }
 
   protected goToTop(): void {
     this.#scroller.scrollTop = 0
-    this.space.position = 0
-    this.stop = 0
+    this.layout.position = 0
+    this.tabStop = 0
   }
 }
 
 /** A tooltip shows the whole text of a cell that cuts it off. */
-function tellWhole(cell: HTMLElement): void {
+function showFullText(cell: HTMLElement): void {
   if (!cell.classList.contains('cell')) return
   const text = (cell.textContent ?? '').replaceAll(newLine, '\n')
   if (cell.scrollWidth > cell.clientWidth || text.includes('\n')) cell.title = text

@@ -16,7 +16,7 @@ export interface RowRange {
 }
 
 /** Rows that may still be loading, and the total number of rows. */
-export interface RowAnswer extends PromiseLike<Row[]> {
+export interface RowResponse extends PromiseLike<Row[]> {
   total: number | PromiseLike<number>
 }
 
@@ -26,7 +26,7 @@ export interface RowAnswer extends PromiseLike<Row[]> {
 export interface GridStore {
   getIdentity(row: Row): RowId
   get(id: RowId): Row | undefined
-  query(query: unknown, range: RowRange): RowAnswer
+  query(query: unknown, range: RowRange): RowResponse
   /** Returns the IDs of a range without the rows, to select thousands at once. */
   queryIds?(query: unknown, range: RowRange): PromiseLike<RowId[]>
   /** The number of rows in each response. */

@@ -1,12 +1,12 @@
 import Evented from 'toolkit/Evented'
 import { locale } from 'toolkit/i18n'
-import type { GridStore, Row, RowAnswer, RowId, RowOrder, RowRange } from './GridStore'
+import type { GridStore, Row, RowId, RowOrder, RowRange, RowResponse } from './GridStore'
 
 /** Rows that are all in memory. A query is a list of IDs or a filter function. Anything else returns all rows. */
 export default class MemoryStore extends Evented<{ change: [] }> implements GridStore {
   #rows: Map<RowId, Row>
   /** The last sorted result, because a grid requests one part after the other. */
-  #ordered: { query: unknown; sort: string; rows: Row[] } | undefined
+  #cached: { query: unknown; sort: string; rows: Row[] } | undefined
 
   constructor(
     rows: Row[],
@@ -31,35 +31,35 @@ export default class MemoryStore extends Evented<{ change: [] }> implements Grid
   /** Adds a row, or replaces the one with the same ID. */
   put(row: Row): void {
     this.#rows.set(this.getIdentity(row), row)
-    this.#changed()
+    this.#handleChange()
   }
 
   remove(id: RowId): void {
-    if (this.#rows.delete(id)) this.#changed()
+    if (this.#rows.delete(id)) this.#handleChange()
   }
 
-  query(query?: unknown, { start = 0, count, sort = [] }: RowRange = {}): RowAnswer {
+  query(query?: unknown, { start = 0, count, sort = [] }: RowRange = {}): RowResponse {
     const rows = this.rowsOf(query, sort)
-    const part = rows.slice(start, count === undefined ? undefined : start + count)
-    return Object.assign(Promise.resolve(part), { total: rows.length })
+    const page = rows.slice(start, count === undefined ? undefined : start + count)
+    return Object.assign(Promise.resolve(page), { total: rows.length })
   }
 
-  #changed(): void {
-    this.#ordered = undefined
+  #handleChange(): void {
+    this.#cached = undefined
     this.emit('change')
   }
 
   /** Returns all matching rows synchronously. */
   rowsOf(query?: unknown, sort: RowOrder[] = []): Row[] {
     const key = JSON.stringify(sort)
-    const known = this.#ordered
-    if (known && known.query === query && known.sort === key) return known.rows
+    const cached = this.#cached
+    if (cached && cached.query === query && cached.sort === key) return cached.rows
     const ids = Array.isArray(query) && new Set(query as RowId[])
-    const isWanted = ids ? (row: Row) => ids.has(this.getIdentity(row)) : query
-    const fitting =
-      typeof isWanted === 'function' ? this.data.filter(isWanted as (row: Row) => boolean) : this.data
-    const rows = sort.length ? fitting.sort(byOrder(sort)) : fitting
-    this.#ordered = { query, sort: key, rows }
+    const filter = ids ? (row: Row) => ids.has(this.getIdentity(row)) : query
+    const matching =
+      typeof filter === 'function' ? this.data.filter(filter as (row: Row) => boolean) : this.data
+    const rows = sort.length ? matching.sort(byOrder(sort)) : matching
+    this.#cached = { query, sort: key, rows }
     return rows
   }
 }
@@ -69,13 +69,13 @@ function byOrder(sort: RowOrder[]): (a: Row, b: Row) => number {
   const { compare } = new Intl.Collator(locale.current)
   return (a, b) => {
     for (const { attribute, descending } of sort) {
-      const [one, other] = [a[attribute], b[attribute]]
+      const [valueA, valueB] = [a[attribute], b[attribute]]
       const order =
-        one == null || other == null
-          ? Number(one != null) - Number(other != null)
-          : typeof one === 'number' && typeof other === 'number'
-            ? one - other
-            : compare(String(one), String(other))
+        valueA == null || valueB == null
+          ? Number(valueA != null) - Number(valueB != null)
+          : typeof valueA === 'number' && typeof valueB === 'number'
+            ? valueA - valueB
+            : compare(String(valueA), String(valueB))
       if (order) return descending ? -order : order
     }
     return 0

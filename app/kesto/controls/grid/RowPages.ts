@@ -10,7 +10,7 @@ export default class RowPages {
     return !this.#pages.size
   }
 
-  take(page: number, rows: Row[]): void {
+  add(page: number, rows: Row[]): void {
     this.#pages.set(page, rows)
   }
 
@@ -25,7 +25,7 @@ export default class RowPages {
   }
 
   /** The page of the first missing row on the way from one row to the other. */
-  missing(from: number, to: number): number | undefined {
+  findMissing(from: number, to: number): number | undefined {
     const [first, last] = [this.pageOf(from), this.pageOf(to)]
     const step = first <= last ? 1 : -1
     for (let page = first; page !== last + step; page += step) if (!this.#pages.has(page)) return page

@@ -16,15 +16,15 @@ export function _findProperlyValue(
   low: number,
   high: number,
   target: number,
-  of: (value: number) => number,
+  compute: (value: number) => number,
   tolerance = 1,
 ): number {
-  const aim = target - tolerance < 0 || target + tolerance < 0 ? tolerance : target
+  const adjustedTarget = target - tolerance < 0 || target + tolerance < 0 ? tolerance : target
   let [start, end] = [low, high]
   let middle = (start + end) / 2
   // This is enough for any range of pixels, and ends the search if the target can't be reached.
-  for (let step = 0; step < 60 && Math.abs(of(middle) - aim) > tolerance; step++) {
-    if (of(middle) > aim) end = middle
+  for (let step = 0; step < 60 && Math.abs(compute(middle) - adjustedTarget) > tolerance; step++) {
+    if (compute(middle) > adjustedTarget) end = middle
     else start = middle
     middle = (start + end) / 2
   }
@@ -32,7 +32,7 @@ export function _findProperlyValue(
 }
 
 /** The largest window with this ratio that fits the space, a few pixels smaller if its longer side is the limit. */
-export function windowIn({ w, h }: Size, ratio: number): Size {
+export function fitCropWindow({ w, h }: Size, ratio: number): Size {
   if (ratio >= 1) {
     const height = h * ratio <= w ? h : _findProperlyValue(0, h, w - 5, (x) => x * ratio)
     return { w: height * ratio, h: height }
@@ -42,47 +42,52 @@ export function windowIn({ w, h }: Size, ratio: number): Size {
 }
 
 /** The smallest size at which an image covers the window. */
-export function coverSize(picture: Size, { w, h }: Size): Size {
-  const n = picture.w / picture.h
-  if (n >= 1) {
+export function coverSize(image: Size, { w, h }: Size): Size {
+  const ratio = image.w / image.h
+  if (ratio >= 1) {
     // The search can end a pixel short, which would leave a gap.
     const height =
-      h * n >= w
+      h * ratio >= w
         ? h
         : Math.max(
-            w / n,
-            _findProperlyValue(0, w, w, (x) => x * n),
+            w / ratio,
+            _findProperlyValue(0, w, w, (x) => x * ratio),
           )
-    return { w: height * n, h: height }
+    return { w: height * ratio, h: height }
   }
   const width =
-    w / n >= h
+    w / ratio >= h
       ? w
       : Math.max(
-          h * n,
-          _findProperlyValue(0, h, h, (x) => x / n),
+          h * ratio,
+          _findProperlyValue(0, h, h, (x) => x / ratio),
         )
-  return { w: width, h: width / n }
+  return { w: width, h: width / ratio }
 }
 
 /** The position of an image's edge after zooming around the center of the window. */
-export function offsetAfterZoom(offset: number, room: number, before: number, after: number): number {
-  const moved = offset - (Math.abs(offset) + room / 2) * (after / before - 1)
-  if (after >= before) return moved
+export function offsetAfterZoom(
+  offset: number,
+  windowSize: number,
+  previousSize: number,
+  newSize: number,
+): number {
+  const newOffset = offset - (Math.abs(offset) + windowSize / 2) * (newSize / previousSize - 1)
+  if (newSize >= previousSize) return newOffset
   // When zooming out, keep the window covered.
-  return Math.min(0, Math.max(room - after, moved))
+  return Math.min(0, Math.max(windowSize - newSize, newOffset))
 }
 
 /** Crops the original image, scales the part to a size, and returns it as a data URL. */
-export function cutPicture(
+export function cropToDataUrl(
   image: HTMLImageElement,
-  shown: Size,
+  displayedSize: Size,
   crop: CropBox,
   { w, h }: Size,
   type: string,
 ): string {
   const { naturalWidth, naturalHeight } = image
-  const scale = naturalWidth / shown.w
+  const scale = naturalWidth / displayedSize.w
   const width = Math.min(crop.w * scale, naturalWidth)
   const height = Math.min(crop.h * scale, naturalHeight)
   const left = Math.max(0, Math.min(crop.l * scale, naturalWidth - width))

@@ -1,13 +1,13 @@
-import addressWithToken from 'corvane/io/addressWithToken'
+import addToken from 'corvane/io/addToken'
 import lang from 'corvane/lang'
 import { dateText } from 'corvane/layers/fieldText'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows, verticalArrows } from 'toolkit/navigateWithArrows'
 import type { PortalItem, PortalQuery, SearchResult } from '../../Portal'
 import portalUrlUtils from '../../portalUrlUtils'
 import portalUtils from '../../portalUtils'
-import showDisabled from '../../utils/showDisabled'
+import setAriaDisabled from '../../utils/setAriaDisabled'
 import { localizeNumber } from '../../utils/texts'
 
 /** An item's element, with the item itself. */
@@ -31,32 +31,32 @@ export default class ItemPages extends Control<{ update: [] }> {
   onCreateItemContent: ItemContentHook | null = null
   #portalUrl = ''
   #query: PortalQuery = { q: '' }
-  #shown: SearchResult<PortalItem> | null = null
+  #currentResult: SearchResult<PortalItem> | null = null
   #items = this.attached('itemsNode')
   #previous = this.attached('previousNode')
   #next = this.attached('nextNode')
 
   constructor() {
     super({ template, texts: kestoNls.itemSelector, baseClass: 'kesto-item-pages' })
-    this.own(navigateWithArrows(this.#items, '.choose', () => this.steps()))
+    this.own(navigateWithArrows(this.#items, '.choose', () => this.getKeySteps()))
     this.listen(this.#previous, 'click', () => {
-      const { start = 1 } = this.#shown ?? {}
-      if (start > 1) this.show(Math.max(1, start - this.#query.num!))
+      const { start = 1 } = this.#currentResult ?? {}
+      if (start > 1) this.loadPage(Math.max(1, start - this.#query.num!))
     })
     this.listen(this.#next, 'click', () => {
-      const { nextStart = -1 } = this.#shown ?? {}
-      if (nextStart > 0) this.show(nextStart)
+      const { nextStart = -1 } = this.#currentResult ?? {}
+      if (nextStart > 0) this.loadPage(nextStart)
     })
   }
 
   search(portalUrl: string, query: PortalQuery): void {
     this.#portalUrl = portalUrl
     this.#query = query
-    this.show(query.start ?? 1)
+    this.loadPage(query.start ?? 1)
   }
 
   clear(): void {
-    this.list(null)
+    this.showResult(null)
     // Ignore the response to a search in progress.
     void this.load(
       () => {},
@@ -64,30 +64,30 @@ export default class ItemPages extends Control<{ update: [] }> {
     )
   }
 
-  private show(start: number): void {
+  private loadPage(start: number): void {
     void this.load(
-      () => this.ask(start),
-      (found) => this.list(found),
+      () => this.request(start),
+      (result) => this.showResult(result),
     )
   }
 
-  private async ask(start: number): Promise<SearchResult<PortalItem>> {
+  private async request(start: number): Promise<SearchResult<PortalItem>> {
     const portal = portalUtils.getPortal(this.#portalUrl)
     if (!portal) throw new Error(kestoNls.itemSelector.noPortal)
     return portal.queryItems({ ...this.#query, start })
   }
 
-  private list(found: SearchResult<PortalItem> | null): void {
-    this.#shown = found
-    const { results = [], total = 0, start = 1, nextStart = -1 } = found ?? {}
+  private showResult(result: SearchResult<PortalItem> | null): void {
+    this.#currentResult = result
+    const { results = [], total = 0, start = 1, nextStart = -1 } = result ?? {}
     this.#items.replaceChildren(...results.map((item, index) => this.makeItem(item, !index)))
     this.#items.scrollTop = 0
     const { noItems, range } = kestoNls.itemSelector
-    if (found && !results.length) this.#items.append(make('p', 'empty', { textContent: noItems }))
+    if (result && !results.length) this.#items.append(make('p', 'empty', { textContent: noItems }))
 
     this.attached('pagerNode').hidden = start === 1 && nextStart < 0
-    showDisabled(this.#previous, start === 1)
-    showDisabled(this.#next, nextStart < 0)
+    setAriaDisabled(this.#previous, start === 1)
+    setAriaDisabled(this.#next, nextStart < 0)
     const numbers = { first: start, last: start + results.length - 1, total }
     this.attached('rangeNode').textContent = lang.substitute(
       Object.fromEntries(Object.entries(numbers).map(([name, value]) => [name, localizeNumber(value)])),
@@ -100,13 +100,13 @@ export default class ItemPages extends Control<{ update: [] }> {
     const { details, by } = kestoNls.itemSelector
     const { title, type, owner, modified } = item as PortalItem & { owner?: string; modified?: number }
     const node = Object.assign(make('div', 'item', { title }), { item })
-    const choose = make('button', 'choose', {
+    const selectButton = make('button', 'choose', {
       type: 'button',
       ariaPressed: 'false',
       tabIndex: isFirst ? 0 : -1,
     })
-    choose.append(
-      pictureOf(item),
+    selectButton.append(
+      makeThumbnail(item),
       make('span', 'name', { dir: 'auto', textContent: title }),
       make('span', 'type', { dir: 'auto', textContent: owner ? lang.substitute({ type, owner }, by) : type }),
       make('span', 'date', { textContent: modified ? dateText(modified, 'dayShortMonthYear') : '' }),
@@ -117,24 +117,25 @@ export default class ItemPages extends Control<{ update: [] }> {
       rel: 'noopener noreferrer',
       textContent: details,
     })
-    node.append(choose, link)
+    node.append(selectButton, link)
     this.onCreateItemContent?.(node, item)
     return node
   }
 
   /** Up and Down move to the item above or below. */
-  private steps(): Record<string, number> {
+  private getKeySteps(): Record<string, number> {
     const columns = getComputedStyle(this.#items).gridTemplateColumns.split(' ').length
-    const { ArrowDown, ArrowUp } = alongColumn()
-    return { ...alongLine(), ArrowDown: ArrowDown! * columns, ArrowUp: ArrowUp! * columns }
+    const { ArrowDown, ArrowUp } = verticalArrows()
+    return { ...horizontalArrows(), ArrowDown: ArrowDown! * columns, ArrowUp: ArrowUp! * columns }
   }
 }
 
 /** If an item has no image, or it can't be loaded, a text appears instead. */
-function pictureOf({ thumbnailUrl }: PortalItem): HTMLElement {
-  const missing = () => make('span', 'picture missing', { textContent: kestoNls.itemSelector.noThumbnail })
-  if (!thumbnailUrl) return missing()
-  const picture = make('img', 'picture', { alt: '', loading: 'lazy', src: addressWithToken(thumbnailUrl) })
-  picture.addEventListener('error', () => picture.replaceWith(missing()), { once: true })
-  return picture
+function makeThumbnail({ thumbnailUrl }: PortalItem): HTMLElement {
+  const makePlaceholder = () =>
+    make('span', 'picture missing', { textContent: kestoNls.itemSelector.noThumbnail })
+  if (!thumbnailUrl) return makePlaceholder()
+  const image = make('img', 'picture', { alt: '', loading: 'lazy', src: addToken(thumbnailUrl) })
+  image.addEventListener('error', () => image.replaceWith(makePlaceholder()), { once: true })
+  return image
 }

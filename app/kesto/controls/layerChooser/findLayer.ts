@@ -5,10 +5,10 @@ import { isContainerType, type LayerFilter } from './layerFilters'
 export interface FoundLayer {
   layerInfo: LayerInfo
   layerType: string
-  below: FoundLayer[] | null
+  sublayers: FoundLayer[] | null
 }
 
-export interface Wanted {
+export interface LayerCriteria {
   filter: LayerFilter
   /** The types of layers that can be selected. An empty list means all. */
   types: string[]
@@ -17,8 +17,11 @@ export interface Wanted {
 }
 
 /** Checks whether a layer, or any layer in it, can be selected. Returns null if not, and never rejects. */
-export default async function findLayer(layerInfo: LayerInfo, wanted: Wanted): Promise<FoundLayer | null> {
-  const { filter, types, onFailure } = wanted
+export default async function findLayer(
+  layerInfo: LayerInfo,
+  criteria: LayerCriteria,
+): Promise<FoundLayer | null> {
+  const { filter, types, onFailure } = criteria
   let layerType: string
   try {
     const type = await layerInfo.getLayerType()
@@ -30,13 +33,13 @@ export default async function findLayer(layerInfo: LayerInfo, wanted: Wanted): P
     if (!isBranch) {
       // Load the layer now, because whoever selects it needs it right away.
       await layerInfo.getLayerObject()
-      return { layerInfo, layerType, below: null }
+      return { layerInfo, layerType, sublayers: null }
     }
   } catch (error) {
     onFailure(layerInfo, error)
     return null
   }
-  const below = await Promise.all(layerInfo.getSubLayers().map((info) => findLayer(info, wanted)))
-  const found = below.filter((layer) => layer !== null)
-  return found.length ? { layerInfo, layerType, below: found } : null
+  const sublayers = await Promise.all(layerInfo.getSubLayers().map((info) => findLayer(info, criteria)))
+  const selectable = sublayers.filter((layer) => layer !== null)
+  return selectable.length ? { layerInfo, layerType, sublayers: selectable } : null
 }

@@ -9,7 +9,7 @@ export type LayerFilter = (layerInfo: LayerInfo) => Promise<boolean>
 export type GeometryKind = 'point' | 'polyline' | 'polygon'
 
 /** The properties of a map layer that the filters read. */
-interface DescribedLayer {
+interface LayerProperties {
   url?: string
   capabilities?: string
   geometryType?: string
@@ -31,7 +31,7 @@ const imageTypes = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
 const describedTypes = ['FeatureLayer', 'Table', ...imageTypes]
 
 /** Milliseconds to wait for a filter. No request takes that long. */
-const patience = 120_000
+const timeout = 120_000
 
 export function isContainerType(type: string | null): boolean {
   return containerTypes.includes(type ?? '')
@@ -39,11 +39,11 @@ export function isContainerType(type: string | null): boolean {
 
 /** Accepts a layer if it, or a layer in it, has one of the types. Without types, accepts every layer. */
 export function createFilterByLayerType(types?: string[] | null): LayerFilter {
-  const wanted = Array.isArray(types) ? types : []
-  return logged(async (layerInfo) => {
-    if (!wanted.length) return true
-    const found = await Promise.all(layerInfo.subtree.map((info) => info.getLayerType()))
-    return found.some((type) => wanted.includes(type ?? ''))
+  const acceptedTypes = Array.isArray(types) ? types : []
+  return withLogging(async (layerInfo) => {
+    if (!acceptedTypes.length) return true
+    const subtreeTypes = await Promise.all(layerInfo.subtree.map((info) => info.getLayerType()))
+    return subtreeTypes.some((type) => acceptedTypes.includes(type ?? ''))
   })
 }
 
@@ -56,18 +56,18 @@ export function createFeaturelayerFilter(
   showLayerFromFeatureSet = false,
   showTable = false,
 ): LayerFilter {
-  const named = (types ?? []).filter((type) => geometryKinds.includes(type))
-  const wanted = named.length ? named : geometryKinds
-  return byDescription((type, layer) => {
+  const validTypes = (types ?? []).filter((type) => geometryKinds.includes(type))
+  const acceptedTypes = validTypes.length ? validTypes : geometryKinds
+  return filterByDescription((type, layer) => {
     if (type === 'Table') return showTable && isQueryable(layer)
-    if (type !== 'FeatureLayer' || !wanted.includes(getTypeByGeometryType(layer.geometryType ?? '')))
+    if (type !== 'FeatureLayer' || !acceptedTypes.includes(getTypeByGeometryType(layer.geometryType ?? '')))
       return false
     return layer.url ? isQueryable(layer) : showLayerFromFeatureSet
   })
 }
 
 export function createImageServiceLayerFilter(mustSupportQuery = false): LayerFilter {
-  return byDescription(
+  return filterByDescription(
     (type, { capabilities }) =>
       imageTypes.includes(type) && (!mustSupportQuery || isImageServiceSupportQuery(capabilities)),
     false,
@@ -76,7 +76,7 @@ export function createImageServiceLayerFilter(mustSupportQuery = false): LayerFi
 
 /** Accepts whatever can be queried, and what may contain it. */
 export function createQueryableLayerFilter(): LayerFilter {
-  return byDescription((type, layer) => {
+  return filterByDescription((type, layer) => {
     if (imageTypes.includes(type)) return isImageServiceSupportQuery(layer.capabilities)
     return ['FeatureLayer', 'Table'].includes(type) && isQueryable(layer)
   })
@@ -91,28 +91,28 @@ export function andCombineFilters(filters: LayerFilter[]): LayerFilter {
 }
 
 /** Decides by a layer's type and description. If they can't be read, it throws an error instead of deciding. */
-function byDescription(
-  accepts: (type: string, layer: DescribedLayer) => boolean,
+function filterByDescription(
+  accepts: (type: string, layer: LayerProperties) => boolean,
   acceptsContainers = true,
 ): LayerFilter {
-  return logged(async (layerInfo) => {
+  return withLogging(async (layerInfo) => {
     const type = await layerInfo.getLayerType()
     if (isContainerType(type)) return acceptsContainers
     if (type && !describedTypes.includes(type)) return false
     const layer = type && (await layerInfo.getLayerObject())
     if (!type || !layer) throw new Error(`The layer "${layerInfo.title}" can't be read.`)
-    return accepts(type, layer as DescribedLayer)
+    return accepts(type, layer as LayerProperties)
   })
 }
 
-function isQueryable({ url, capabilities }: DescribedLayer): boolean {
+function isQueryable({ url, capabilities }: LayerProperties): boolean {
   return !!url && isFeaturelayerUrlSupportQuery(url, capabilities)
 }
 
-function logged(filter: LayerFilter): LayerFilter {
+function withLogging(filter: LayerFilter): LayerFilter {
   return async (layerInfo) => {
     try {
-      return await withTimeout(patience, filter(layerInfo))
+      return await withTimeout(timeout, filter(layerInfo))
     } catch (error) {
       console.error(error)
       throw error

@@ -5,7 +5,7 @@ import symbolUtils from '../../symbolUtils'
 import type { SymbolType } from '../SymbolChooser'
 
 /** The symbol for a value or class: a circle for points, or else the default symbol in another color. */
-export function makeColored(
+export function makeColoredSymbol(
   type: SymbolType | null,
   color: Color,
   defaultSymbol: MapSymbol | null,
@@ -33,7 +33,7 @@ export function recolor<S extends MapSymbol>(symbol: S, color: Color): S {
 }
 
 /** A marker in this size, or null for other symbols. */
-export function makeSized(defaultSymbol: MapSymbol | null, size: number): MapSymbol | null {
+export function makeSizedMarker(defaultSymbol: MapSymbol | null, size: number): MapSymbol | null {
   const symbol = symbolUtils.cloneSymbol(defaultSymbol)
   if (symbolUtils.isPictureMarkerSymbol(symbol)) return symbol.setWidth(size).setHeight(size)
   return symbolUtils.isSimpleMarkerSymbol(symbol) ? symbol.setSize(size) : null

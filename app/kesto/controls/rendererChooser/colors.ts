@@ -46,11 +46,11 @@ export const ramps: Record<string, string[]> = {
 }
 
 /** Returns `count` colors at equal steps along a ramp. A single one is from the middle. */
-export function takeColors(ramp: string[], count: number): Color[] {
+export function sampleColors(ramp: string[], count: number): Color[] {
   const stops = ramp.map((hex) => new Color(hex))
-  return evenSteps(0, stops.length - 1, count).map((place) => {
-    const start = Math.min(Math.floor(place), stops.length - 2)
-    return new Color(Color.blendColors(stops[start]!, stops[start + 1]!, place - start).toHex())
+  return evenSteps(0, stops.length - 1, count).map((position) => {
+    const start = Math.min(Math.floor(position), stops.length - 2)
+    return new Color(Color.blendColors(stops[start]!, stops[start + 1]!, position - start).toHex())
   })
 }
 
@@ -61,7 +61,7 @@ export function evenSteps(lowest: number, highest: number, count: number): numbe
 }
 
 /** A CSS background that shows the colors. */
-export function stripeOf(colors: string[], isSmooth: boolean): string {
+export function createGradient(colors: string[], isSmooth: boolean): string {
   const stops = isSmooth
     ? colors
     : colors.map((color, i) => `${color} ${(i * 100) / colors.length}% ${((i + 1) * 100) / colors.length}%`)

@@ -19,7 +19,7 @@ export default async function readItems(
   const items = await Promise.all(
     urls.map(async (url) => {
       try {
-        const item = await rule.getItem(url).catch((error) => securedService(rule, url, error))
+        const item = await rule.getItem(url).catch((error) => createSecuredItem(rule, url, error))
         if (item) onItem?.(item)
         return item
       } catch (error) {
@@ -35,21 +35,21 @@ export default async function readItems(
 }
 
 /** The user will be asked to sign in when opening or selecting it. */
-function securedService(rule: ServiceBrowserRule, url: string, failure: unknown): FoundItem {
-  if (!isRefused(failure) || !rule.isUrlEndWithServiceType(url)) throw failure
+function createSecuredItem(rule: ServiceBrowserRule, url: string, failure: unknown): FoundItem {
+  if (!needsSignIn(failure) || !rule.isUrlEndWithServiceType(url)) throw failure
   return { ...rule.readNames(url), url }
 }
 
 /** Whether the request could succeed after signing in. */
-export function isRefused(failure: unknown): boolean {
-  return needsToken(reasonOf(failure))
+export function needsSignIn(failure: unknown): boolean {
+  return needsToken(getOriginalError(failure))
 }
 
 export function logFailure(url: string, failure: unknown): void {
-  console.warn(`${withoutQuery(url)} can't be read.`, reasonOf(failure))
+  console.warn(`${withoutQuery(url)} can't be read.`, getOriginalError(failure))
 }
 
 /** The original error, which a rule may have wrapped. */
-export function reasonOf(failure: unknown): unknown {
+export function getOriginalError(failure: unknown): unknown {
   return (failure as { error?: unknown } | undefined)?.error ?? failure
 }

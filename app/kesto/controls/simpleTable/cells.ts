@@ -8,13 +8,13 @@ export function toText(value: unknown): string {
   return value == null ? '' : String(value)
 }
 
-export function boxOf(cell: Cell): CheckBox | undefined {
+export function getCheckBox(cell: Cell): CheckBox | undefined {
   const control = cell.firstElementChild && controlOf(cell.firstElementChild)
   return control instanceof CheckBox ? control : undefined
 }
 
 /** A value of null disables the check box. */
-export function setBox(box: CheckBox, value: unknown): void {
+export function setCheckBox(box: CheckBox, value: unknown): void {
   box.setStatus(value !== null)
   box.setValue(value)
 }
@@ -23,6 +23,6 @@ export function readCell(cell: Cell, field: SimpleTableField): unknown {
   if (field.type === 'text') return cell.firstElementChild!.textContent
   if (field.type === 'radio') return cell.querySelector('input')!.checked
   if (field.type === 'extension') return field.getValue?.(cell, field) ?? null
-  const box = field.type === 'checkbox' ? boxOf(cell) : undefined
+  const box = field.type === 'checkbox' ? getCheckBox(cell) : undefined
   return box?.getStatus() ? box.getValue() : null
 }

@@ -11,15 +11,15 @@ export default function editInPlace(
 ): Handle {
   return handles(
     listen(table, 'dblclick', (event) => {
-      const text = (event.target as Element).closest<HTMLElement>('.editable-div')
-      if (text) start(text)
+      const textNode = (event.target as Element).closest<HTMLElement>('.editable-div')
+      if (textNode) startEditing(textNode)
     }),
     listen(table, 'keydown', (event) => {
       const target = event.target as HTMLElement
-      if (target.matches('.editable-input')) pressInField(event, target as HTMLInputElement)
+      if (target.matches('.editable-input')) handleFieldKey(event, target as HTMLInputElement)
       else if (target.matches('.editable-div') && ['Enter', 'F2'].includes(event.key)) {
         event.preventDefault()
-        start(target)
+        startEditing(target)
       }
     }),
     listen(table, 'focusout', (event) => {
@@ -33,16 +33,16 @@ export default function editInPlace(
   )
 }
 
-function start(text: HTMLElement): void {
-  const input = text.nextElementSibling as HTMLInputElement
-  input.value = text.textContent!
-  text.hidden = true
+function startEditing(textNode: HTMLElement): void {
+  const input = textNode.nextElementSibling as HTMLInputElement
+  input.value = textNode.textContent!
+  textNode.hidden = true
   input.hidden = false
   input.focus()
   input.select()
 }
 
-function pressInField(event: KeyboardEvent, input: HTMLInputElement): void {
+function handleFieldKey(event: KeyboardEvent, input: HTMLInputElement): void {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
   // Don't let these keys confirm or close the surrounding dialog.
   event.preventDefault()

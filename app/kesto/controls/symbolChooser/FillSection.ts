@@ -1,4 +1,4 @@
-import { drawSymbol, type Form } from 'corvane/symbols/preview'
+import { drawSymbol, type VectorShape } from 'corvane/symbols/preview'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import Transparency from '../_Transparency'
@@ -18,11 +18,11 @@ const template = `
 </div>`
 
 /** A rectangle that is large enough to judge a color. */
-const patch: Form = { type: 'path', path: 'M -80,-12 H 80 V 12 H -80 Z' }
+const previewShape: VectorShape = { type: 'path', path: 'M -80,-12 H 80 V 12 H -80 Z' }
 
 export default class FillSection extends Section<SimpleFillSymbol> {
   fillIconTables = this.attached('fillIconTables')
-  fillOutlineWidth = this.numberBox('fillOutlineWidth', 0, 50, 1)
+  fillOutlineWidth = this.makeNumberBox('fillOutlineWidth', 0, 50, 1)
   fillSymPreview = this.attached('fillSymPreview')
   fillColor: ColorPicker
   fillAlpha: Transparency
@@ -51,7 +51,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
     this._getFillSymbolBySetting()
   }
 
-  read(): SimpleFillSymbol {
+  buildSymbol(): SimpleFillSymbol {
     return this._getFillSymbolBySetting()
   }
 
@@ -59,7 +59,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
     const width = this.fillOutlineWidth.getValue()!
     const outline = new SimpleLineSymbol('solid', this.fillOutlineColor.getColor(), width)
     const symbol = new SimpleFillSymbol('solid', outline, readColor(this.fillColor, this.fillAlpha))
-    this.fillSymPreview.replaceChildren(drawSymbol(symbol, { width: 200, height: 40, shape: patch }))
+    this.fillSymPreview.replaceChildren(drawSymbol(symbol, { width: 200, height: 40, shape: previewShape }))
     this.symbol = symbol
     return symbol
   }
@@ -74,7 +74,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
     this.#isBound = true
     this.watch(this.fillColor, this.fillAlpha, this.fillOutlineColor, this.fillOutlineWidth)
     this.loadTable('fill', 'fill', this.fillIconTables).then(
-      (table) => table?.on('choose', (symbol) => this._onFillSymIconItemClick(symbol as SimpleFillSymbol)),
+      (table) => table?.on('select', (symbol) => this._onFillSymIconItemClick(symbol as SimpleFillSymbol)),
       (error) => console.error('get fill symbol failed', error),
     )
   }

@@ -1,7 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import symbolUtils from '../../symbolUtils'
 import type { SetEntry, SetName } from './symbolSets'
 
@@ -9,7 +9,7 @@ const columns = 8
 const previewSize = { width: 36, height: 36 }
 
 /** The symbols in a set, to select from. */
-export default class IconTable extends Control<{ choose: MapSymbol }> {
+export default class IconTable extends Control<{ select: MapSymbol }> {
   #items: HTMLButtonElement[]
 
   constructor(
@@ -23,19 +23,19 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
     const body = make('tbody')
     this.#items = entries.map((entry) => this.makeItem(entry))
     for (let start = 0; start < entries.length; start += columns) {
-      const line = make('tr')
+      const row = make('tr')
       for (const item of this.#items.slice(start, start + columns)) {
         const cell = make('td', 'symbol-td-item')
         cell.append(item)
-        line.append(cell)
+        row.append(cell)
       }
-      body.append(line)
+      body.append(row)
     }
     this.domNode.append(body)
     for (const item of this.#items.slice(1)) item.tabIndex = -1
     this.own(
       navigateWithArrows(this.domNode, 'button', () => ({
-        ...alongLine(),
+        ...horizontalArrows(),
         ArrowDown: columns,
         ArrowUp: -columns,
       })),
@@ -52,18 +52,18 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
       item.append(drawing)
     }
     this.listen(item, 'click', () => {
-      this.mark(item)
+      this.setSelected(item)
       // Copy the symbol, because the set is used again.
-      const chosen = symbolUtils.cloneSymbol(symbol)
-      if (chosen) this.emit('choose', chosen)
+      const copy = symbolUtils.cloneSymbol(symbol)
+      if (copy) this.emit('select', copy)
     })
     return item
   }
 
-  private mark(chosen: HTMLButtonElement): void {
+  private setSelected(selected: HTMLButtonElement): void {
     for (const item of this.#items) {
-      item.classList.toggle('selected-symbol-div-item', item === chosen)
-      item.ariaPressed = String(item === chosen)
+      item.classList.toggle('selected-symbol-div-item', item === selected)
+      item.ariaPressed = String(item === selected)
     }
   }
 }

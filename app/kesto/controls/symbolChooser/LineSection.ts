@@ -33,7 +33,7 @@ const template = `
 export default class LineSection extends Section<SimpleLineSymbol> {
   lineIconTables = this.attached('lineIconTables')
   lineStylesSelect = this.attached<HTMLSelectElement>('lineStylesSelect')
-  lineWidth = this.numberBox('lineWidth', 0, 50)
+  lineWidth = this.makeNumberBox('lineWidth', 0, 50)
   lineSymPreview = this.attached('lineSymPreview')
   lineColor: ColorPicker
   lineAlpha: Transparency
@@ -58,7 +58,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
     this._getLineSymbolBySetting()
   }
 
-  read(): SimpleLineSymbol {
+  buildSymbol(): SimpleLineSymbol {
     return this._getLineSymbolBySetting()
   }
 
@@ -81,7 +81,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
     this.#isBound = true
     this.watch(this.lineColor, this.lineStylesSelect, this.lineAlpha, this.lineWidth)
     this.loadTable('line', 'line', this.lineIconTables).then(
-      (table) => table?.on('choose', (symbol) => this._onLineSymIconItemClick(symbol as SimpleLineSymbol)),
+      (table) => table?.on('select', (symbol) => this._onLineSymIconItemClick(symbol as SimpleLineSymbol)),
       (error) => console.error('get line symbol failed', error),
     )
   }

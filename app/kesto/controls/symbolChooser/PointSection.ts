@@ -31,8 +31,8 @@ const template = `
 export default class PointSection extends Section<PointSymbol> {
   pointSymClassSelect = this.attached<HTMLSelectElement>('pointSymClassSelect')
   pointIconTables = this.attached('pointIconTables')
-  pointSize = this.numberBox('pointSize', 1, 200)
-  pointOutlineWidth = this.numberBox('pointOutlineWidth', 0, 50)
+  pointSize = this.makeNumberBox('pointSize', 1, 200)
+  pointOutlineWidth = this.makeNumberBox('pointOutlineWidth', 0, 50)
   pointColorTr = this.attached('pointColorTr')
   pointSymPreview = this.attached('pointSymPreview')
   pointColor: ColorPicker
@@ -40,7 +40,7 @@ export default class PointSection extends Section<PointSymbol> {
   pointOutlineColor: ColorPicker
   _pointEventsBinded = false
   /** The requested sets. Each key is "def" and the number of the set. */
-  #sets: Record<string, Promise<void>> = {}
+  #requestedSets: Record<string, Promise<void>> = {}
   #tables: IconTable[] = []
 
   constructor() {
@@ -64,7 +64,7 @@ export default class PointSection extends Section<PointSymbol> {
     this._getPointSymbolBySetting()
   }
 
-  read(): PointSymbol | null {
+  buildSymbol(): PointSymbol | null {
     return this._getPointSymbolBySetting()
   }
 
@@ -109,11 +109,11 @@ export default class PointSection extends Section<PointSymbol> {
 
   /** Requests each set only once, even if that fails. */
   _requestPointSymJson(number: number): void {
-    this.#sets[`def${number}`] ??= this.loadTable('marker', number, this.pointIconTables).then(
+    this.#requestedSets[`def${number}`] ??= this.loadTable('marker', number, this.pointIconTables).then(
       (table) => {
         if (!table) return
         this.#tables.push(table)
-        table.on('choose', (symbol) => this._onPointSymIconItemClick(symbol as PointSymbol))
+        table.on('select', (symbol) => this._onPointSymIconItemClick(symbol as PointSymbol))
         this.showTable()
       },
       (error) => console.error('get point symbol failed', error),
@@ -143,8 +143,8 @@ export default class PointSection extends Section<PointSymbol> {
   }
 
   private showTable(): void {
-    const chosen = Number(this.pointSymClassSelect.value)
-    for (const { domNode, name } of this.#tables) domNode.hidden = name !== chosen
+    const selectedSet = Number(this.pointSymClassSelect.value)
+    for (const { domNode, name } of this.#tables) domNode.hidden = name !== selectedSet
   }
 
   private showColorSettings(): void {

@@ -20,12 +20,12 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
   /** Shows a symbol's settings. */
   abstract show(symbol: S): void
   /** Builds a symbol from the settings. */
-  abstract read(): S | null
+  abstract buildSymbol(): S | null
 
-  protected fill(fill: () => void): void {
+  protected fill(setControls: () => void): void {
     this._invokeSymbolChangeEvent = false
     try {
-      fill()
+      setControls()
     } finally {
       this._invokeSymbolChangeEvent = true
     }
@@ -33,7 +33,7 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
 
   protected onSettingChange(): void {
     if (!this._invokeSymbolChangeEvent) return
-    const symbol = this.read()
+    const symbol = this.buildSymbol()
     if (symbol) this.emit('change', symbol)
   }
 
@@ -46,38 +46,38 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
   }
 
   /** A number of pixels with up to two decimals, because sizes are stored in points. One point is 1.333333 pixels. */
-  protected numberBox(place: string, min: number, max: number, step?: number): NumberBox {
+  protected makeNumberBox(attachPoint: string, min: number, max: number, step?: number): NumberBox {
     const options = {
       min,
       max,
       step,
       places: 2,
-      yields: true,
+      autoCorrect: true,
       invalidMessage: kestoNls.filterBuilder.needNumber,
     }
-    return this.own(new NumberBox({ value: min, ...options }, this.attached(place)))
+    return this.own(new NumberBox({ value: min, ...options }, this.attached(attachPoint)))
   }
 
-  protected drawPreview(place: HTMLElement, symbol: MapSymbol): void {
+  protected drawPreview(container: HTMLElement, symbol: MapSymbol): void {
     const node = symbolUtils.createSymbolNode(symbol)
-    place.replaceChildren(...(node ? [node] : []))
+    container.replaceChildren(...(node ? [node] : []))
   }
 
   /** Loads a set and adds its table to the page, unless this control has been destroyed in the meantime. */
-  protected async loadTable(kind: string, name: SetName, place: HTMLElement): Promise<IconTable | null> {
+  protected async loadTable(kind: string, name: SetName, container: HTMLElement): Promise<IconTable | null> {
     const entries = await readSet(name)
     if (this.destroyed) return null
     const table = this.own(new IconTable(kind, name, entries))
-    table.placeAt(place)
+    table.placeAt(container)
     return table
   }
 }
 
 /** Also updates the picker's panel, so that the user starts from the current color. */
 export function showColor(picker: ColorPicker, color: Color | null): void {
-  const shown = new Color(color ?? '#ccc')
-  picker.setColor(shown)
-  picker.picker.setColor(shown.toHex(), true)
+  const displayedColor = new Color(color ?? '#ccc')
+  picker.setColor(displayedColor)
+  picker.picker.setColor(displayedColor.toHex(), true)
 }
 
 /** The picker's color with the slider's opacity. */

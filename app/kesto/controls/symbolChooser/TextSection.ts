@@ -23,7 +23,7 @@ const template = `
 /** The settings for text symbols. Properties that can't be edited here, such as a halo, are kept. */
 export default class TextSection extends Section<TextSymbol> {
   textInput = this.attached<HTMLInputElement>('textInput')
-  textSize = this.numberBox('textSize', 4, 200)
+  textSize = this.makeNumberBox('textSize', 4, 200)
   textBold = this.attached<HTMLInputElement>('textBold')
   textItalic = this.attached<HTMLInputElement>('textItalic')
   textUnderline = this.attached<HTMLInputElement>('textUnderline')
@@ -38,9 +38,9 @@ export default class TextSection extends Section<TextSymbol> {
     this.watch(textInput, textSize, textBold, textItalic, textUnderline, this.textColor)
     // A click selects the whole default text, so that typing replaces it. Further clicks select it again, and don't
     // place the cursor.
-    const isUnwritten = () => textInput.value === texts['defaultText']
-    this.listen(textInput, 'mouseup', (event) => isUnwritten() && event.preventDefault())
-    this.listen(textInput, 'click', () => isUnwritten() && textInput.select())
+    const isDefaultText = () => textInput.value === texts['defaultText']
+    this.listen(textInput, 'mouseup', (event) => isDefaultText() && event.preventDefault())
+    this.listen(textInput, 'click', () => isDefaultText() && textInput.select())
   }
 
   show(symbol: TextSymbol): void {
@@ -57,7 +57,7 @@ export default class TextSection extends Section<TextSymbol> {
     this._getTextSymbolBySetting()
   }
 
-  read(): TextSymbol | null {
+  buildSymbol(): TextSymbol | null {
     return this._getTextSymbolBySetting()
   }
 

@@ -13,7 +13,7 @@ export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string,
   node.title = stripHTML(title)
   node.id = `tab_${getRandomString()}`
   node.setAttribute('role', 'tab')
-  markTab(node, false)
+  setTabSelected(node, false)
   if (!view) return
   const panel = nodeOf(view)
   view.label = title
@@ -24,7 +24,7 @@ export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string,
 }
 
 /** The Tab key stops only at the selected tab. */
-export function markTab(node: HTMLElement, isSelected: boolean): void {
+export function setTabSelected(node: HTMLElement, isSelected: boolean): void {
   node.ariaSelected = String(isSelected)
   node.tabIndex = isSelected ? 0 : -1
 }

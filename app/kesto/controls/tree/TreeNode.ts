@@ -72,7 +72,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     this.listen(this.checkNode, 'click', (event) =>
       this.tree?._onCheckNodeClick(this, this.checkNode.checked, event),
     )
-    if (this.isLeaf) this.showChoice(false)
+    if (this.isLeaf) this.setSelected(false)
     else domNode.ariaExpanded = 'false'
     this.showIcon()
   }
@@ -81,11 +81,11 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     if (!this.isLeaf) return
     // The browser unchecks the other radio buttons, but doesn't update their rows.
     if (this.groupId) this.tree?.unselectAllLeafNodeWidgets()
-    this.showChoice(true)
+    this.setSelected(true)
   }
 
   unselect(): void {
-    if (this.isLeaf) this.showChoice(false)
+    if (this.isLeaf) this.setSelected(false)
   }
 
   toggleSelect(): void {
@@ -107,17 +107,17 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
   /** The items in a branch load when it is first opened and, after a failure, when it is opened again. */
   open(): void {
     if (this.isLeaf || this.isOpen) return
-    this.unfold(true)
+    this.setOpen(true)
     if (!this.hasRows) {
       this.hasRows = true
       this.tree?._showChildren(this)
     }
-    if (!this.#isLoaded && this.stateNode.ariaBusy !== 'true') this.fill()
+    if (!this.#isLoaded && this.stateNode.ariaBusy !== 'true') this.loadBranch()
     this.tree?.onOpen(this.item, this)
   }
 
   close(): void {
-    if (this.isOpen) this.unfold(false)
+    if (this.isOpen) this.setOpen(false)
   }
 
   toggle(): void {
@@ -134,7 +134,7 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     super.destroy()
   }
 
-  private fill(): void {
+  private loadBranch(): void {
     const { tree, item, stateNode } = this
     if (!tree?.loadChildren || tree.model.getChildren(item).length) {
       this.#isLoaded = true
@@ -151,15 +151,15 @@ export default class TreeNode<Item extends CheckTreeItem = CheckTreeItem> extend
     )
   }
 
-  private unfold(isOpen: boolean): void {
+  private setOpen(isOpen: boolean): void {
     this.domNode.ariaExpanded = String(isOpen)
     this.showIcon()
   }
 
-  private showChoice(isChosen: boolean): void {
-    this.checkNode.checked = isChosen
-    this.domNode.classList.toggle('kesto-tree-selected-leaf-node', isChosen)
-    this.domNode[this.groupId ? 'ariaSelected' : 'ariaChecked'] = String(isChosen)
+  private setSelected(isSelected: boolean): void {
+    this.checkNode.checked = isSelected
+    this.domNode.classList.toggle('kesto-tree-selected-leaf-node', isSelected)
+    this.domNode[this.groupId ? 'ariaSelected' : 'ariaChecked'] = String(isSelected)
   }
 
   private showIcon(): void {

@@ -5,36 +5,36 @@ import Message from 'kesto/controls/Message'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import EntryEditor from 'kesto/EntryEditor'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import unescapeLabel from 'toolkit/unescapeLabel'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
-import chosenItems, { type ChosenItem } from '../chosenItems'
 import findLayers from '../findLayers'
+import getSelectedItems, { type SelectedItem } from '../getSelectedItems'
 import type { TabConfig } from '../IncidentConfig'
 import template from './FieldPicker.html?raw'
 import FieldRow from './FieldRow'
 import fitsColumn from './fitsColumn'
 import type SettingTexts from './SettingTexts'
-import type { Storing } from './storing'
+import type { TabStorage } from './tabStorage'
 
 interface Options extends SettingOptions {
   tab: TabConfig
   /** All layers of the map, without groups. */
   layers: LayerInfo[]
-  storing: Storing
+  storage: TabStorage
 }
 
 /** The controls for the number, total area, or total length of a layer's features. */
-interface Total {
+interface TotalControls {
   box: CheckBox
   label?: ValidationTextBox
 }
 
-const numbers = ['Integer', 'SmallInteger', 'Double']
-const texts = ['String', 'Date']
+const numericTypes = ['Integer', 'SmallInteger', 'Double']
+const textTypes = ['String', 'Date']
 /** How many fields a tab shows of single features. */
-const mostFields = 3
+const maxFields = 3
 
 /** Lets the author select what a tab shows of its layers: fields of single features, or totals. */
 export default class FieldPicker extends EntryEditor<SettingTexts> {
@@ -43,7 +43,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   declare private tab: TabConfig
   declare private layers: LayerInfo[]
-  declare private storing: Storing
+  declare private storage: TabStorage
 
   private fieldTable = this.own(
     new SimpleTable<FieldRow>(
@@ -72,9 +72,9 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
   }
 
   /** Returns null if nothing was selected. */
-  getFields(): ReturnType<Storing['write']> | null {
+  getFields(): ReturnType<TabStorage['write']> | null {
     const totals = [...this.totals].filter(([, { box }]) => box.getValue())
-    const items: ChosenItem[] = [
+    const items: SelectedItem[] = [
       ...totals.map(([type, { label }]) => ({
         type,
         expression: this.objectIdField,
@@ -82,7 +82,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
       })),
       ...this.fieldTable.getValue().map((row) => row.getItem()),
     ]
-    return items.length ? this.storing.write(this.url, items) : null
+    return items.length ? this.storage.write(this.url, items) : null
   }
 
   private get isSummary(): boolean {
@@ -91,7 +91,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   /** Whether the author can set labels for the totals. */
   private get hasLabels(): boolean {
-    return this.isSummary && this.storing.key === 'advStat'
+    return this.isSummary && this.storage.key === 'advStat'
   }
 
   private get columns(): SimpleTableField[] {
@@ -105,12 +105,12 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     ]
   }
 
-  private addTotal(type: 'count' | 'area' | 'length'): Total {
+  private addTotal(type: 'count' | 'area' | 'length'): TotalControls {
     const { nls } = this
-    const place = make('div', 'total')
-    this.attached('chk_summary').append(place)
+    const container = make('div', 'total')
+    this.attached('chk_summary').append(container)
     const box = new CheckBox({ text: nls[`${type}_checkBox`] })
-    this.own(box).placeAt(place)
+    this.own(box).placeAt(container)
     if (!this.hasLabels) return { box }
     const label = new ValidationTextBox({
       label: nls[`${type}_label`],
@@ -119,7 +119,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
       validator: fitsColumn,
       invalidMessage: nls.invalid_string_width,
     })
-    this.own(label).placeAt(place)
+    this.own(label).placeAt(container)
     box.onChange = (isChecked) => {
       label.disabled = !isChecked
       if (isChecked) label.value ||= nls[type]
@@ -135,38 +135,42 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
   }
 
   private show(layers: FeatureLayer[]): void {
-    const [{ objectIdField, url: only }, ...others] = layers as [FeatureLayer]
+    const [{ objectIdField, url: layerUrl }, ...others] = layers as [FeatureLayer]
     const { advConfig, advStat } = this.tab
     this.objectIdField = objectIdField
     // The URL distinguishes the layer from others with the same title. A tab with several layers keeps its URL.
-    this.url = (others.length ? (advConfig ?? advStat)?.url : only) ?? ''
-    const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
+    this.url = (others.length ? (advConfig ?? advStat)?.url : layerUrl) ?? ''
+    const types = [...numericTypes, ...(this.isSummary ? [] : textTypes)].map(
+      (type) => `corvaneFieldType${type}`,
+    )
     const all = layers.flatMap(({ url, fields }) => (url && fields) || [])
-    const offered = all.filter(({ type }) => types.includes(type))
-    this.fields = offered.filter(({ name }, index) => offered.findIndex((one) => one.name === name) === index)
+    const supported = all.filter(({ type }) => types.includes(type))
+    this.fields = supported.filter(
+      ({ name }, index) => supported.findIndex((other) => other.name === name) === index,
+    )
     this.attached('btnAddField').hidden = !this.fields.length
-    for (const item of chosenItems(this.tab, { fields: all })) {
+    for (const item of getSelectedItems(this.tab, { fields: all })) {
       const total = this.totals.get(item.type as 'count')
-      if (total?.label) total.label.value = asTyped(item.label)
+      if (total?.label) total.label.value = unescapeLabel(item.label)
       if (total) total.box.check()
       else this.addRow(item)
     }
-    const has = (type: string) =>
+    const hasGeometry = (type: string) =>
       layers.some(({ geometryType }) => !geometryType || geometryType === `corvaneGeometry${type}`)
-    this.totals.get('area')?.box.setStatus(has('Polygon'))
-    this.totals.get('length')?.box.setStatus(has('Polyline'))
+    this.totals.get('area')?.box.setStatus(hasGeometry('Polygon'))
+    this.totals.get('length')?.box.setStatus(hasGeometry('Polyline'))
     this.allowOk(true)
   }
 
   private addField(): void {
-    if (this.isSummary || this.fieldTable.getRows().length < mostFields) this.addRow().selectFields.focus()
+    if (this.isSummary || this.fieldTable.getRows().length < maxFields) this.addRow().selectFields.focus()
     else new Message({ text: this.nls.max_records })
   }
 
-  private addRow(item?: ChosenItem): FieldRow {
+  private addRow(item?: SelectedItem): FieldRow {
     const { fields, nls, isSummary: isStatistic, hasLabels: hasLabel } = this
     const row = new FieldRow({ fields, nls, isStatistic, hasLabel, item })
-    const { tr } = this.fieldTable.keep(row)
+    const { tr } = this.fieldTable.putEntry(row)
     for (const [index, part] of row.parts.entries()) tr!.cells[index]!.append(part)
     return row
   }

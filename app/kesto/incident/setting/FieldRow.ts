@@ -1,9 +1,9 @@
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
-import type { ChosenItem } from '../chosenItems'
-import choose from './choose'
+import type { SelectedItem } from '../getSelectedItems'
 import fitsColumn from './fitsColumn'
 import type SettingTexts from './SettingTexts'
+import selectOption from './selectOption'
 
 const statistics = ['sum', 'avg', 'min', 'max'] as const
 
@@ -14,7 +14,7 @@ interface FieldRowOptions {
   isStatistic: boolean
   /** Whether the author can set a label. */
   hasLabel: boolean
-  item?: ChosenItem
+  item?: SelectedItem
 }
 
 /** The controls in one row of the table of fields. */
@@ -31,8 +31,8 @@ export default class FieldRow {
     this.selectFields.append(...fields.map(({ name, alias }) => new Option(alias || name, name)))
     this.selectTypes.append(...statistics.map((type) => new Option(nls[type], type)))
     if (item) {
-      choose(this.selectFields, item.expression)
-      if (isStatistic) choose(this.selectTypes, item.type)
+      selectOption(this.selectFields, item.expression)
+      if (isStatistic) selectOption(this.selectTypes, item.type)
     }
     if (!hasLabel) return
     this.labelText = new ValidationTextBox({
@@ -59,9 +59,9 @@ export default class FieldRow {
     ]
   }
 
-  getItem(): ChosenItem {
+  getItem(): SelectedItem {
     return {
-      type: this.#isStatistic ? (this.selectTypes.value as ChosenItem['type']) : 'out',
+      type: this.#isStatistic ? (this.selectTypes.value as SelectedItem['type']) : 'out',
       expression: this.selectFields.value,
       label: this.labelText?.value || this.alias,
     }

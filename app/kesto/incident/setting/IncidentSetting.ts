@@ -11,8 +11,8 @@ import type { DistanceUnit, TabConfig } from '../IncidentConfig'
 import FieldPicker from './FieldPicker'
 import template from './IncidentSetting.html?raw'
 import type SettingTexts from './SettingTexts'
-import { asList, type Storing } from './storing'
 import TabRow from './TabRow'
+import { advConfigStorage, type TabStorage } from './tabStorage'
 import WeatherLayerChooser from './WeatherLayerChooser'
 import './css/incidentSetting.css'
 
@@ -26,14 +26,14 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   static override baseClass = 'kesto-incident-setting'
   static override templateString = template
 
-  protected storing: Storing = asList
+  protected storage: TabStorage = advConfigStorage
   /** All layers of the map, without groups. */
   protected layers: LayerInfo[] = []
 
   // If the distance is empty or 0, the previous one stays.
   txt_maximumDistance = this.bound(
     'maxDistance',
-    this.distance('txt_maximumDistance', 'maximum_distance_lbl'),
+    this.distanceBox('txt_maximumDistance', 'maximum_distance_lbl'),
     {
       show: (distance) => distance || undefined,
       store: (distance) => distance || undefined,
@@ -51,11 +51,11 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   )
   buffer_max = this.bound(
     'bufferRange.maximum',
-    this.distance('buffer_max', 'buffer_max_lbl', { required: true }),
+    this.distanceBox('buffer_max', 'buffer_max_lbl', { required: true }),
   )
   buffer_min = this.bound(
     'bufferRange.minimum',
-    this.distance('buffer_min', 'buffer_min_lbl', {
+    this.distanceBox('buffer_min', 'buffer_min_lbl', {
       required: true,
       invalidMessage: this.nls.invalidRange,
       validator: (minimum: string) =>
@@ -116,29 +116,29 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
       const { _layerInfos } = await LayerInfos.getInstance(map, map.itemInfo)
       signal.throwIfAborted()
       this.infos = _layerInfos
-      this.takeLayers(_layerInfos)
+      this.setLayers(_layerInfos)
       return config
     }
   }
 
-  private get whole(): IncidentConfig {
+  private get completeConfig(): IncidentConfig {
     return { ...this.defaults, ...this.config }
   }
 
-  protected takeLayers(infos: LayerInfo[]): void {
+  protected setLayers(infos: LayerInfo[]): void {
     this.layers = infos.flatMap(({ subtree }) => subtree.filter((info) => info.isLeaf()))
     this.attached('btnAddTab').hidden = !this.layers.length
     this.attached('layerStatus').textContent = this.layers.length ? '' : this.nls.missingLayerInWebMap
   }
 
-  private distance(place: string, text: string & keyof SettingTexts, more: object = {}) {
-    return this.numberBox(place, text, { min: 0, invalidMessage: this.nls.invalidDistance, ...more })
+  private distanceBox(attachPoint: string, text: string & keyof SettingTexts, options: object = {}) {
+    return this.numberBox(attachPoint, text, { min: 0, invalidMessage: this.nls.invalidDistance, ...options })
   }
 
   // The tabs
 
   private showTabs(tabs: TabConfig[] = []): void {
-    const weather = this.whole.special_layer?.value
+    const weather = this.completeConfig.special_layer?.value
     this.tabTable.clear()
     const weatherTab = tabs.findLast(({ type }) => type === weather)
     this.chk_weather.setValue(!!weatherTab)
@@ -149,50 +149,52 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   private getTabs(): TabConfig[] {
     const tabs = this.tabTable.getValue().map((row) => row.getTab())
     if (!this.chk_weather.getValue()) return tabs
-    const { value, label, url } = this.whole.special_layer!
+    const { value, label, url } = this.completeConfig.special_layer!
     return [{ label, type: value as 'weather', ...this.weather, url }, ...tabs]
   }
 
   _addTabRow(tab?: TabConfig): TabRow {
-    const { layers, nls, storing } = this
-    const row = new TabRow({ layers, nls, storing, tab })
-    const { tr } = this.tabTable.keep(row)
+    const { layers, nls, storage } = this
+    const row = new TabRow({ layers, nls, storage, tab })
+    const { tr } = this.tabTable.putEntry(row)
     const parts = [row.selectLayers, row.selectTypes, row.labelText]
     for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
     return row
   }
 
   _onEditLayerClicked(row: TabRow): void {
-    const { nls, map, layers, storing } = this
+    const { nls, map, layers, storage } = this
     const tab = row.openTab()
-    const picker = new FieldPicker({ nls, map, layers, storing, tab })
-    this.openEditor(picker, `${nls.selectFields}: ${tab.layers}`, () => row.takeFields(picker.getFields()))
+    const picker = new FieldPicker({ nls, map, layers, storage, tab })
+    this.openEditor(picker, `${nls.selectFields}: ${tab.layers}`, () => row.setFields(picker.getFields()))
   }
 
   // The weather
 
   _onBtnSelectLayersClicked(): void {
     const { nls, map } = this
-    const chooser = new WeatherLayerChooser({ nls, map, chosen: this.weather.layers })
-    this.openEditor(chooser, nls.selectLayers, () => this.showWeatherLayers({ layers: chooser.getChosen() }))
+    const chooser = new WeatherLayerChooser({ nls, map, selected: this.weather.layers })
+    this.openEditor(chooser, nls.selectLayers, () =>
+      this.showWeatherLayers({ layers: chooser.getSelected() }),
+    )
   }
 
   private showWeatherLayers(tab: Pick<TabConfig, 'layers' | 'layerNames'> = {}): void {
-    const { names, gone } = findLayers(this.infos.toReversed(), { ...tab, type: 'weather' })
+    const { names, removed } = findLayers(this.infos.toReversed(), { ...tab, type: 'weather' })
     const titles = [...new Set(names.map(({ title }) => title ?? ''))]
-    const isKnown = names.some(({ id }) => id)
-    this.weather = { layers: tab.layers && titles.join(), ...(isKnown && { layerNames: names }) }
-    const layers = titles.filter((title) => !gone.includes(title)).join()
+    const hasIds = names.some(({ id }) => id)
+    this.weather = { layers: tab.layers && titles.join(), ...(hasIds && { layerNames: names }) }
+    const layers = titles.filter((title) => !removed.includes(title)).join()
     this.attached('currentlySelectedLayer').textContent = layers
-    showMissingLayers(this.attached('goneWeatherLayers'), gone, () => this.showWeatherLayers({ layers }))
+    showMissingLayers(this.attached('goneWeatherLayers'), removed, () => this.showWeatherLayers({ layers }))
   }
 
-  private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {
+  private openEditor(editor: EntryEditor<SettingTexts>, title: string, save: () => void): void {
     this.dialog = editor.openDialog({
       title,
       width: 830,
       onOk: () => {
-        take()
+        save()
         editor.popup?.close()
       },
     })

@@ -2,19 +2,19 @@ import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import CheckBox from 'kesto/controls/CheckBox'
 import EntryEditor from 'kesto/EntryEditor'
-import titlesIn from '../titlesIn'
+import parseTitles from '../parseTitles'
 import type SettingTexts from './SettingTexts'
 
 interface Options extends SettingOptions {
   /** The titles of layers, separated by commas. */
-  chosen?: string
+  selected?: string
 }
 
 /** Lets the author select layers of the web map by their titles. */
 export default class WeatherLayerChooser extends EntryEditor<SettingTexts> {
   static override baseClass = 'kesto-setting-rows'
 
-  declare chosen?: string
+  declare selected?: string
   private boxes = new Map<string, CheckBox>()
 
   constructor(options: Options) {
@@ -25,16 +25,16 @@ export default class WeatherLayerChooser extends EntryEditor<SettingTexts> {
     super.startup()
     const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
     const titles = [...new Set(operationalLayers.flatMap(({ title }) => title || []))]
-    const chosen = titlesIn(this.chosen ?? '', titles)
+    const selected = parseTitles(this.selected ?? '', titles)
     for (const title of titles) {
-      const box = new CheckBox({ text: title, checked: chosen.includes(title) })
+      const box = new CheckBox({ text: title, checked: selected.includes(title) })
       this.boxes.set(title, this.own(box).placeAt(this))
     }
     if (!titles.length) this.domNode.textContent = this.nls.missingLayerInWebMap
     this.allowOk(true)
   }
 
-  getChosen(): string {
+  getSelected(): string {
     return [...this.boxes].flatMap(([title, box]) => (box.getValue() ? title : [])).join()
   }
 }

@@ -1,10 +1,10 @@
-import { type Credential, SignInCancelled } from 'corvane/IdentityManager'
+import { type Credential, SignInCanceled } from 'corvane/IdentityManager'
 import Message from 'kesto/controls/Message'
 import onlinePortal from 'kesto/onlinePortal'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import tokenUtils from 'kesto/tokenUtils'
 import HeaderLinks from './HeaderLinks'
-import type { HeaderWords } from './HeaderTexts'
+import type { HeaderLabels } from './HeaderTexts'
 
 /** Signing in and out, in the bar and in the panel of links. */
 export default abstract class HeaderAccount extends HeaderLinks {
@@ -38,7 +38,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
     try {
       await tokenUtils.signInPortal(portalUrl, appId)
     } catch (error) {
-      if (error instanceof SignInCancelled) return
+      if (error instanceof SignInCanceled) return
       console.error(error)
       new Message({ text: (error as Error).message })
     }
@@ -75,15 +75,15 @@ export default abstract class HeaderAccount extends HeaderLinks {
     this.userId = userId
     this.signinLinkNode.hidden = !!userId
     this.userNameLinkNode.hidden = this.signoutLinkNode.hidden = !userId
-    this.nameUser(this.userNameLinkNode)
+    this.showUserName(this.userNameLinkNode)
     if (!this.popupSigninNode || !this.popupUserNameNode || !this.popupSignoutNode) return
     this.popupSigninNode.hidden = !!userId
     this.popupUserNameNode.hidden = this.popupSignoutNode.hidden = !userId
     this.popupSigninNode.querySelector('a')!.textContent = this.signinLinkNode.textContent
-    this.nameUser(this.popupUserNameNode.querySelector('a')!)
+    this.showUserName(this.popupUserNameNode.querySelector('a')!)
   }
 
-  private nameUser(anchor: HTMLAnchorElement): void {
+  private showUserName(anchor: HTMLAnchorElement): void {
     anchor.textContent = anchor.title = this.userId
     const portal = portalUrlUtils.getStandardPortalUrl(this.appConfig.portalUrl ?? '')
     if (this.userId) anchor.href = `${portal}/home/user.html`
@@ -101,7 +101,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
   }
 
   /** Adds an entry to the panel of links that does something here instead of opening a page. */
-  protected createAction(panel: HTMLElement, key: keyof HeaderWords, action: () => void): HTMLElement {
+  protected createAction(panel: HTMLElement, key: keyof HeaderLabels, action: () => void): HTMLElement {
     const entry = this._createLinkNode(panel, { label: this.nls[key], url: '#' }, true)
     const anchor = entry.querySelector('a')!
     anchor.removeAttribute('target')

@@ -10,7 +10,7 @@ import './css/popupLinks.css'
 /** If the links don't fit in the bar, the logo opens them in a panel over the leading side of the page. */
 export default abstract class HeaderLinks extends HeaderTexts {
   popupLinkNode?: HTMLDialogElement
-  private openedLinks?: Handle
+  private linksHandle?: Handle
   protected logoButtonNode = this.attached<HTMLButtonElement>('logoButtonNode')
 
   get popupLinksVisible(): boolean {
@@ -38,11 +38,11 @@ export default abstract class HeaderLinks extends HeaderTexts {
     }
     this.popupLinkNode?.remove()
     this.popupLinkNode = this._createPopupLinkNode()
-    this.openedLinks = openModal(this.popupLinkNode, () => this._hidePopupLink())
+    this.linksHandle = openModal(this.popupLinkNode, () => this._hidePopupLink())
   }
 
   _hidePopupLink(): void {
-    this.openedLinks?.remove()
+    this.linksHandle?.remove()
   }
 
   _createPopupLinkNode(): HTMLDialogElement {
@@ -50,19 +50,19 @@ export default abstract class HeaderLinks extends HeaderTexts {
     const panel = make('dialog', 'popup-links kesto-main-background', { ariaLabel: stripHTML(title) })
     panel.style.setProperty('--header-height', `${this.height}px`)
     const bar = make('div', 'popup-title')
-    const picture = make('img', 'logo kesto-float-leading kesto-leading-margin1', {
+    const image = make('img', 'logo kesto-float-leading kesto-leading-margin1', {
       src: typedUrl(logo) ?? `${this.folderUrl}images/app-logo.png`,
       alt: '',
     })
     const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
     showMarkup(name, title)
-    bar.append(picture, name)
+    bar.append(image, name)
     panel.append(bar)
     for (const link of links) this._createLinkNode(panel, link)
     panel.addEventListener('click', ({ target, clientX }) => {
       const { left, right } = panel.getBoundingClientRect()
-      const isBeside = clientX < left || clientX > right
-      if (isBeside || (target as Element).closest('.kesto-link')) this._hidePopupLink()
+      const isOutside = clientX < left || clientX > right
+      if (isOutside || (target as Element).closest('.kesto-link')) this._hidePopupLink()
     })
     document.getElementById(kestoConfig.mainPageId)!.append(panel)
     return panel

@@ -14,7 +14,7 @@ export interface Link {
 }
 
 /** The texts of every theme's header. */
-export type HeaderWords = Record<
+export type HeaderLabels = Record<
   'signin' | 'signout' | 'signInTo' | 'cantSignOutTip' | 'about' | 'menu' | 'more',
   string
 >
@@ -25,13 +25,13 @@ export interface Box {
   h: number
 }
 
-const everything: SwitchableName[] = ['title', 'links', 'subtitle']
+const switchableNames: SwitchableName[] = ['title', 'links', 'subtitle']
 
 /** The distance between the texts and the icons, in pixels. */
 const gap = 16
 
 /** Logo, title, subtitle, and links. All but the logo are hidden, in turn, when the icons need the room. */
-export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
+export default abstract class HeaderTexts extends BaseWidget<HeaderLabels> {
   static override baseClass = 'kesto-widget-header-controller'
   static override templateString = template
 
@@ -52,7 +52,7 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   override postCreate(): void {
     super.postCreate()
     const { title = '', subtitle = '', logo = '', links = [] } = this.appConfig
-    this.takeHeight(this.position)
+    this.applyHeight(this.position)
     this.showLogo(logo)
     showMarkup(this.titleNode, title)
     showMarkup(this.subtitleNode, subtitle)
@@ -60,11 +60,11 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   }
 
   override setPosition(position: Position, container?: HTMLElement | string): void {
-    this.takeHeight(position)
+    this.applyHeight(position)
     super.setPosition(position, container)
   }
 
-  private takeHeight({ height }: Position): void {
+  private applyHeight({ height }: Position): void {
     if (height) this.height = Number.parseFloat(String(height)) || this.height
     this._setElementsSize()
   }
@@ -142,8 +142,8 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     return { containerWidth, emptyWidth }
   }
 
-  _showSwitchableElements(names: SwitchableName[] = everything): void {
-    for (const name of everything) {
+  _showSwitchableElements(names: SwitchableName[] = switchableNames): void {
+    for (const name of switchableNames) {
       const element = this.switchableElements[name]
       element.visible = names.includes(name)
       element.hidden = !element.visible
@@ -154,8 +154,8 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
 /** Creates a configured link. It leads nowhere unless its URL is that of a page, a file, or a mailbox. */
 export function makeLink({ label, url }: Link, className: string): HTMLAnchorElement {
   const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
-  const address = typedUrl(url)
-  if (address) anchor.href = address
+  const href = typedUrl(url)
+  if (href) anchor.href = href
   showMarkup(anchor, label)
   return anchor
 }

@@ -3,12 +3,12 @@ import type BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
-import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
-import standBesideIcon from 'themes/shared/standBesideIcon'
+import PoolOpener, { getVisibleWidgets, hasContent, isOffPanel } from 'themes/shared/PoolOpener'
+import positionBesideIcon from 'themes/shared/positionBesideIcon'
 import { after } from 'toolkit/aspect'
 import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import showMarkup from 'toolkit/showMarkup'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
@@ -28,13 +28,13 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   private dropMenu?: Menu
   morePane?: PopupTileNodes
   moreIconPaneCoverNode?: HTMLElement
-  private builtFor = ''
-  protected opener = new PoolOpener(this, (element) => this.staysChosen(element))
+  private lastSize = ''
+  protected opener = new PoolOpener(this, (element) => this.staysSelected(element))
 
   override postCreate(): void {
     super.postCreate()
     this._processGroupSetting()
-    this.own(navigateWithArrows(this.containerNode, ':scope > .icon-node', alongLine))
+    this.own(navigateWithArrows(this.containerNode, ':scope > .icon-node', horizontalArrows))
     this.own(this.opener.on('change', () => this.showSelection()))
   }
 
@@ -43,7 +43,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.resize()
     // The texts also change their width when images and fonts finish loading.
     const fit = () => {
-      if (this.measure() !== this.builtFor) this.resize()
+      if (this.measureSize() !== this.lastSize) this.resize()
     }
     this.watchSize(fit, this.domNode, this.headerNode)
   }
@@ -54,7 +54,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this._createIconNodes(this.getBox())
   }
 
-  private measure(): string {
+  private measureSize(): string {
     const { w, h } = this.getBox()
     return [w, h, this.headerNode.offsetWidth].join()
   }
@@ -71,7 +71,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     const settings = (this.config['groupSetting'] ?? []) as GroupSetting[]
     for (const { id, label } of this.getGroupConfigs()) {
       const type = settings.find((setting) => setting.label === label)?.type ?? 'openAll'
-      this.arrange(id, { openType: type === 'openAll' ? 'openAll' : 'dropDown' })
+      this.overrideElement(id, { openType: type === 'openAll' ? 'openAll' : 'dropDown' })
     }
   }
 
@@ -90,10 +90,10 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.createMoreIcon = this.maxIconCount < elements.length
     this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
 
-    const coming = this.findElement(this.openedId)
+    const requested = this.findElement(this.openedId)
     // If a widget is about to open beside its icon, the icon has to be in the header.
-    if (coming && isOffPanel(coming) && this.opener.isOnItsWay(coming.id)) {
-      const owner = elements.find(isOrHas(coming.id))
+    if (requested && isOffPanel(requested) && this.opener.isLoading(requested.id)) {
+      const owner = elements.find(isOrHas(requested.id))
       if (owner) this._moveConfigToHeader(owner)
     }
     const inHeader = this.shownElements.slice(0, this.headerIconCount)
@@ -102,14 +102,14 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     for (const icon of icons) icon.tabIndex = icon === icons[0] ? 0 : -1
     this.showSelection()
     if (focused !== undefined) icons.find((icon) => icon.getAttribute('settingId') === focused)?.focus()
-    this.builtFor = this.measure()
+    this.lastSize = this.measureSize()
     this.openAtStartOnce(inHeader)
     this.moveOffPanelWidget()
-    this.renewMorePane()
+    this.updateMorePane()
   }
 
   /** Updates the open tiles, because rotating a phone changes which elements have an icon. */
-  private renewMorePane(): void {
+  private updateMorePane(): void {
     const { morePane } = this
     if (!morePane?.isShown) return
     const items = this.shownElements.slice(this.headerIconCount)
@@ -146,9 +146,9 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     const element = this.findElement(ids[0])
     if (!element) return
     // A widget beside its icon may stay selected after it closed by itself.
-    const isGone = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
-    if (element.id === this.openedId && !isGone) return
-    this.opener.openInstead(element)
+    const isClosed = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
+    if (element.id === this.openedId && !isClosed) return
+    this.opener.switchTo(element)
     if (isOffPanel(element) && !this.getIconOf(element.id)) this._createIconNodes(this.getBox())
   }
 
@@ -160,12 +160,12 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   }
 
   /** Whether an element's icon stays selected when the element closes by itself. */
-  protected staysChosen(_element: ConfigElement): boolean {
+  protected staysSelected(_element: ConfigElement): boolean {
     return false
   }
 
-  placeBesideIcon(widget: BaseWidget): void {
-    standBesideIcon(this.getIconOf(widget.id), this.domNode, widget)
+  positionOffPanelWidget(widget: BaseWidget): void {
+    positionBesideIcon(this.getIconOf(widget.id), this.domNode, widget)
   }
 
   /** Moves a widget along with its icon, or closes it if the icon is gone. */
@@ -174,7 +174,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     if (!element || !isOffPanel(element)) return
     const icon = this.getIconOf(element.id)
     const widget = this.widgetManager.getWidgetById(element.id)
-    if (icon && widget) this.placeBesideIcon(widget)
+    if (icon && widget) this.positionOffPanelWidget(widget)
     else if (!icon) void this.opener.close(this.openedId)
   }
 
@@ -236,7 +236,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     if (isDropDown(config)) {
       if (!hadMenu) this._openDropMenu(icon)
     } else if (this.openedId === config.id) void this.opener.close(config.id)
-    else this.opener.openInstead(config)
+    else this.opener.switchTo(config)
   }
 
   /** The menu that is open. */
@@ -248,7 +248,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     const { label = '' } = icon.config
     const menu = (this.dropMenu = new Menu(label, { baseClass: 'kesto-drop-menu kesto-main-background' }))
     menu.domNode.title = label
-    menu.domNode.append(...shownWidgets(icon.config).map((widget) => this._createDropMenuItem(widget)))
+    menu.domNode.append(...getVisibleWidgets(icon.config).map((widget) => this._createDropMenuItem(widget)))
     menu.open(icon)
     this.morePane?.hide()
   }
@@ -269,7 +269,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     item.addEventListener('click', () => {
       // A widget without a panel has no other button that closes it.
       if (isOpen) void this.opener.close(config.id)
-      else this.opener.openInstead(config)
+      else this.opener.switchTo(config)
     })
     return item
   }
@@ -318,15 +318,15 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   _moveConfigToHeader(config: ConfigElement): void {
     const elements = this.shownElements
     const last = elements[this.headerIconCount - 1]
-    const chosen = elements.find(({ id }) => id === config.id)
-    if (!last || !chosen || elements.indexOf(chosen) < this.headerIconCount) return
+    const selected = elements.find(({ id }) => id === config.id)
+    if (!last || !selected || elements.indexOf(selected) < this.headerIconCount) return
     // In some configurations, several elements have the same index, or none.
-    for (const [index, { id }] of elements.entries()) this.arrange(id, { index })
-    this.arrange(last.id, { index: elements.indexOf(chosen) })
-    this.arrange(chosen.id, { index: elements.indexOf(last) })
+    for (const [index, { id }] of elements.entries()) this.overrideElement(id, { index })
+    this.overrideElement(last.id, { index: elements.indexOf(selected) })
+    this.overrideElement(selected.id, { index: elements.indexOf(last) })
   }
 
-  override iconsOf(id: string): (Element | undefined)[] {
+  override revealIcons(id: string): (Element | undefined)[] {
     return [this.getIconOf(id)]
   }
 
@@ -340,5 +340,5 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
 
 /** A group with only one widget opens it without a menu. */
 function isDropDown(config: ConfigElement): boolean {
-  return !!config.widgets && config.openType !== 'openAll' && shownWidgets(config).length > 1
+  return !!config.widgets && config.openType !== 'openAll' && getVisibleWidgets(config).length > 1
 }

@@ -1,5 +1,5 @@
 import freshPage, { makeMapElement } from 'kesto/testPage'
-import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { makeTestWidget } from 'kesto/testWidgets.fixture'
 import { expect, it } from 'vitest'
 import PopupTileNodes, { calculateGrid } from './PopupTileNodes'
 
@@ -10,49 +10,50 @@ it.each([
   [300, 250, { rows: 3, cols: 3, cellSize: 70, showLabel: false }],
   [69, 500, null],
 ])('calculates the grid of tiles for a map of %i by %i pixels', (width, height, grid) => {
-  const found = calculateGrid(width, height)
-  if (grid) expect(found).toMatchObject(grid)
-  else expect(found).toBeNull()
+  const result = calculateGrid(width, height)
+  if (grid) expect(result).toMatchObject(grid)
+  else expect(result).toBeNull()
 })
 
 it('tiles are spread over pages, which are rebuilt only if the number of rows or columns changes', async () => {
   const map = makeMapElement()
   freshPage().append(map)
-  const size = (width: number, height: number) => {
+  const resize = (width: number, height: number) => {
     map.style.cssText = `position: absolute; width: ${width}px; height: ${height}px`
   }
-  size(400, 400)
-  const items = Array.from({ length: 10 }, (_, i) => trialWidget(`w${i}`, { label: `Widget <b>${i}</b>` }))
+  resize(400, 400)
+  const items = Array.from({ length: 10 }, (_, i) => makeTestWidget(`w${i}`, { label: `Widget <b>${i}</b>` }))
   const popup = new PopupTileNodes({ items })
   popup.placeAt(map)
   popup.startup()
   const shown = () =>
     [...popup.domNode.querySelectorAll<HTMLElement>('.page > *')].filter((node) => node.offsetWidth)
-  const points = () => [...popup.domNode.querySelectorAll('.point')].map((node) => node.classList.length > 1)
-  expect([shown().length, points()]).toEqual([9, [true, false]])
+  const getDotStates = () =>
+    [...popup.domNode.querySelectorAll('.point')].map((node) => node.classList.length > 1)
+  expect([shown().length, getDotStates()]).toEqual([9, [true, false]])
   // The tiles form whole rows in the calculated size.
   expect(new Set(shown().map((node) => node.offsetTop)).size).toBe(3)
 
   popup.domNode.querySelectorAll<HTMLElement>('.point')[1]!.click()
-  expect([shown().length, shown()[0]!.textContent, points()]).toEqual([9, 'Widget 9', [false, true]])
+  expect([shown().length, shown()[0]!.textContent, getDotStates()]).toEqual([9, 'Widget 9', [false, true]])
 
   const [tile] = shown()
-  size(300, 250)
+  resize(300, 250)
   await expect.poll(() => tile!.offsetWidth).toBe(66)
   expect(shown()[0]).toBe(tile)
   expect(tile!.querySelector('img')!.offsetWidth).toBe(26)
 
   // If a panel or a table leaves only a strip of the map, the tiles use the whole page.
   for (const [width, height] of [[60, 400] as const, [400, 60] as const]) {
-    size(300, 250)
+    resize(300, 250)
     await expect.poll(() => shown()[0]!.offsetWidth).toBe(66)
-    size(width, height)
+    resize(width, height)
     await expect.poll(() => shown()[0]!.offsetWidth).toBe(116)
     expect(shown().length).toBe(16)
   }
-  size(1000, 700)
+  resize(1000, 700)
   await expect.poll(() => shown().length).toBe(16)
-  expect([shown()[0]!.textContent, points()]).toEqual(['Widget 0', []])
+  expect([shown()[0]!.textContent, getDotStates()]).toEqual(['Widget 0', []])
 
   shown()[3]!.click()
   expect(popup.domNode.offsetWidth).toBe(0)

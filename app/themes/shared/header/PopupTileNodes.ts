@@ -1,13 +1,13 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import ViewStack from 'kesto/controls/ViewStack'
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
-import keepFocusInside from 'toolkit/keepFocusInside'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows, verticalArrows } from 'toolkit/navigateWithArrows'
+import trapFocus from 'toolkit/trapFocus'
 import './css/popupTileNodes.css'
 
 /** The tile of a pool element. */
@@ -42,7 +42,7 @@ const template = `
 const margin = 4
 const zIndex = 111
 /** The smallest width and height of a map with room for three tiles side by side, each large enough for a finger. */
-const leastSize = 180
+const minSize = 180
 
 /** Shows the elements that don't fit in the header, as pages of tiles over the center of the map. */
 export default class PopupTileNodes extends Control {
@@ -60,18 +60,20 @@ export default class PopupTileNodes extends Control {
     super({ template, baseClass: 'kesto-header-more-popup' })
     this.items = items
     this.domNode.ariaLabel = label
-    nameButton(this.closeNode, 'close')
+    labelPanelButton(this.closeNode, 'close')
     this.closeNode.append(make('span', 'close-inner'))
     this.domNode.append(this.closeNode)
     this.listen(this.closeNode, 'click', () => this.hide())
     this.listen(this.domNode, 'keydown', ({ key }) => {
       if (key === 'Escape') this.hide()
     })
-    this.own(keepFocusInside(this.domNode))
+    this.own(trapFocus(this.domNode))
     const cols = () => this.oldGridParam?.cols ?? 1
-    const steps = () => ({ ...alongLine(), ArrowDown: cols(), ArrowUp: -cols() })
+    const steps = () => ({ ...horizontalArrows(), ArrowDown: cols(), ArrowUp: -cols() })
     this.own(navigateWithArrows(this.domNode, '.pages button', steps))
-    this.own(navigateWithArrows(this.pointsNode, 'button', () => ({ ...alongLine(), ...alongColumn() })))
+    this.own(
+      navigateWithArrows(this.pointsNode, 'button', () => ({ ...horizontalArrows(), ...verticalArrows() })),
+    )
   }
 
   override startup(): void {
@@ -106,7 +108,7 @@ export default class PopupTileNodes extends Control {
     const position = grid?.position ?? { left: 0, top: 0, width: 0, height: 0, zIndex }
     Object.assign(this.domNode.style, getPositionStyle(position))
     this.domNode.classList.toggle('no-room', !grid)
-    this.domNode.classList.toggle('over-page', this.room?.id === kestoConfig.layoutId)
+    this.domNode.classList.toggle('over-page', this.tileArea?.id === kestoConfig.layoutId)
     const { oldGridParam: old } = this
     this.oldGridParam = grid
     if (!grid) return
@@ -119,14 +121,14 @@ export default class PopupTileNodes extends Control {
   }
 
   _calculateGridParam(): Grid | null {
-    const { room } = this
-    return room ? calculateGrid(room.clientWidth, room.clientHeight) : null
+    const { tileArea } = this
+    return tileArea ? calculateGrid(tileArea.clientWidth, tileArea.clientHeight) : null
   }
 
   /** The element that the tiles are centered in: the map, or the whole page if panels leave too little of the map. */
-  private get room(): HTMLElement | null {
+  private get tileArea(): HTMLElement | null {
     const map = document.getElementById(kestoConfig.mapId)
-    const isSmall = map && Math.min(map.clientWidth, map.clientHeight) < leastSize
+    const isSmall = map && Math.min(map.clientWidth, map.clientHeight) < minSize
     return isSmall ? document.getElementById(kestoConfig.layoutId) : map
   }
 

@@ -4,14 +4,14 @@ import onPress from 'themes/shared/onPress'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import './css/style.css'
 
 interface Options {
   /** For screen readers. */
   label: string
   /** The width and height of an icon's cell, in pixels. */
-  cell: number
+  cellSize: number
 }
 
 const template = `
@@ -25,9 +25,9 @@ const template = `
 /**
  * A row of icons, one for each element of a pool. Those that don't fit are on further pages, with a dot for each page.
  */
-export default class IconStrip extends Control<{ choose: ConfigElement }> {
+export default class IconStrip extends Control<{ select: ConfigElement }> {
   page = 0
-  private cell: number
+  private cellSize: number
   private icons: HTMLButtonElement[] = []
   private iconsPerPage = 1
   private windowNode = this.attached('windowNode')
@@ -35,9 +35,9 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
 
   constructor(options: Options) {
     super({ template, texts: options })
-    this.cell = options.cell
-    this.domNode.style.setProperty('--cell', `${this.cell}px`)
-    this.own(navigateWithArrows(this.containerNode, '.icon-node', alongLine))
+    this.cellSize = options.cellSize
+    this.domNode.style.setProperty('--cell', `${this.cellSize}px`)
+    this.own(navigateWithArrows(this.containerNode, '.icon-node', horizontalArrows))
     this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
     this.watchSize(() => this.resize(), this.domNode)
   }
@@ -49,15 +49,15 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
   }
 
   private makeIcon(element: ConfigElement): HTMLButtonElement {
-    const { id, label = '', icon: picture } = element
+    const { id, label = '', icon: iconUrl } = element
     const icon = make('button', 'icon-node', {
       type: 'button',
       title: stripHTML(label),
       ariaPressed: 'false',
     })
     icon.setAttribute('settingId', id)
-    icon.append(showIcon(make('img', '', { alt: '' }), picture))
-    onPress(icon, () => this.emit('choose', element))
+    icon.append(showIcon(make('img', '', { alt: '' }), iconUrl))
+    onPress(icon, () => this.emit('select', element))
     return icon
   }
 
@@ -66,7 +66,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
   }
 
   /** Marks the icons of open elements. If one was opened elsewhere, turns to the page with its icon. */
-  mark(ids: string[]): void {
+  markOpen(ids: string[]): void {
     for (const icon of this.icons) {
       const isOpen = ids.includes(icon.getAttribute('settingId')!)
       if (isOpen && icon.ariaPressed === 'false' && this.domNode.clientWidth) this.reveal(icon)
@@ -77,10 +77,10 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
 
   /** A hidden strip stays on its page. */
   override resize(): void {
-    const iconsPerPage = Math.floor(this.domNode.clientWidth / this.cell)
+    const iconsPerPage = Math.floor(this.domNode.clientWidth / this.cellSize)
     if (iconsPerPage < 1) return
     this.iconsPerPage = iconsPerPage
-    this.windowNode.style.inlineSize = `${iconsPerPage * this.cell}px`
+    this.windowNode.style.inlineSize = `${iconsPerPage * this.cellSize}px`
     const pages = Math.ceil(this.icons.length / iconsPerPage)
     const dots = pages > 1 ? pages : 0
     if (this.pagesNode.childElementCount !== dots)
@@ -98,8 +98,8 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
   showPage(page: number): void {
     this.page = page
     const first = page * this.iconsPerPage
-    const way = first * this.cell
-    this.containerNode.style.translate = `${isRTL ? way : -way}px`
+    const offset = first * this.cellSize
+    this.containerNode.style.translate = `${isRTL ? offset : -offset}px`
     for (const [index, dot] of [...this.pagesNode.children].entries()) {
       dot.classList.toggle('active', index === page)
       dot.ariaCurrent = String(index === page)

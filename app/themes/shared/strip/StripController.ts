@@ -10,12 +10,12 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
   abstract strip: IconStrip
   protected titleNode = this.attached('titleNode')
 
-  protected abstract choose(element: ConfigElement): void
+  protected abstract select(element: ConfigElement): void
 
   override postCreate(): void {
     super.postCreate()
     showMarkup(this.titleNode, this.appConfig.title)
-    this.own(this.strip.on('choose', (element) => this.choose(element)))
+    this.own(this.strip.on('select', (element) => this.select(element)))
   }
 
   override startup(): void {
@@ -24,7 +24,7 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     this.strip.show(elements)
     const first = elements.findLast(({ openAtStart }) => openAtStart)
     // The user or a widget may already have opened it. Selecting it again would close it.
-    if (first && !this.getOpenedIds()?.includes(first.id)) this.choose(first)
+    if (first && !this.getOpenedIds()?.includes(first.id)) this.select(first)
   }
 
   protected get shownElements(): ConfigElement[] {
@@ -36,7 +36,7 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     if (reason === 'attributeChange' && 'title' in changes) showMarkup(this.titleNode, changes.title)
   }
 
-  override iconsOf(id: string): (Element | null)[] {
+  override revealIcons(id: string): (Element | null)[] {
     const icon = this.strip.iconOf(id)
     if (icon) this.strip.reveal(icon)
     return [icon ?? this.domNode.querySelector(`[settingId="${CSS.escape(id)}"]`)]

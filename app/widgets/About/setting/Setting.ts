@@ -1,7 +1,7 @@
 import PageEditor from 'kesto/controls/PageEditor'
 import SettingForm from 'kesto/SettingForm'
 import { escapeHTML } from 'toolkit/template'
-import untouched from '../config.json'
+import defaultConfig from '../config.json'
 import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
@@ -11,7 +11,7 @@ interface Config extends Record<string, unknown> {
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-about-setting'
 
-  _defaultContent = untouched.about.aboutContent
+  _defaultContent = defaultConfig.about.aboutContent
   editor = this.initEditor()
 
   initEditor(): PageEditor {

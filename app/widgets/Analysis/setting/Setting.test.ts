@@ -5,9 +5,9 @@ import type AnalysisConfig from '../AnalysisConfig'
 import nls from './nls/strings.json'
 import type Setting from './Setting'
 
-const shown = { showHelp: true, showCredits: false, showChooseExtent: true, showReadyToUseLayers: false }
+const visibility = { showHelp: true, showCredits: false, showChooseExtent: true, showReadyToUseLayers: false }
 const merge = {
-  ...shown,
+  ...visibility,
   name: 'MergeLayers',
   toolLabel: 'Join',
   showHelp: false,
@@ -17,7 +17,7 @@ const merge = {
   disableRunAnalysis: true,
 }
 const buffers = {
-  ...shown,
+  ...visibility,
   name: 'CreateBuffers',
   toolLabel: 'Around',
   allowToExport: false,
@@ -36,7 +36,7 @@ test('stored tools are saved unchanged, in the default order, and new tools get 
   await userEvent.click(page.getByText('Extract Data', { exact: true }))
   await userEvent.click(page.getByRole('button', { name: `${nls.toolSetting}: Extract Data` }))
   await userEvent.clear(page.getByRole('textbox'))
-  const extract = { ...shown, name: 'ExtractData', allowToExport: false }
+  const extract = { ...visibility, name: 'ExtractData', allowToExport: false }
   expect(setting.getConfig().analysisTools).toEqual([buffers, extract, merge, trace])
 
   const all = page.getByRole('checkbox', { name: nls.selectAll })

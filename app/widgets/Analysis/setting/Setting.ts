@@ -11,10 +11,10 @@ import SingleToolSetting from './SingleToolSetting'
 
 interface ToolRow {
   tool: ToolDefinition
-  line: HTMLElement
+  mainRow: HTMLElement
   checkBox: CheckBox
   panel: SingleToolSetting
-  optionsLine: HTMLElement
+  optionsRow: HTMLElement
   button: HTMLElement
   /** The configured entry, including options that this page doesn't show. */
   entry?: ToolEntry
@@ -36,10 +36,10 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     this.#rows = toolSettings
       .getAllSettings()
       .filter(hasForm)
-      .map((tool) => this.#rowFor(tool))
-    this.attached('tbody').append(...this.#rows.flatMap(({ line, optionsLine }) => [line, optionsLine]))
+      .map((tool) => this.#createRow(tool))
+    this.attached('tbody').append(...this.#rows.flatMap(({ mainRow, optionsRow }) => [mainRow, optionsRow]))
     this.listen(document, 'click', ({ target }) => {
-      this.#foldAll(this.#rows.find(({ optionsLine }) => optionsLine.contains(target as Node)))
+      this.#collapseAll(this.#rows.find(({ optionsRow }) => optionsRow.contains(target as Node)))
     })
     this.setConfig(this.config ?? {})
   }
@@ -54,40 +54,40 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       row.entry = entry
       row.panel.setConfig(entry)
     }
-    this.#count()
+    this.#updateCount()
   }
 
   override getConfig(): AnalysisConfig {
-    const chosen = this.#rows.filter(({ checkBox }) => checkBox.getValue())
-    const entries = chosen.map(({ tool, panel, entry }) => {
-      const { toolLabel: _former, ...kept } = entry ?? {}
-      return { ...kept, name: toolSettings.getToolName(tool)!, ...panel.getConfig() }
+    const selected = this.#rows.filter(({ checkBox }) => checkBox.getValue())
+    const entries = selected.map(({ tool, panel, entry }) => {
+      const { toolLabel: _oldLabel, ...options } = entry ?? {}
+      return { ...options, name: toolSettings.getToolName(tool)!, ...panel.getConfig() }
     })
     const order = toolSettings.getAllSettings().map((tool) => toolSettings.getToolName(tool))
-    const analysisTools = [...entries, ...this.#hidden].sort(
+    const analysisTools = [...entries, ...this.#hiddenEntries].sort(
       (a, b) => order.indexOf(a.name) - order.indexOf(b.name),
     )
     return { ...this.config, analysisTools }
   }
 
   /** The configured entries of tools that this page can't show. They are saved unchanged. */
-  get #hidden(): ToolEntry[] {
+  get #hiddenEntries(): ToolEntry[] {
     return (this.config.analysisTools ?? []).filter(({ name }) => {
       const tool = toolSettings.findToolSetting(name)
       return !!tool && !hasForm(tool)
     })
   }
 
-  #rowFor(tool: ToolDefinition): ToolRow {
+  #createRow(tool: ToolDefinition): ToolRow {
     const { nls, appConfig } = this
-    const tools = analysisTexts.analysisTools as unknown as Record<string, string>
-    const title = tools[tool.title] ?? ''
-    const usage = tool.usage ? tools[tool.usage] : nls.chooseBestFacilities
+    const toolTexts = analysisTexts.analysisTools as unknown as Record<string, string>
+    const title = toolTexts[tool.title] ?? ''
+    const usage = tool.usage ? toolTexts[tool.usage] : nls.chooseBestFacilities
     const name = stripHTML(title)
-    const cell = (className: string, ...content: (Node | string)[]) => {
-      const made = make('td', className)
-      made.append(...content)
-      return made
+    const createCell = (className: string, ...content: (Node | string)[]) => {
+      const td = make('td', className)
+      td.append(...content)
+      return td
     }
     const checkBox = this.own(new CheckBox())
     checkBox.boxNode.title = checkBox.boxNode.ariaLabel = name
@@ -98,27 +98,27 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       ariaLabel: label,
       ariaExpanded: 'false',
     })
-    const line = make('tr', 'tools-table-tr')
-    line.append(
-      cell('checkbox-td', checkBox.domNode),
-      cell('img-td', make('img', '', { src: `${this.widgetFolder}${tool.imgDisplay}`, alt: '' })),
-      cell('name-td', name),
-      cell('usage-td', stripHTML(usage)),
-      cell('setting-td', button),
+    const mainRow = make('tr', 'tools-table-tr')
+    mainRow.append(
+      createCell('checkbox-td', checkBox.domNode),
+      createCell('img-td', make('img', '', { src: `${this.widgetFolder}${tool.imgDisplay}`, alt: '' })),
+      createCell('name-td', name),
+      createCell('usage-td', stripHTML(usage)),
+      createCell('setting-td', button),
     )
     const panel = this.own(new SingleToolSetting({ toolLabel: title, rowData: tool, nls, appConfig }))
-    const optionsLine = make('tr', 'setting', { hidden: true })
-    optionsLine.append(Object.assign(cell('', panel.domNode), { colSpan: 5 }))
-    const row = { tool, line, checkBox, panel, optionsLine, button }
-    line.onclick = (event) => {
+    const optionsRow = make('tr', 'setting', { hidden: true })
+    optionsRow.append(Object.assign(createCell('', panel.domNode), { colSpan: 5 }))
+    const row = { tool, mainRow, checkBox, panel, optionsRow, button }
+    mainRow.onclick = (event) => {
       event.stopPropagation()
-      this.#foldAll(row)
-      if (button.contains(event.target as Node)) this.#fold(row, !optionsLine.hidden)
+      this.#collapseAll(row)
+      if (button.contains(event.target as Node)) this.#setCollapsed(row, !optionsRow.hidden)
       else {
         // A click on the check box has already toggled it.
         const isOnBox = checkBox.domNode.contains(event.target as Node)
         this.#select(row, isOnBox ? checkBox.getValue() : !checkBox.getValue())
-        this.#count()
+        this.#updateCount()
       }
     }
     return row
@@ -128,36 +128,36 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     return this.folderUrl.replace(/setting\/$/, '')
   }
 
-  #fold({ optionsLine, button }: ToolRow, isFolded: boolean): void {
-    optionsLine.hidden = isFolded
-    button.ariaExpanded = String(!isFolded)
+  #setCollapsed({ optionsRow, button }: ToolRow, isCollapsed: boolean): void {
+    optionsRow.hidden = isCollapsed
+    button.ariaExpanded = String(!isCollapsed)
   }
 
-  #foldAll(except?: ToolRow): void {
-    for (const row of this.#rows) if (row !== except) this.#fold(row, true)
+  #collapseAll(except?: ToolRow): void {
+    for (const row of this.#rows) if (row !== except) this.#setCollapsed(row, true)
   }
 
-  #select({ line, checkBox }: ToolRow, isSelected: boolean): void {
-    line.classList.toggle('selected', isSelected)
+  #select({ mainRow, checkBox }: ToolRow, isSelected: boolean): void {
+    mainRow.classList.toggle('selected', isSelected)
     checkBox.setValue(isSelected)
   }
 
   #selectAll(isSelected: boolean): void {
     for (const row of this.#rows) this.#select(row, isSelected)
-    this.#count()
+    this.#updateCount()
   }
 
-  #count(): void {
+  #updateCount(): void {
     const count = this.#rows.filter(({ checkBox }) => checkBox.getValue()).length
-    const all = this.#rows.length
-    const isMirrored = document.documentElement.dir === 'rtl'
-    this.attached('infoText').textContent = isMirrored ? `${all}/${count}` : `${count}/${all}`
+    const total = this.#rows.length
+    const isRtl = document.documentElement.dir === 'rtl'
+    this.attached('infoText').textContent = isRtl ? `${total}/${count}` : `${count}/${total}`
     const { checkAllBtn } = this
-    if (checkAllBtn.getValue() === (count === all)) return
+    if (checkAllBtn.getValue() === (count === total)) return
     // Don't call `onChange`, because the user didn't click the check box.
     const { onChange } = checkAllBtn
     checkAllBtn.onChange = null
-    checkAllBtn.setValue(count === all)
+    checkAllBtn.setValue(count === total)
     checkAllBtn.onChange = onChange
   }
 }

@@ -28,7 +28,7 @@ export default class SingleToolSetting extends Control {
     'showHelp' | 'showCredits' | 'showChooseExtent' | 'showReadyToUseLayers' | 'allowToExport',
     CheckBox
   >
-  #keepsResults: CheckBox
+  #saveResultBox: CheckBox
   #toolLabel: string
   #isExtract: boolean
 
@@ -43,27 +43,27 @@ export default class SingleToolSetting extends Control {
       ),
     )
     const isOnline = portalUrlUtils.isOnline(portalUrlUtils.getStandardPortalUrl(appConfig.portalUrl ?? ''))
-    const box = (label: string, checked = true, isOffered = true) => {
-      const made = this.own(new CheckBox({ text: label, checked: checked && isOffered })).placeAt(
+    const createCheckBox = (label: string, checked = true, isAvailable = true) => {
+      const checkBox = this.own(new CheckBox({ text: label, checked: checked && isAvailable })).placeAt(
         this.attached('optionsNode'),
       )
-      made.domNode.hidden = !isOffered
-      return made
+      checkBox.domNode.hidden = !isAvailable
+      return checkBox
     }
-    const showHelp = box(nls.showHelpTip)
-    const showChooseExtent = box(nls.showCurrentMapExtent)
-    const showCredits = box(nls.showCredits, true, isOnline)
-    this.#keepsResults = box(nls.saveAsFeatureService)
-    this.#keepsResults.domNode.hidden = this.#isExtract
-    const showReadyToUseLayers = box(nls.showReadyToUseLayers, true, isOnline)
-    const allowToExport = box(nls.allowToExport, false)
+    const showHelp = createCheckBox(nls.showHelpTip)
+    const showChooseExtent = createCheckBox(nls.showCurrentMapExtent)
+    const showCredits = createCheckBox(nls.showCredits, true, isOnline)
+    this.#saveResultBox = createCheckBox(nls.saveAsFeatureService)
+    this.#saveResultBox.domNode.hidden = this.#isExtract
+    const showReadyToUseLayers = createCheckBox(nls.showReadyToUseLayers, true, isOnline)
+    const allowToExport = createCheckBox(nls.allowToExport, false)
     this.#boxes = { showHelp, showCredits, showChooseExtent, showReadyToUseLayers, allowToExport }
   }
 
   setConfig(entry: ToolEntry): void {
     this.labelEditor.value = entry.toolLabel || this.#toolLabel
     for (const [key, box] of Object.entries(this.#boxes)) box.setValue(!!entry[key as keyof ToolEntry])
-    if ('returnFeatureCollection' in entry) this.#keepsResults.setValue(!entry.returnFeatureCollection)
+    if ('returnFeatureCollection' in entry) this.#saveResultBox.setValue(!entry.returnFeatureCollection)
   }
 
   /** The entry without `name`, which identifies the tool. */
@@ -72,7 +72,7 @@ export default class SingleToolSetting extends Control {
     const toolLabel = this.labelEditor.isValid() ? this.labelEditor.value : this.#toolLabel
     return {
       ...Object.fromEntries(boxes),
-      ...(!this.#isExtract && { returnFeatureCollection: !this.#keepsResults.getValue() }),
+      ...(!this.#isExtract && { returnFeatureCollection: !this.#saveResultBox.getValue() }),
       // Don't store the default name, so that users see it in their own language.
       ...(toolLabel !== this.#toolLabel && { toolLabel }),
     }

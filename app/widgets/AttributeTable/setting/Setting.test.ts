@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { AttributeTableConfig } from '../AttributeTableConfig'
@@ -14,8 +14,8 @@ afterEach(() => map.destroy())
 
 async function open(webMap: string | object, config: AttributeTableConfig, element = {}): Promise<Setting> {
   map = await openWebMap(webMap)
-  const given = config as AttributeTableConfig & Record<string, unknown>
-  const page = new Setting({ nls, templateString, map, isOnScreen: true, config: given, ...element })
+  const fullConfig = config as AttributeTableConfig & Record<string, unknown>
+  const page = new Setting({ nls, templateString, map, isOnScreen: true, config: fullConfig, ...element })
   document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
   page.postCreate()
   page.startup()
@@ -31,15 +31,15 @@ const button = (text: string) =>
 
 test('lists the map’s layers, and restores what it saved', async () => {
   const page = await open('demonstration', { layerInfos: [] })
-  const first = saved(page)
+  const first = getSavedConfig(page)
   expect(first.layerInfos!.some(({ id, show }) => id === 'projects' && show)).toBe(true)
   expect(first.layerInfos!.at(-1)).toMatchObject({ id: 'comments', show: false })
   expect(first).toMatchObject({ hideExportButton: false, filterByMapExtent: false, initiallyExpand: false })
   const copy = structuredClone(first)
   page.setConfig(structuredClone(first))
-  expect(saved(page)).toEqual(copy)
+  expect(getSavedConfig(page)).toEqual(copy)
   await expect.poll(() => page.displayFieldsTable.getRows().length).toBe(copy.layerInfos!.length)
-  expect(saved(page)).toEqual(copy)
+  expect(getSavedConfig(page)).toEqual(copy)
 })
 
 test('authors can select and sort columns, even some that the pop-up doesn’t have, and these are kept', async () => {
@@ -50,7 +50,7 @@ test('authors can select and sort columns, even some that the pop-up doesn’t h
   ]
   const layerInfos = [{ id: 'great-cities', name: 'x', show: true, layer: { fields } }]
   const page = await open('world-cities', { layerInfos })
-  const stored = () => saved(page).layerInfos!.find(({ id }) => id === 'great-cities')!
+  const stored = () => getSavedConfig(page).layerInfos!.find(({ id }) => id === 'great-cities')!
   expect(stored().name).toBe('Cities over 1 Million')
   const names = stored().layer!.fields!.map(({ name }) => name)
   expect(names.slice(0, 2)).toEqual(['OBJECTID', 'NAME'])
@@ -77,7 +77,7 @@ test('if the framework opens the table, the page only shows whether it opens at 
   await expect.poll(() => page.expand.getValue()).toBe(true)
   page.expand.boxNode.click()
   expect(page.expand.getValue()).toBe(true)
-  expect(saved(page).initiallyExpand).toBe(false)
+  expect(getSavedConfig(page).initiallyExpand).toBe(false)
 })
 
 test('layers whose services are down are listed as unavailable, and keep their columns', async () => {
@@ -101,7 +101,7 @@ test('layers whose services are down are listed as unavailable, and keep their c
   const away = { id: 'away', name: 'Away', show: true, layer: { fields } }
   const page = await open(webMap, { layerInfos: [away, { ...away, id: 'gone' }] })
   expect(page.domNode.querySelector('[role=status]:not([hidden])')!.textContent).toContain('Away')
-  const { layerInfos } = saved(page)
+  const { layerInfos } = getSavedConfig(page)
   expect(layerInfos!.map(({ id }) => id)).toEqual(['cities', 'away', 'gone'])
   expect(layerInfos![1]).toEqual(away)
 })

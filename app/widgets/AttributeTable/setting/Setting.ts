@@ -1,12 +1,12 @@
 import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
+import findUnavailableLayers, { showUnavailableLayers } from 'kesto/findUnavailableLayers'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import SettingForm from 'kesto/SettingForm'
 import showMissingLayers from 'kesto/showMissingLayers'
-import unavailableLayers, { showUnavailableLayers } from 'kesto/unavailableLayers'
 import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
-import completeEntries, { layersFor, readFields } from '../completeEntries'
+import completeEntries, { findStoredLayers, readFields } from '../completeEntries'
 import utils from '../utils'
 import type texts from './nls/strings.json'
 import openFieldsDialog from './openFieldsDialog'
@@ -63,7 +63,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   filterByMapExtent = this.bound('filterByMapExtent', this.checkBox('filterByMapExtent', 'filterByExtent'))
   #infos = new Map<string, LayerInfo>()
   /** The IDs of layers whose services don't support queries. */
-  #silent = new Set<string>()
+  #unsupportedIds = new Set<string>()
 
   override postCreate(): void {
     super.postCreate()
@@ -95,21 +95,23 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return async () => {
       const { infos, support } = await utils.readConfigLayers(this.map, true, true)
       this.#infos = new Map(infos.map((info) => [info.id, info]))
-      this.#silent = new Set(support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id))
+      this.#unsupportedIds = new Set(
+        support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id),
+      )
       const stored = config.layerInfos ?? []
       const entries = await completeEntries(infos, stored)
-      const layers = layersFor(stored, infos, this.map)
+      const layers = findStoredLayers(stored, infos, this.map)
       this.#missing = stored.filter((_, index) => !layers[index])
-      showUnavailableLayers(this.attached('missingNode'), unavailableLayers(this.map))
+      showUnavailableLayers(this.attached('missingNode'), findUnavailableLayers(this.map))
       this.showMissingLayers(stored.filter((_, index) => layers[index] === undefined))
-      const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
-      if (stored.length && refused.length) {
-        const names = refused.map(({ name }) => name).join()
+      const unsupported = entries.filter(({ id, show }) => show && this.#unsupportedIds.has(id))
+      if (stored.length && unsupported.length) {
+        const names = unsupported.map(({ name }) => name).join()
         new Message({ text: `${this.nls.unsupportQueryLayers}\n\n${names}` })
       }
       const layerInfos = entries.map((entry) => ({
         ...entry,
-        show: entry.show && !this.#silent.has(entry.id),
+        show: entry.show && !this.#unsupportedIds.has(entry.id),
       }))
       return { ...config, layerInfos }
     }
@@ -123,10 +125,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return [...shown, ...this.#missing]
   }
 
-  private showMissingLayers(gone: StoredEntry[]): void {
-    const names = gone.map(({ name, id }) => name || id)
-    showMissingLayers(this.attached('goneNode'), names, () => {
-      this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
+  private showMissingLayers(missing: StoredEntry[]): void {
+    const names = missing.map(({ name, id }) => name || id)
+    showMissingLayers(this.attached('missingLayersNode'), names, () => {
+      this.#missing = this.#missing.filter((entry) => !missing.includes(entry))
       this.showMissingLayers([])
     })
   }
@@ -137,15 +139,15 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     if (!isSupportedLayer || this.destroyed || !this.#infos.size || this.#infos.has(info.id)) return
     this.#infos.set(info.id, info)
     const stored = this.#missing
-    const known = layersFor(stored, [info]).indexOf(info)
-    this.#missing = stored.filter((_, index) => index !== known)
+    const storedIndex = findStoredLayers(stored, [info]).indexOf(info)
+    this.#missing = stored.filter((_, index) => index !== storedIndex)
     const [entry] = await completeEntries([info], stored)
-    this.displayFieldsTable.keep(entry!)
+    this.displayFieldsTable.putEntry(entry!)
   }
 
   _verifiedOnShowClick(row: Row, box: CheckBox): void {
     const entry = this.displayFieldsTable.entryOf(row)
-    if (!box.checked || !entry || !this.#silent.has(entry.id)) return
+    if (!box.checked || !entry || !this.#unsupportedIds.has(entry.id)) return
     new Message({ text: this.nls.unsupportQueryWarning })
     box.uncheck()
   }
@@ -157,11 +159,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       new Message({ text: this.nls.warning, buttons: [{ label: this.nls.ok }] })
       return
     }
-    const take = (fields: FieldRecord[]) =>
-      table.keep({ ...entry, show: true, layer: { ...entry.layer, fields } }, row)
+    const saveFields = (fields: FieldRecord[]) =>
+      table.putEntry({ ...entry, show: true, layer: { ...entry.layer, fields } }, row)
     void this.load(
       () => this.readFieldsOf(entry),
-      (fields) => this.own(openFieldsDialog(this.nls, fields, take)),
+      (fields) => this.own(openFieldsDialog(this.nls, fields, saveFields)),
       this.attached('layersNode'),
     )
   }

@@ -9,9 +9,9 @@ import type texts from './nls/strings.json'
 export default function openFieldsDialog(
   nls: typeof texts,
   fields: FieldRecord[],
-  take: (fields: FieldRecord[]) => void,
+  onSave: (fields: FieldRecord[]) => void,
 ): Popup {
-  const keepOne = (_row: HTMLTableRowElement, box: CheckBox) => {
+  const keepOneVisible = (_row: HTMLTableRowElement, box: CheckBox) => {
     if (table.getData().some(({ show }) => show)) return
     new Message({ text: nls.fieldCheckWarning })
     box.check()
@@ -26,7 +26,7 @@ export default function openFieldsDialog(
         type: 'checkbox',
         class: 'show',
         width: 130,
-        onChange: keepOne,
+        onChange: keepOneVisible,
       },
       { name: 'name', title: nls.fieldName, type: 'text' },
       { name: 'alias', title: nls.fieldAlias, type: 'text', editable: true },
@@ -49,7 +49,7 @@ export default function openFieldsDialog(
     autoHeight: true,
     content: table,
     buttons: okAndCancel(nls, () => {
-      take(table.getData().map(({ show, name, alias }) => ({ show, name, alias }) as FieldRecord))
+      onSave(table.getData().map(({ show, name, alias }) => ({ show, name, alias }) as FieldRecord))
       popup.close()
     }),
   })

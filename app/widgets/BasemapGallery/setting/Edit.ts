@@ -3,7 +3,7 @@ import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ImageChooser from 'kesto/controls/ImageChooser'
-import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLInput'
+import ServiceURLInput, { type ServiceResponse } from 'kesto/controls/ServiceURLInput'
 import EntryEditor from 'kesto/EntryEditor'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { stripHTML } from 'toolkit/html'
@@ -26,10 +26,10 @@ interface Service {
   fullExtent?: ExtentJSON
 }
 
-interface Field {
+interface UrlField {
   input: ServiceURLInput
   /** The last valid URL. A stored URL counts as valid until its service responds otherwise. */
-  checked?: string
+  validUrl?: string
   /** Why the last URL isn't valid. */
   problem?: string
   /** The stored layer, if there is one. */
@@ -60,11 +60,11 @@ export default class Edit extends EntryEditor<typeof texts> {
   declare basemaps: BasemapRecord[]
   imageChooser: ImageChooser
   #title: ValidationTextBox
-  #isTitleFree = false
+  #isTitleValid = false
   #titleProblem = ''
-  #fields: Field[] = []
+  #fields: UrlField[] = []
   /** The basemap's title in the list before it was edited. */
-  #formerTitle = ''
+  #originalTitle = ''
 
   constructor(options: EditOptions) {
     super(options)
@@ -97,8 +97,8 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { basemap } = this
     const first = this.addField(this.attached('urlPart') as HTMLTableRowElement)
     if (basemap) {
-      this.#formerTitle = basemap.title ?? ''
-      this.#title.value = this.#formerTitle
+      this.#originalTitle = basemap.title ?? ''
+      this.#title.value = this.#originalTitle
       const { thumbnailUrl } = basemap
       if (thumbnailUrl) this.imageChooser.setDefaultSelfSrc(utils.getThumbnail(thumbnailUrl, this.folderUrl))
       if (utils.isNoUrlLayerMap(basemap)) {
@@ -117,7 +117,7 @@ export default class Edit extends EntryEditor<typeof texts> {
 
   _onBaseMapTitleChange(title: string): void {
     const isTaken = !!title && !this._checkTitle(title)
-    this.#isTitleFree = !!title && !isTaken
+    this.#isTitleValid = !!title && !isTaken
     const { invalidTitle1, invalidTitle2 } = this.nls
     this.#titleProblem = isTaken ? `${invalidTitle1}${title}${invalidTitle2}` : ''
     this._checkProceed()
@@ -125,65 +125,65 @@ export default class Edit extends EntryEditor<typeof texts> {
 
   /** Whether no other basemap has this title. */
   _checkTitle(title: string): boolean {
-    return title === this.#formerTitle || !this.basemaps.some((basemap) => basemap.title === title)
+    return title === this.#originalTitle || !this.basemaps.some((basemap) => basemap.title === title)
   }
 
   /** Shows the first problem. OK stays disabled until there are none. */
   _checkProceed(): void {
     const problems = [this.#titleProblem, ...this.#fields.map(({ problem }) => problem)]
     this.attached('errorMassage').textContent = problems.find(Boolean) ?? ''
-    this.allowOk(this.#isTitleFree && this.#fields.every(isChecked))
+    this.allowOk(this.#isTitleValid && this.#fields.every(isValid))
   }
 
-  _onServiceFetch(field: Field, { url, data }: ServiceAnswer<Service>): boolean {
+  _onServiceFetch(field: UrlField, { url, data }: ServiceResponse<Service>): boolean {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
     const extent = data.extent ?? data.initialExtent ?? data.fullExtent
     const reference = data.spatialReference ?? extent?.spatialReference
     // A service that the basemap already uses fits if the basemap does: some services support any coordinate system.
-    const known = url === field.layer?.url ? this.basemap?.spatialReference : undefined
-    const fits = (other?: BasemapRecord['spatialReference']) =>
+    const storedReference = url === field.layer?.url ? this.basemap?.spatialReference : undefined
+    const matchesMap = (other?: BasemapRecord['spatialReference']) =>
       utils.isSameReference(this.map.spatialReference, other)
-    const isFit = !this.map || fits(reference) || fits(known)
-    field.problem = isFit ? undefined : invalidBasemapUrl2
+    const isCompatible = !this.map || matchesMap(reference) || matchesMap(storedReference)
+    field.problem = isCompatible ? undefined : invalidBasemapUrl2
     if (!/\/(Map|Image)Server\/*$/i.test(url)) field.problem = invalidBasemapUrl1
-    field.checked = field.problem ? undefined : url
+    field.validUrl = field.problem ? undefined : url
     this._checkProceed()
-    return isChecked(field)
+    return isValid(field)
   }
 
   onAddLayerUrl(): void {
     this.addLayerUrl().input.focus()
   }
 
-  addLayerUrl(): Field {
+  addLayerUrl(): UrlField {
     const row = make('tr')
     row.append(make('td'), make('td'), make('td'))
     this.attached('firstTable').querySelector('tbody')!.append(row)
     const field = this.addField(row)
     const { deleteRow = '' } = kestoNls.simpleTable
-    const remove = make('button', 'delete-layer-url-icon kesto-icon-delete', {
+    const removeButton = make('button', 'delete-layer-url-icon kesto-icon-delete', {
       type: 'button',
       title: deleteRow,
       ariaLabel: deleteRow,
     })
-    remove.addEventListener('click', (event) => isSecondClick(event) || this._onDeleteClick(row, field))
-    row.cells[2]!.append(remove)
+    removeButton.addEventListener('click', (event) => isSecondClick(event) || this._onDeleteClick(row, field))
+    row.cells[2]!.append(removeButton)
     this._checkProceed()
     return field
   }
 
-  _onDeleteClick(row: HTMLElement, field: Field): void {
+  _onDeleteClick(row: HTMLElement, field: UrlField): void {
     this.removeField(field)
     row.remove()
     this._checkProceed()
   }
 
-  private addField(row: HTMLTableRowElement): Field {
+  private addField(row: HTMLTableRowElement): UrlField {
     const placeholder = this.nls.urlPH
     const input = this.own(
       new ServiceURLInput({ required: true, placeholder, label: placeholder, class: 'url_field_dom' }),
     )
-    const field: Field = { input }
+    const field: UrlField = { input }
     this.#fields.push(field)
     input.placeAt(row.cells[1]!)
     // While the user is changing the URL, it hasn't been checked.
@@ -192,7 +192,7 @@ export default class Edit extends EntryEditor<typeof texts> {
       field.problem = undefined
     })
     input.setProcessFunction(
-      (answer) => this._onServiceFetch(field, answer),
+      (response) => this._onServiceFetch(field, response),
       () => {
         // If the service responded, but doesn't fit, the problem is already set.
         field.problem = input.value.trim() && (field.problem ?? this.nls.noService)
@@ -202,45 +202,46 @@ export default class Edit extends EntryEditor<typeof texts> {
     return field
   }
 
-  private removeField(field: Field): void {
+  private removeField(field: UrlField): void {
     this.#fields.splice(this.#fields.indexOf(field), 1)
     field.input.destroy()
   }
 
   _getEditedBaseMap(): BasemapRecord {
     const { basemap, imageChooser } = this
-    const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
+    const hasNewImage = imageChooser.imageData !== imageChooser.defaultSelfSrc
     // If the URL hasn't changed, keep the layer's other properties, such as the opacity.
-    const layers = this.#fields.map(({ checked: url, layer }) =>
+    const layers = this.#fields.map(({ validUrl: url, layer }) =>
       layer && layer.url === url ? layer : { url: url && removeSuffixSlashes(url) },
     )
     return {
       ...basemap,
       title: stripHTML(this.#title.value),
       // Don't store the default thumbnail. The widget has it, wherever it runs.
-      ...(isChosen && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
+      ...(hasNewImage && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
       layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,
-      spatialReference: this.referenceOf(basemap),
+      spatialReference: this.getSpatialReference(basemap),
     }
   }
 
   /** Usually the map's coordinate system, because all URLs were checked against it. */
-  private referenceOf(basemap: BasemapRecord | undefined): BasemapRecord['spatialReference'] {
-    const own = basemap?.spatialReference
-    if (!this.map) return own
+  private getSpatialReference(basemap: BasemapRecord | undefined): BasemapRecord['spatialReference'] {
+    const storedReference = basemap?.spatialReference
+    if (!this.map) return storedReference
     const { spatialReference } = this.map
-    return own && (utils.isNoUrlLayerMap(basemap) || utils.isSameReference(spatialReference, own))
-      ? own
+    return storedReference &&
+      (utils.isNoUrlLayerMap(basemap) || utils.isSameReference(spatialReference, storedReference))
+      ? storedReference
       : spatialReference.toJson()
   }
 }
 
-function fill(field: Field, layer: BasemapLayerJSON): void {
+function fill(field: UrlField, layer: BasemapLayerJSON): void {
   field.layer = layer
-  field.checked = layer.url
+  field.validUrl = layer.url
   field.input.value = layer.url
 }
 
-function isChecked({ input, checked }: Field): boolean {
-  return !!checked && input.value.trim() === checked
+function isValid({ input, validUrl }: UrlField): boolean {
+  return !!validUrl && input.value.trim() === validUrl
 }

@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -12,16 +12,16 @@ test('an empty list shows the portal’s basemaps, and is still saved as empty',
   const map = await openWebMap('demonstration')
   const setting = await openSetting<Setting>('BasemapGallery', { map })
   await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
-  expect(saved(setting)).toEqual({})
+  expect(getSavedConfig(setting)).toEqual({})
 })
 
 test('any of the portal’s basemaps can be renamed', async () => {
   const map = await openWebMap('demonstration')
   const setting = await openSetting<Setting>('BasemapGallery', { map, width: 800 })
   await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
-  // The first one has vector tiles, and the second a service with another coordinate system than the map.
+  // The first one has vector tiles, and the second one's coordinate system differs from the map's.
   for (const title of ['Streets', 'Population Relief']) {
-    const basemap = setting.basemaps.find((one) => one.title === title)!
+    const basemap = setting.basemaps.find((candidate) => candidate.title === title)!
     setting._openEdit(basemap)
     await expect.poll(() => document.querySelector('.kesto-serviceurl-input-validating')).toBe(null)
     await userEvent.fill(page.getByRole('textbox', { name: nls.title, exact: true }), `My ${title}`)
@@ -46,5 +46,7 @@ test('a basemap can be renamed while its service is down', async () => {
   await userEvent.fill(page.getByRole('textbox', { name: nls.title, exact: true }), 'Grey')
   await press('OK')
   await expect.poll(() => setting.basemaps[0]!.title).toBe('Grey')
-  expect(saved(setting)).toEqual({ basemapGallery: { basemaps: [{ ...basemaps[0], title: 'Grey' }] } })
+  expect(getSavedConfig(setting)).toEqual({
+    basemapGallery: { basemaps: [{ ...basemaps[0], title: 'Grey' }] },
+  })
 })

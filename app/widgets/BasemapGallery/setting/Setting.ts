@@ -21,18 +21,20 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.own(
       new TileList<BasemapRecord>(
         {
-          add: this.nls.add,
-          show: (basemap) => this.tileOf(basemap),
+          addLabel: this.nls.add,
+          getTile: (basemap) => this.tileOf(basemap),
           edit: (basemap) => this._openEdit(basemap),
         },
         this.attached('baseMapsDiv'),
       ),
     ),
     // Don't store the portal's basemaps if they are unchanged, so that the widget always shows the current ones.
-    { store: (basemaps: BasemapRecord[]) => (isEqual(basemaps, this.#offered) ? undefined : basemaps) },
+    {
+      store: (basemaps: BasemapRecord[]) => (isEqual(basemaps, this.#portalBasemaps) ? undefined : basemaps),
+    },
   )
   /** The portal's basemaps, if they filled an empty list. */
-  #offered?: BasemapRecord[]
+  #portalBasemaps?: BasemapRecord[]
 
   override startup(): void {
     // Without a map, stored basemaps can still be edited, except in 3D applications.
@@ -49,14 +51,14 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   override setConfig(config: Config): void {
     super.setConfig(config)
     const { map, appConfig, basemaps } = this
-    const isWanted = !!map && !basemaps.length
-    this.#offered = undefined
+    const shouldLoad = !!map && !basemaps.length
+    this.#portalBasemaps = undefined
     void this.load(
-      () => (isWanted ? utils._loadPortalBaseMaps(appConfig.portalUrl ?? '', map.spatialReference) : []),
+      () => (shouldLoad ? utils._loadPortalBaseMaps(appConfig.portalUrl ?? '', map.spatialReference) : []),
       (found) => {
         const titles = new Set(this.basemaps.map(({ title }) => title))
         const others = found.filter(({ title }) => !titles.has(title))
-        if (!this.basemaps.length) this.#offered = others
+        if (!this.basemaps.length) this.#portalBasemaps = others
         if (others.length) this.list.setValue([...others, ...this.basemaps])
       },
       this.attached('portalNode'),
@@ -71,7 +73,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       utils.isSameReference(this.map?.spatialReference, spatialReference)
     return {
       prefix: 'map-item',
-      picture: utils.getThumbnail(thumbnailUrl, this.folderUrl),
+      imageUrl: utils.getThumbnail(thumbnailUrl, this.folderUrl),
       title: stripHTML(title),
       warning: fits ? undefined : this.nls.invalidBasemapUrl2,
     }
@@ -86,7 +88,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       onOk: () => {
         const edited = edit._getEditedBaseMap()
         this.popup!.close()
-        this.list.keep(edited, basemap)
+        this.list.putEntry(edited, basemap)
       },
       onClose: () => {
         this.popup = undefined

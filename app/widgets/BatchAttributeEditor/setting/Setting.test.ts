@@ -1,7 +1,7 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type BatchConfig from '../BatchConfig'
@@ -22,12 +22,12 @@ async function open(config: BatchConfig): Promise<Setting> {
   return page
 }
 
-const boxOf = (page: Setting, title: string) =>
+const getCheckBox = (page: Setting, title: string) =>
   page
     .layersTable!.getRows()
     .find((row) => page.layersTable!.entryOf(row)!.title === title)!
     .querySelector<HTMLElement>('[role="checkbox"]')!
-const space = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
+const serviceUrl = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer`
 const symbol = { type: 'corvaneSMS', style: 'corvaneSMSSquare', size: 7, color: [1, 2, 3, 255] }
 const stored: BatchConfig = {
   selectByShape: false,
@@ -37,12 +37,12 @@ const stored: BatchConfig = {
   selectByLayer: {
     id: 'furniture',
     name: 'Street Furniture',
-    url: `${space}/1`,
+    url: `${serviceUrl}/1`,
     queryField: 'STATE',
     selectionSymbol: symbol,
   },
   updateLayers: [
-    { id: 'signs', name: 'Signs', url: `${space}/0`, queryField: 'STATE', selectionSymbol: symbol },
+    { id: 'signs', name: 'Signs', url: `${serviceUrl}/0`, queryField: 'STATE', selectionSymbol: symbol },
   ],
   commonFields: [
     { alias: 'How it is', name: 'STATE' },
@@ -52,10 +52,10 @@ const stored: BatchConfig = {
 
 test('stored settings are saved unchanged', async () => {
   const page = await open(structuredClone(stored))
-  expect(saved(page)).toEqual(stored)
+  expect(getSavedConfig(page)).toEqual(stored)
   for (const title of [nls.tabs.fields, nls.tabs.layers, nls.tabs.selection])
     page.tabContainer.selectTab(title)
-  expect(saved(page)).toEqual(stored)
+  expect(getSavedConfig(page)).toEqual(stored)
 })
 
 test('a layer that is no longer editable is removed from the settings, and the fields of the others stay', async () => {
@@ -66,20 +66,20 @@ test('a layer that is no longer editable is removed from the settings, and the f
   const { commonFields, updateLayers } = structuredClone(stored)
   const furniture = { id: 'furniture', name: 'Street Furniture' }
   const page = await open({ selectByShape: true, commonFields, updateLayers: [furniture, ...updateLayers!] })
-  expect(saved(page)).toMatchObject({ commonFields, updateLayers })
+  expect(getSavedConfig(page)).toMatchObject({ commonFields, updateLayers })
   isEditable.mockRestore()
 })
 
 test('a layer and a field are required, and only fields that all selected layers have are listed', async () => {
   const page = await open({})
-  const errorIn = () => page.domNode.querySelector('.error')!.textContent
+  const getError = () => page.domNode.querySelector('.error')!.textContent
   expect(page.getConfig()).toBe(false)
-  expect(errorIn()).toBe(nls.errorOnOk)
+  expect(getError()).toBe(nls.errorOnOk)
   page.tabContainer.selectTab(nls.tabs.fields)
-  expect(errorIn()).toBe(nls.page2.noLayersSelected)
+  expect(getError()).toBe(nls.page2.noLayersSelected)
   expect(page.tabContainer.getSelectedTitle()).toBe(nls.tabs.layers)
-  await userEvent.click(boxOf(page, 'Signs'))
-  await userEvent.click(boxOf(page, 'Street Furniture'))
+  await userEvent.click(getCheckBox(page, 'Signs'))
+  await userEvent.click(getCheckBox(page, 'Street Furniture'))
   page.tabContainer.selectTab(nls.tabs.fields)
   const rows = page.commonFieldsTable.getRows()
   const state = rows.find((row) => page.commonFieldsTable.entryOf(row)!.name === 'STATE')!
@@ -89,7 +89,7 @@ test('a layer and a field are required, and only fields that all selected layers
   await userEvent.click(
     page.commonFieldsTable.getRows()[rows.indexOf(state)]!.querySelector('[role="checkbox"]')!,
   )
-  expect(saved(page)).toMatchObject({
+  expect(getSavedConfig(page)).toMatchObject({
     selectByShape: true,
     selectByLayer: {},
     updateLayers: [

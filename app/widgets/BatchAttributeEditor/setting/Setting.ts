@@ -9,8 +9,8 @@ import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import make from 'toolkit/make'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
-import { layersFor, titleOf } from '../mapLayers'
-import { type FieldRow, fieldRowsOf, type LayerRow, layerRowsOf } from './layerRows'
+import { findStoredLayers, titleOf } from '../mapLayers'
+import { createFieldRows, createLayerRows, type FieldRow, type LayerRow } from './layerRows'
 import type texts from './nls/strings.json'
 import chooseSymbol from './SymChooser'
 
@@ -21,9 +21,9 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-batcheditor-setting'
 
   protected override needsMap = true
-  selectByShape = this.method('selectByShape')
-  selectByFeature = this.method('selectByFeature')
-  selectByFeatureQuery = this.method('selectByFeatureQuery')
+  selectByShape = this.radioInput('selectByShape')
+  selectByFeature = this.radioInput('selectByFeature')
+  selectByFeatureQuery = this.radioInput('selectByFeatureQuery')
   toggleLayers = this.bound(
     'toggleLayersOnOpen',
     this.own(new CheckBox({ text: this.nls.page2.toggleLayers }, this.attached('toggleLayers'))),
@@ -51,48 +51,48 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
           width: 100,
         },
       ],
-      toRow: ({ name, alias, isOffered }) => ({ isEditable: isOffered, fieldName: name, label: alias }),
+      toRow: ({ name, alias, isSelected }) => ({ isEditable: isSelected, fieldName: name, label: alias }),
     }),
   ).placeAt(this.attached('tableCommonFields'))
   tabContainer!: TabContainer3
   #layers: LayerRow[] = []
   /** The stored records of layers that can't be listed, because the map lacks them or their services don't respond. */
-  #kept: LayerRecord[] = []
-  #selectedBy: LayerRecord = {}
-  #gone: LayerRecord[] = []
+  #unlistedRecords: LayerRecord[] = []
+  #storedSelectByLayer: LayerRecord = {}
+  #missingRecords: LayerRecord[] = []
   #fields: CommonField[] = []
 
   override postCreate(): void {
     super.postCreate()
     const { selection, layers, fields } = this.nls.tabs
-    const page = (title: string, name: string) => ({ title, content: this.attached(name) })
+    const createTab = (title: string, name: string) => ({ title, content: this.attached(name) })
     this.tabContainer = this.own(
       new TabContainer3(
         {
           tabs: [
-            page(selection, 'firstPageDiv'),
-            page(layers, 'secondPageDiv'),
-            page(fields, 'thirdPageDiv'),
+            createTab(selection, 'firstPageDiv'),
+            createTab(layers, 'secondPageDiv'),
+            createTab(fields, 'thirdPageDiv'),
           ],
         },
         this.attached('controlNode'),
       ),
     )
-    this.tabContainer.on('tabChanged', (title) => this.#turnTo(title))
+    this.tabContainer.on('tabChanged', (title) => this.#updateTab(title))
   }
 
   override setConfig(config: BatchConfig): void {
     super.setConfig(config)
     if (!this.map) return
-    this.#layers = layerRowsOf(this.map, config)
+    this.#layers = createLayerRows(this.map, config)
     const { updateLayers = [], selectByLayer = {} } = config
-    const known = layersFor(updateLayers, this.map)
-    const isShown = (index: number) => this.#layers.some(({ layer }) => layer === known[index])
-    this.#kept = updateLayers.filter((_, index) => !isShown(index))
-    this.#selectedBy = selectByLayer
-    this.#gone = updateLayers.filter((_, index) => known[index] === undefined)
-    const [selectedBy] = layersFor([selectByLayer], this.map)
-    if (titleOf(selectByLayer) && selectedBy === undefined) this.#gone.push(selectByLayer)
+    const layers = findStoredLayers(updateLayers, this.map)
+    const isListed = (index: number) => this.#layers.some(({ layer }) => layer === layers[index])
+    this.#unlistedRecords = updateLayers.filter((_, index) => !isListed(index))
+    this.#storedSelectByLayer = selectByLayer
+    this.#missingRecords = updateLayers.filter((_, index) => layers[index] === undefined)
+    const [storedLayer] = findStoredLayers([selectByLayer], this.map)
+    if (titleOf(selectByLayer) && storedLayer === undefined) this.#missingRecords.push(selectByLayer)
     this.#fields = config.commonFields ?? []
     this.#showLayers()
     this.#showFields()
@@ -105,7 +105,10 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     this.#readTables()
     this.#showFields()
     const { tabs, errorOnOk } = this.nls
-    const updateLayers = [...this.#layers.filter(({ isUpdated }) => isUpdated).map(recordOf), ...this.#kept]
+    const updateLayers = [
+      ...this.#layers.filter(({ isUpdateLayer }) => isUpdateLayer).map(createRecord),
+      ...this.#unlistedRecords,
+    ]
     const selectByLayer = this.#selectByLayer
     const needsField = this.#isByQuery
     const lacksField = ({ queryField }: LayerRecord) => needsField && !queryField
@@ -118,7 +121,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
         : !this.#fields.length && tabs.fields
     if (missing) {
       this.tabContainer.selectTab(missing)
-      this.#tell(errorOnOk)
+      this.#showError(errorOnOk)
       return false
     }
     const config = super.getConfig()
@@ -128,17 +131,17 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   protected override complete(config: BatchConfig): BatchConfig {
     const { selectByShape, selectByFeature, selectByFeatureQuery, selectByQuery } = config
     const isNew = [selectByShape, selectByFeature, selectByFeatureQuery, selectByQuery].every(
-      (one) => one == null,
+      (option) => option == null,
     )
     return isNew ? { ...config, selectByShape: true } : config
   }
 
-  private method(name: string) {
+  private radioInput(name: string) {
     const input = this.attached<HTMLInputElement>(name)
     return this.bound(name, {
       getValue: () => input.checked,
-      setValue: (isChosen: boolean) => {
-        input.checked = !!isChosen
+      setValue: (isSelected: boolean) => {
+        input.checked = !!isSelected
       },
     })
   }
@@ -162,28 +165,28 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
 
   get #selectByLayer(): LayerRecord {
     if (!this.#isByFeature) return {}
-    const chosen = this.#layers.find(({ isSelectedBy }) => isSelectedBy)
-    return chosen ? recordOf(chosen) : this.#selectedBy
+    const selected = this.#layers.find(({ isSelectByLayer }) => isSelectByLayer)
+    return selected ? createRecord(selected) : this.#storedSelectByLayer
   }
 
   /** Updates the tab that the user opens. If an earlier one is incomplete, returns there and shows an error. */
-  #turnTo(title: string): void {
+  #updateTab(title: string): void {
     const { tabs, page1, page2 } = this.nls
-    this.#tell('')
+    this.#showError('')
     this.#readTables()
     if (title !== tabs.selection && !this.#hasMethod) {
       this.tabContainer.selectTab(tabs.selection)
-      this.#tell(page1.toolNotSelected)
+      this.#showError(page1.toolNotSelected)
     } else if (title === tabs.layers) this.#showLayers()
     else if (title === tabs.fields) {
       this.#showFields()
-      if (this.#layers.some(({ isUpdated }) => isUpdated) || this.#kept.length) return
+      if (this.#layers.some(({ isUpdateLayer }) => isUpdateLayer) || this.#unlistedRecords.length) return
       this.tabContainer.selectTab(tabs.layers)
-      this.#tell(page2.noLayersSelected)
+      this.#showError(page2.noLayersSelected)
     }
   }
 
-  #tell(text: string): void {
+  #showError(text: string): void {
     const node = this.attached('errorNode')
     node.textContent = text
     if (text) node.scrollIntoView({ block: 'nearest' })
@@ -195,11 +198,11 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     for (const row of table?.getRows() ?? []) {
       const entry = table!.entryOf(row)!
       const { update, selectByLayer } = table!.getRowData(row)!
-      entry.isUpdated = update === true
-      entry.isSelectedBy = selectByLayer === true
+      entry.isUpdateLayer = update === true
+      entry.isSelectByLayer = selectByLayer === true
     }
     const fields = this.commonFieldsTable
-    const isUnknown = this.#kept.length > 0 && !fields.getRows().length
+    const isUnknown = this.#unlistedRecords.length > 0 && !fields.getRows().length
     if (isUnknown) return
     this.#fields = fields
       .getData()
@@ -235,10 +238,10 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
           width: 'min(165px, 26vw)',
         },
       ],
-      toRow: ({ layer, title, isUpdated, isSelectedBy }) => ({
-        update: layer.isEditable() ? isUpdated : null,
+      toRow: ({ layer, title, isUpdateLayer, isSelectByLayer }) => ({
+        update: layer.isEditable() ? isUpdateLayer : null,
         label: title,
-        selectByLayer: isSelectedBy,
+        selectByLayer: isSelectByLayer,
       }),
     })
     this.layersTable = this.own(table).placeAt(this.attached('tableLayerInfos'))
@@ -252,13 +255,18 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   }
 
   #showMissingLayers(): void {
-    const isStored = (record: LayerRecord) => this.#kept.includes(record) || record === this.#selectByLayer
-    const forget = () => {
-      this.#kept = this.#kept.filter((record) => !this.#gone.includes(record))
-      if (this.#gone.includes(this.#selectedBy)) this.#selectedBy = {}
+    const isStored = (record: LayerRecord) =>
+      this.#unlistedRecords.includes(record) || record === this.#selectByLayer
+    const discardMissing = () => {
+      this.#unlistedRecords = this.#unlistedRecords.filter((record) => !this.#missingRecords.includes(record))
+      if (this.#missingRecords.includes(this.#storedSelectByLayer)) this.#storedSelectByLayer = {}
       this.#showMissingLayers()
     }
-    showMissingLayers(this.attached('goneLayers'), this.#gone.filter(isStored).map(titleOf), forget)
+    showMissingLayers(
+      this.attached('missingLayersNode'),
+      this.#missingRecords.filter(isStored).map(titleOf),
+      discardMissing,
+    )
   }
 
   #addQueryField(row: Row): void {
@@ -278,12 +286,12 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   }
 
   #showFields(): void {
-    const layers = this.#layers.filter(({ isUpdated }) => isUpdated)
-    const rows = fieldRowsOf(layers, this.#fields)
+    const layers = this.#layers.filter(({ isUpdateLayer }) => isUpdateLayer)
+    const rows = createFieldRows(layers, this.#fields)
     this.commonFieldsTable.setValue(rows)
     this.commonFieldsTable.domNode.hidden = !rows.length
     this.attached('tableCommonFieldsError').hidden = rows.length > 0
-    if (layers.length || !this.#kept.length)
+    if (layers.length || !this.#unlistedRecords.length)
       this.#fields = this.#fields.filter(({ name }) => rows.some((row) => row.name === name))
   }
 
@@ -304,7 +312,7 @@ function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
 }
 
 /** The record to store for a layer. If no symbol was selected, it contains the default one. */
-function recordOf(entry: LayerRow): LayerRecord {
+function createRecord(entry: LayerRow): LayerRecord {
   const { id, title: name, url, record } = entry
   const { queryField = null, selectionSymbol } = record
   return {

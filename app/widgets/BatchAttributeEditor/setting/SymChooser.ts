@@ -7,7 +7,7 @@ import type texts from './nls/strings.json'
 export default function chooseSymbol(
   nls: typeof texts,
   symbolSelector: SymbolChooser,
-  take: (symbol: SymbolJSON) => void,
+  onSelect: (symbol: SymbolJSON) => void,
 ): Popup {
   const popup = new Popup({
     title: nls.symbolPopup,
@@ -19,7 +19,7 @@ export default function chooseSymbol(
         label: nls.ok,
         onClick: () => {
           const symbol = symbolSelector.getSymbol()
-          if (symbol) take(symbol.toJson())
+          if (symbol) onSelect(symbol.toJson())
           popup.close()
         },
       },

@@ -3,34 +3,34 @@ import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import type CorvaneMap from 'corvane/map'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
-import { featureLayersOf, isEditable, layersFor, type MapLayer } from '../mapLayers'
+import { findStoredLayers, getFeatureLayers, isEditable, type MapLayer } from '../mapLayers'
 
 /** A layer of the map, with its configuration. */
 export interface LayerRow extends MapLayer {
   record: LayerRecord
-  isUpdated: boolean
-  isSelectedBy: boolean
+  isUpdateLayer: boolean
+  isSelectByLayer: boolean
 }
 
 export interface FieldRow extends CommonField {
-  isOffered: boolean
+  isSelected: boolean
 }
 
-export function layerRowsOf(
+export function createLayerRows(
   map: CorvaneMap,
   { updateLayers = [], selectByLayer = {} }: BatchConfig,
 ): LayerRow[] {
-  const known = layersFor(updateLayers, map)
-  const [selectedBy] = layersFor([selectByLayer], map)
-  return featureLayersOf(map).map((entry) => {
-    const updated = updateLayers[known.indexOf(entry.layer)]
-    const isSelectedBy = selectedBy === entry.layer
-    const record = updated ?? (isSelectedBy ? selectByLayer : {})
+  const layers = findStoredLayers(updateLayers, map)
+  const [storedLayer] = findStoredLayers([selectByLayer], map)
+  return getFeatureLayers(map).map((entry) => {
+    const updateRecord = updateLayers[layers.indexOf(entry.layer)]
+    const isSelectByLayer = storedLayer === entry.layer
+    const record = updateRecord ?? (isSelectByLayer ? selectByLayer : {})
     return {
       ...entry,
       record: structuredClone(record),
-      isUpdated: !!updated && entry.layer.isEditable(),
-      isSelectedBy,
+      isUpdateLayer: !!updateRecord && entry.layer.isEditable(),
+      isSelectByLayer,
     }
   })
 }
@@ -38,22 +38,22 @@ export function layerRowsOf(
 /**
  * The fields that can be edited in all these layers. Configured ones come first, with their labels and in their order.
  */
-export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): FieldRow[] {
+export function createFieldRows(layers: LayerRow[], configured: CommonField[]): FieldRow[] {
   const [first, ...others] = layers.map((entry) => entry.fieldInfos.filter((info) => isEditable(entry, info)))
-  const common = others.reduce(inBoth, first ?? [])
+  const common = others.reduce(intersectFields, first ?? [])
   const isCommon = ({ name }: CommonField) => common.some(({ fieldName }) => fieldName === name)
   const names = common.map(({ fieldName }) => fieldName)
-  const chosen = withLayerFieldNames({ fields: configured }, names).fields.filter(isCommon)
-  const isChosen = ({ fieldName }: PopupFieldInfo) => chosen.some(({ name }) => name === fieldName)
+  const selected = withLayerFieldNames({ fields: configured }, names).fields.filter(isCommon)
+  const isConfigured = ({ fieldName }: PopupFieldInfo) => selected.some(({ name }) => name === fieldName)
   const labelOf = (field: string) => common.find(({ fieldName }) => fieldName === field)?.label || field
   return [
-    ...chosen.map((field) => ({ ...field, alias: field.alias || labelOf(field.name), isOffered: true })),
+    ...selected.map((field) => ({ ...field, alias: field.alias || labelOf(field.name), isSelected: true })),
     ...common
-      .filter((info) => !isChosen(info))
-      .map(({ fieldName, label }) => ({ name: fieldName, alias: label || fieldName, isOffered: false })),
+      .filter((info) => !isConfigured(info))
+      .map(({ fieldName, label }) => ({ name: fieldName, alias: label || fieldName, isSelected: false })),
   ]
 }
 
-function inBoth(fields: PopupFieldInfo[], others: PopupFieldInfo[]): PopupFieldInfo[] {
+function intersectFields(fields: PopupFieldInfo[], others: PopupFieldInfo[]): PopupFieldInfo[] {
   return fields.filter(({ fieldName }) => others.some((other) => other.fieldName === fieldName))
 }

@@ -40,7 +40,7 @@ export default class Edit extends EntryEditor<typeof texts> {
   extentChooser?: ExtentChooser
   #bookmark: Bookmark = { name: '' }
   /** The extent that the map showed first. */
-  #shown?: Extent
+  #initialExtent?: Extent
 
   constructor(options: EditOptions) {
     super(options)
@@ -58,7 +58,7 @@ export default class Edit extends EntryEditor<typeof texts> {
           class: 'img-chooser',
           cropImage: true,
           showSelfImg: true,
-          defaultSelfSrc: this.addressOf('images/thumbnail_default.png'),
+          defaultSelfSrc: this.urlOf('images/thumbnail_default.png'),
           goldenWidth: 100,
           goldenHeight: 60,
           label: this.nls.thumbnailHint,
@@ -78,7 +78,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.#bookmark = bookmark
     const { displayName, thumbnail, extent } = bookmark
     if (displayName) this.displayName.value = displayName
-    if (thumbnail) this.imageChooser.setDefaultSelfSrc(this.addressOf(thumbnail))
+    if (thumbnail) this.imageChooser.setDefaultSelfSrc(this.urlOf(thumbnail))
     const { portalUrl, itemId, mapOptions } = this
     const initExtent = extent && { ...extent, spatialReference: extent.spatialReference ?? { wkid: 4326 } }
     this.extentChooser = this.own(
@@ -87,8 +87,8 @@ export default class Edit extends EntryEditor<typeof texts> {
         this.attached('extentChooserNode'),
       ),
     )
-    this.extentChooser.on('map-load', ({ extent: shown }) => {
-      this.#shown = shown
+    this.extentChooser.on('map-load', ({ extent: mapExtent }) => {
+      this.#initialExtent = mapExtent
     })
   }
 
@@ -97,13 +97,13 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { thumbnail = '', isInWebmap = false } = this.#bookmark
     const name = this.displayName.value
     // If the user hasn't selected another image, keep the URL as it was stored.
-    const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
+    const hasNewImage = imageChooser.imageData !== imageChooser.defaultSelfSrc
     return {
       ...this.#bookmark,
       displayName: name,
       name,
-      extent: this.chosenExtent(),
-      thumbnail: isChosen ? imageChooser.imageData : thumbnail,
+      extent: this.getEditedExtent(),
+      thumbnail: hasNewImage ? imageChooser.imageData : thumbnail,
       isInWebmap,
     }
   }
@@ -112,9 +112,9 @@ export default class Edit extends EntryEditor<typeof texts> {
    * Keeps the extent if the user hasn't moved the map. The map shows more than the extent, which would otherwise grow
    * each time the bookmark is edited.
    */
-  private chosenExtent(): Bookmark['extent'] {
+  private getEditedExtent(): Bookmark['extent'] {
     const extent = this.extentChooser?.getExtent()?.toJson()
-    const isMoved = JSON.stringify(extent) !== JSON.stringify(this.#shown?.toJson())
+    const isMoved = JSON.stringify(extent) !== JSON.stringify(this.#initialExtent?.toJson())
     return extent && !isMoved ? (this.#bookmark.extent ?? extent) : extent
   }
 
@@ -122,7 +122,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.allowOk(!!this.displayName.value)
   }
 
-  private addressOf(file: string): string {
+  private urlOf(file: string): string {
     return processUrlInWidgetConfig(file, this.folderUrl)
   }
 }

@@ -4,7 +4,7 @@ import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
 import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import store from 'toolkit/store'
-import { type Bookmark, bookmarksOf, configuredFor, listKey, nameApart } from '../bookmarks'
+import { type Bookmark, bookmarksOf, configuredFor, listKey, numberDuplicates } from '../bookmarks'
 import preview from '../preview'
 import Edit from './Edit'
 import type texts from './nls/strings.json'
@@ -25,10 +25,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.own(
       new TileList<Bookmark>(
         {
-          add: this.nls.add,
-          show: (bookmark) => this.tileOf(bookmark),
+          addLabel: this.nls.add,
+          getTile: (bookmark) => this.tileOf(bookmark),
           edit: (bookmark) => this.openEdit(bookmark),
-          arrange: nameApart,
+          arrange: numberDuplicates,
         },
         this.attached('bookmarksDiv'),
       ),
@@ -36,7 +36,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   )
 
   /** The list as JSON, as it was when the page was opened. */
-  #opened = ''
+  #originalList = ''
 
   override startup(): void {
     super.startup()
@@ -45,16 +45,16 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   override setConfig(config: Config): void {
     super.setConfig(config)
-    this.#opened = JSON.stringify(this.bookmarks)
+    this.#originalList = JSON.stringify(this.bookmarks)
   }
 
   get bookmarks(): Bookmark[] {
     return this.list.getValue()
   }
 
-  /** If the list has changed, `forgetsKept` deletes this browser's stored bookmarks, which would hide the new list. */
-  override getConfig(forgetsKept?: boolean): Config | false {
-    if (forgetsKept === true && JSON.stringify(this.bookmarks) !== this.#opened) {
+  /** If the list has changed, `clearStored` deletes this browser's stored bookmarks, which would hide the new list. */
+  override getConfig(clearStored?: boolean): Config | false {
+    if (clearStored === true && JSON.stringify(this.bookmarks) !== this.#originalList) {
       const key = listKey(this.name, !!this.appConfig.map['3D'])
       for (const entry of store.getAll()) if (entry.key.startsWith(key)) store.remove(entry.key)
     }
@@ -75,9 +75,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const { thumbnail, displayName = '' } = bookmark
     return {
       prefix: 'mark-item',
-      picture: processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
+      imageUrl: processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
       title: displayName,
-      drawing: thumbnail || !this.map ? [] : preview(this.map, bookmark, { width: 130, height: 84 }),
+      previewNodes: thumbnail || !this.map ? [] : preview(this.map, bookmark, { width: 130, height: 84 }),
     }
   }
 
@@ -97,7 +97,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
           return
         }
         this.popup!.close()
-        this.list.keep(edited, bookmark)
+        this.list.putEntry(edited, bookmark)
       },
       onClose: () => {
         this.popup = this.edit = undefined

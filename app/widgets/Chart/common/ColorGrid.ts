@@ -2,7 +2,7 @@ import Color from 'corvane/Color'
 import { toRgb } from 'kesto/controls/color/hsv'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 
 const [rows, columns] = [7, 10]
 
@@ -22,7 +22,7 @@ export default class ColorGrid extends Control<{ change: string }> {
     }
     this.own(
       navigateWithArrows(domNode, 'button', () => ({
-        ...alongLine(),
+        ...horizontalArrows(),
         ArrowDown: columns,
         ArrowUp: -columns,
       })),

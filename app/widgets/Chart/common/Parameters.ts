@@ -5,7 +5,7 @@ import make from 'toolkit/make'
 import type { ChartRecord } from '../ChartConfig'
 import type texts from '../nls/strings.json'
 import ColorGrid from './ColorGrid'
-import palettes, { type PaletteName, paletteNames, paletteOf } from './palettes'
+import palettes, { findPalette, type PaletteName, paletteNames } from './palettes'
 import '../css/parameters.css'
 
 export type ParametersTexts = Pick<
@@ -23,12 +23,12 @@ export interface ParametersOptions {
   imagesUrl?: string
 }
 
-const box = (name: string) => `
+const checkBoxTemplate = (name: string) => `
   <label data-attach-point="${name}Line"><input type="checkbox" data-attach-point="${name}"> \${${name}}</label>`
 
 const template = `
 <div class="kesto-widget-chart-parameters">
-  ${['horizontalAxis', 'verticalAxis', 'dataLabels'].map(box).join('')}
+  ${['horizontalAxis', 'verticalAxis', 'dataLabels'].map(checkBoxTemplate).join('')}
   <div class="caption">\${color}</div>
   <div class="single-color" data-attach-point="singleNode">
     <span class="swatch" data-attach-point="swatch"></span>
@@ -63,13 +63,13 @@ export default class Parameters extends Control<{ change: ChartRecord }> {
     this.attached('horizontalAxisLine').hidden = this.attached('verticalAxisLine').hidden = isPie
     this.attached('dataLabelsLine').hidden = !isPie
     for (const input of [this.horizontalAxis, this.verticalAxis, this.dataLabels])
-      this.listen(input, 'change', () => this.tell())
+      this.listen(input, 'change', () => this.reportChange())
 
     const grid = this.own(new ColorGrid(nls.color)).placeAt(this.attached('singleNode'))
     grid.on('change', (color) => {
       const isNew = color !== this.color
       this.showSingleColor(color)
-      if (isNew) this.tell()
+      if (isNew) this.reportChange()
     })
     for (const name of paletteNames) this.attached(name[0]!).append(this.makeSwatch(name))
     this.shelter.placeAt(this.domNode)
@@ -111,7 +111,7 @@ export default class Parameters extends Control<{ change: ChartRecord }> {
   /** Selects the palette with these colors. If there is none, the selection doesn't change. */
   showMultiColor(colors: string[] = []): void {
     this.singleColor = false
-    this.multiColorValue = paletteOf(colors) ?? this.multiColorValue
+    this.multiColorValue = findPalette(colors) ?? this.multiColorValue
     this.showColors()
   }
 
@@ -138,20 +138,20 @@ export default class Parameters extends Control<{ change: ChartRecord }> {
     const colors = palettes[name]
     const swatch = make('button', `multi-color ${name}`, { type: 'button', ariaLabel: name.slice(1) })
     const stops = colors.map((color, index) => {
-      const at = (place: number) => `${(place * 100) / colors.length}%`
-      return colors.length > 2 ? `${color} ${at(index)} ${at(index + 1)}` : color
+      const percentAt = (position: number) => `${(position * 100) / colors.length}%`
+      return colors.length > 2 ? `${color} ${percentAt(index)} ${percentAt(index + 1)}` : color
     })
     swatch.style.backgroundImage = `linear-gradient(to right, ${stops})`
     this.listen(swatch, 'click', () => {
       if (name === this.multiColorValue) return
       this.multiColorValue = name
       this.showColors()
-      this.tell()
+      this.reportChange()
     })
     return swatch
   }
 
-  private tell(): void {
+  private reportChange(): void {
     if (this.isInWidget) this.onChange(this.getConfig())
   }
 }

@@ -26,13 +26,13 @@ export type PaletteName = keyof typeof palettes
 
 export const paletteNames = Object.keys(palettes) as PaletteName[]
 
-export function paletteOf(colors: string[]): PaletteName | undefined {
-  const wanted = colors.join().toLowerCase()
-  return paletteNames.find((name) => palettes[name].join() === wanted)
+export function findPalette(colors: string[]): PaletteName | undefined {
+  const joined = colors.join().toLowerCase()
+  return paletteNames.find((name) => palettes[name].join() === joined)
 }
 
 /** The colors for a stored chart: a single one, or those of a palette. A pie chart always has a palette. */
 export function colorsOf(kind: ChartKind, { colors = [] }: ChartRecord): string[] {
   if (colors.length === 1 && kind !== 'pie') return colors
-  return palettes[paletteOf(colors) ?? 'c1']
+  return palettes[findPalette(colors) ?? 'c1']
 }

@@ -24,7 +24,7 @@ const template = `
 </div>`
 
 /** Check boxes for the chart types. Each one that is selected has a button for its options. */
-export default class ChartKinds extends Control<{ change: { shown?: ChartKind } }> {
+export default class ChartKinds extends Control<{ change: { kindToShow?: ChartKind } }> {
   private parameters: Record<ChartKind, Parameters>
   private dialogs: Record<ChartKind, TooltipDialog>
 
@@ -33,24 +33,24 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
     node?: HTMLElement | null,
   ) {
     super({ template, texts: nls, baseClass: 'chart-kinds' }, node)
-    this.parameters = byKind((type) => this.own(new Parameters({ type, nls, isInWidget: true })))
-    this.dialogs = byKind((kind) => this.makeDialog(kind))
+    this.parameters = createByKind((type) => this.own(new Parameters({ type, nls, isInWidget: true })))
+    this.dialogs = createByKind((kind) => this.makeDialog(kind))
     for (const kind of kinds) {
-      this.parameters[kind].on('change', () => this.emit('change', { shown: kind }))
-      this.listen(this.boxOf(kind), 'change', () => this.toggle(kind))
+      this.parameters[kind].on('change', () => this.emit('change', { kindToShow: kind }))
+      this.listen(this.getCheckBox(kind), 'change', () => this.toggle(kind))
     }
   }
 
   /** The options of the selected chart types. */
   getValue(): Records {
-    const ticked = kinds.filter((kind) => this.boxOf(kind).checked)
-    return Object.fromEntries(ticked.map((kind) => [kind, this.parameters[kind].getConfig()]))
+    const selected = kinds.filter((kind) => this.getCheckBox(kind).checked)
+    return Object.fromEntries(selected.map((kind) => [kind, this.parameters[kind].getConfig()]))
   }
 
   setValue(records: Records): void {
     for (const kind of kinds) {
       const record = records[kind]
-      this.boxOf(kind).checked = !!record
+      this.getCheckBox(kind).checked = !!record
       this.attached(`${kind}Options`).hidden = !record
       if (record) this.parameters[kind].setConfig(record)
       else this.parameters[kind].reset()
@@ -58,12 +58,12 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
   }
 
   /** One series has a single color, several have a palette. A pie chart always has a palette, and only one series. */
-  setForm({ isSingle, allowsPie }: { isSingle: boolean; allowsPie: boolean }): void {
+  adaptToSeries({ isSingle, allowsPie }: { isSingle: boolean; allowsPie: boolean }): void {
     for (const control of Object.values(this.parameters)) {
       if (isSingle) control.showSingleColor()
       else control.showMultiColor()
     }
-    const pie = this.boxOf('pie')
+    const pie = this.getCheckBox('pie')
     pie.disabled = !allowsPie
     this.attached('pieTipNode').hidden = allowsPie
     if (allowsPie) return
@@ -72,10 +72,10 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
   }
 
   focus(): void {
-    this.boxOf('column').focus()
+    this.getCheckBox('column').focus()
   }
 
-  private boxOf(kind: ChartKind): HTMLInputElement {
+  private getCheckBox(kind: ChartKind): HTMLInputElement {
     return this.attached<HTMLInputElement>(kind)
   }
 
@@ -91,15 +91,15 @@ export default class ChartKinds extends Control<{ change: { shown?: ChartKind } 
   }
 
   private toggle(kind: ChartKind): void {
-    const isTicked = this.boxOf(kind).checked
+    const isSelected = this.getCheckBox(kind).checked
     const button = this.attached(`${kind}Options`)
-    if (!isTicked) this.dialogs[kind].close()
-    button.hidden = !isTicked
-    if (isTicked) this.dialogs[kind].open(button)
-    this.emit('change', { shown: isTicked ? kind : undefined })
+    if (!isSelected) this.dialogs[kind].close()
+    button.hidden = !isSelected
+    if (isSelected) this.dialogs[kind].open(button)
+    this.emit('change', { kindToShow: isSelected ? kind : undefined })
   }
 }
 
-function byKind<T>(make: (kind: ChartKind) => T): Record<ChartKind, T> {
+function createByKind<T>(make: (kind: ChartKind) => T): Record<ChartKind, T> {
   return Object.fromEntries(kinds.map((kind) => [kind, make(kind)])) as Record<ChartKind, T>
 }

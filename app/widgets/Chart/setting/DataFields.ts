@@ -43,14 +43,14 @@ export default class DataFields extends Control<{ change: object; move: object }
     this.items = fields.map(({ name, alias, checked = false }) => {
       const box = make('input', '', { type: 'checkbox', checked, ariaLabel: alias || name })
       // The label is larger than the check box, so that it is easy to tap.
-      const tick = make('label', 'tick')
-      tick.append(box)
+      const boxLabel = make('label', 'tick')
+      boxLabel.append(box)
       const node = make('div', 'field-item')
-      node.append(tick, make('span', 'alias', { textContent: alias || name }))
+      node.append(boxLabel, make('span', 'alias', { textContent: alias || name }))
       return { name, node, box }
     })
     this.list.append(...this.items.map(({ node }) => node))
-    this.markMoves()
+    this.updateMoveButtons()
     this.onChange()
   }
 
@@ -63,7 +63,7 @@ export default class DataFields extends Control<{ change: object; move: object }
       this.items = [item, ...this.items.filter((other) => other !== item)]
       this.list.prepend(item.node)
     }
-    this.markMoves()
+    this.updateMoveButtons()
     this.onChange()
   }
 
@@ -99,7 +99,7 @@ export default class DataFields extends Control<{ change: object; move: object }
     this.highlighted?.node.classList.remove('selected')
     this.highlighted = item
     item?.node.classList.add('selected')
-    this.markMoves()
+    this.updateMoveButtons()
   }
 
   private move(step: number): void {
@@ -113,17 +113,17 @@ export default class DataFields extends Control<{ change: object; move: object }
     if (step < 0) other.node.before(item.node)
     else other.node.after(item.node)
     item.node.scrollIntoView({ block: 'nearest' })
-    this.markMoves()
+    this.updateMoveButtons()
     this.emit('move', {})
   }
 
-  private markMoves(): void {
+  private updateMoveButtons(): void {
     const index = this.highlighted ? this.items.indexOf(this.highlighted) : -1
-    const mark = (button: HTMLElement, canMove: boolean) => {
+    const setEnabled = (button: HTMLElement, canMove: boolean) => {
       button.classList.toggle('high-light', canMove)
       button.ariaDisabled = String(!canMove)
     }
-    mark(this.btnUp, index > 0)
-    mark(this.btnDown, index >= 0 && index < this.items.length - 1)
+    setEnabled(this.btnUp, index > 0)
+    setEnabled(this.btnDown, index >= 0 && index < this.items.length - 1)
   }
 }

@@ -3,23 +3,23 @@ import type { ChartKind } from 'kesto/controls/Chart'
 import { localizeNumber } from 'kesto/utils/texts'
 import Control from 'toolkit/Control'
 import { type ChartTask, fieldsOf } from '../ChartConfig'
-import type { LayerDefinition } from '../FieldTexts'
 import Preview from '../Preview'
-import readFeatures, { type Found } from '../readFeatures'
-import { missingIn } from './entries'
+import readFeatures, { type FeatureResult } from '../readFeatures'
+import type { LayerDefinition } from '../ValueFormatter'
+import { findMissingSetting } from './entries'
 import type texts from './nls/strings.json'
 
 const template = `
 <section aria-label="\${preview}">
   <p class="hint" role="status" data-attach-point="hintNode"></p>
   <div class="drawing" data-attach-point="drawingNode"></div>
-  <p class="part" data-attach-point="partNode" hidden></p>
+  <p class="part" data-attach-point="incompleteNode" hidden></p>
 </section>`
 
 /** This many records show what the chart looks like. Reading more would take too long while trying out settings. */
-const most = 10_000
+const maxRecords = 10_000
 
-interface Known extends Found {
+interface PreviewResult extends FeatureResult {
   /** The number of all matching records. */
   total: number
 }
@@ -28,19 +28,21 @@ interface Known extends Found {
 export default class LivePreview extends Control {
   private hintNode = this.attached('hintNode')
   private drawingNode = this.attached('drawingNode')
-  private partNode = this.attached('partNode')
+  private incompleteNode = this.attached('incompleteNode')
   private preview: Preview
   /** The last result, and the query that it is for. */
-  private read: { key: string; found: Known } | null = null
+  private lastResult: { key: string; result: PreviewResult } | null = null
 
   constructor(private nls: typeof texts) {
     super({ template, texts: nls, baseClass: 'live-preview' })
-    this.preview = this.own(new Preview({ nls, maxPreviewFeaturesCount: most })).placeAt(this.drawingNode)
+    this.preview = this.own(new Preview({ nls, maxPreviewFeaturesCount: maxRecords })).placeAt(
+      this.drawingNode,
+    )
   }
 
   /** Draws the chart. Shows the given chart type first, or else the one that was shown before. */
   show(config: ChartTask, layerDefinition: LayerDefinition, kind = this.preview.currentKind): void {
-    const missing = missingIn(config)
+    const missing = findMissingSetting(config)
     this.hintNode.hidden = !missing
     this.hintNode.textContent = missing ? this.nls[missing] : ''
     if (missing) {
@@ -50,10 +52,11 @@ export default class LivePreview extends Control {
     const query = { where: config.filter?.expr || '1=1', outFields: fieldsOf(config), returnGeometry: false }
     const key = JSON.stringify([config.url, query])
     void this.load(
-      (signal) => (this.read?.key === key ? this.read.found : this.ask(config.url, query, signal)),
-      (found) => {
-        this.read = { key, found }
-        this.draw(config, layerDefinition, found, kind)
+      (signal) =>
+        this.lastResult?.key === key ? this.lastResult.result : this.loadFeatures(config.url, query, signal),
+      (result) => {
+        this.lastResult = { key, result }
+        this.draw(config, layerDefinition, result, kind)
       },
       this.drawingNode,
     )
@@ -61,23 +64,27 @@ export default class LivePreview extends Control {
 
   clear(): void {
     this.stopLoading(this.drawingNode)
-    this.wipe()
+    this.clearChart()
   }
 
-  private wipe(): void {
+  private clearChart(): void {
     this.preview.clear()
-    this.partNode.hidden = true
+    this.incompleteNode.hidden = true
   }
 
-  private async ask(url: string, query: Partial<Query>, signal: AbortSignal): Promise<Known> {
-    this.wipe()
+  private async loadFeatures(
+    url: string,
+    query: Partial<Query>,
+    signal: AbortSignal,
+  ): Promise<PreviewResult> {
+    this.clearChart()
     let total = 0
-    const expect = (count: number) => {
+    const setTotal = (count: number) => {
       total = count
     }
     try {
-      const found = await readFeatures(url, query, { signal, expect }, most)
-      return { ...found, total: Math.max(total, found.features.length) }
+      const result = await readFeatures(url, query, { signal, setTotal }, maxRecords)
+      return { ...result, total: Math.max(total, result.features.length) }
     } catch (cause) {
       throw new Error(this.nls.queryError, { cause })
     }
@@ -86,13 +93,13 @@ export default class LivePreview extends Control {
   private draw(
     config: ChartTask,
     layerDefinition: LayerDefinition,
-    { total, ...featureSet }: Known,
-    shownFirst?: ChartKind,
+    { total, ...featureSet }: PreviewResult,
+    initialKind?: ChartKind,
   ): void {
-    this.preview.createCharts({ config, layerDefinition, featureSet, shownFirst })
-    this.partNode.hidden = total <= most
-    this.partNode.textContent = this.nls.firstRecords
-      .replace('${count}', localizeNumber(most)!)
+    this.preview.createCharts({ config, layerDefinition, featureSet, initialKind })
+    this.incompleteNode.hidden = total <= maxRecords
+    this.incompleteNode.textContent = this.nls.firstRecords
+      .replace('${count}', localizeNumber(maxRecords)!)
       .replace('${total}', localizeNumber(total)!)
   }
 }

@@ -1,12 +1,12 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import { beforeEach, expect, inject, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
 import type { ChartTask } from '../ChartConfig'
 import DataFields from './DataFields'
-import { type ChartEntry, filterOf, withFreshClause } from './entries'
+import { type ChartEntry, createFilter, refreshClause } from './entries'
 import texts from './nls/strings.json'
 import type Setting from './Setting'
 
@@ -34,8 +34,8 @@ async function open(...charts: object[]): Promise<Setting> {
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const tick = (name: string) => userEvent.click(page.getByRole('checkbox', { name, exact: true }))
-const isDrawn = (setting: Setting) =>
+const clickCheckBox = (name: string) => userEvent.click(page.getByRole('checkbox', { name, exact: true }))
+const waitForChart = (setting: Setting) =>
   expect.poll(() => setting.domNode.querySelectorAll('.live-preview .plot path').length).toBeGreaterThan(3)
 
 const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
@@ -53,7 +53,7 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
       await userEvent.click(page.getByText('Values by category'))
       await userEvent.selectOptions(page.getByLabelText('Category field'), 'Type')
       await userEvent.selectOptions(page.getByLabelText('Summarize values by'), 'Maximum')
-      await tick('Priority (1 to 5)')
+      await clickCheckBox('Priority (1 to 5)')
       await userEvent.click(button('Ascending'))
       await userEvent.click(page.getByRole('radio', { name: 'Descending' }))
     },
@@ -63,7 +63,7 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
     'feature',
     async () => {
       await userEvent.selectOptions(page.getByLabelText('Label field'), 'OBJECTID')
-      await tick('Priority (1 to 5)')
+      await clickCheckBox('Priority (1 to 5)')
     },
     { labelField: 'OBJECTID', valueFields: ['PRIORITY'], sortOrder: 'asc' },
   ],
@@ -71,8 +71,8 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
     'field',
     async () => {
       await userEvent.click(page.getByText('Values by field'))
-      await tick('Type')
-      await tick('Priority (1 to 5)')
+      await clickCheckBox('Type')
+      await clickCheckBox('Priority (1 to 5)')
       await userEvent.click(button(texts.moveUp))
     },
     { operation: 'sum', valueFields: ['PRIORITY', 'KIND'] },
@@ -81,17 +81,17 @@ const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
 
 test.each(modes)(
   'a chart by %s can be set up, is drawn, and is restored as it was saved',
-  async (mode, choose, own) => {
+  async (mode, setUp, expected) => {
     const setting = await open()
     await userEvent.click(button('Add chart'))
     await userEvent.click(page.getByRole('treeitem', { name: 'Citizen Requests' }))
     await userEvent.click(button('OK'))
-    await choose()
+    await setUp()
     await expect.element(page.getByText(texts.setChartTypeTip)).toBeVisible()
-    for (const kind of ['Columns', 'Pie']) await tick(kind)
-    await isDrawn(setting)
+    for (const kind of ['Columns', 'Pie']) await clickCheckBox(kind)
+    await waitForChart(setting)
 
-    const { charts } = saved(setting)
+    const { charts } = getSavedConfig(setting)
     const common = [
       'url',
       'filter',
@@ -103,7 +103,7 @@ test.each(modes)(
       'column',
       'pie',
     ]
-    expect(Object.keys(charts![0]!)).toEqual([...common, ...Object.keys(own)])
+    expect(Object.keys(charts![0]!)).toEqual([...common, ...Object.keys(expected)])
     expect(charts).toMatchObject([
       {
         url: expect.stringMatching(/CitizenRequests\/FeatureServer\/0$/),
@@ -113,7 +113,7 @@ test.each(modes)(
         symbol: { type: 'corvaneSMS' },
         column: { colors: ['#5d9cd3'], ...axes },
         pie: { label: true },
-        ...own,
+        ...expected,
       },
     ])
 
@@ -123,28 +123,28 @@ test.each(modes)(
     await userEvent.fill(title, 'Other')
     await expect.element(page.getByRole('rowheader', { name: 'Other', exact: true })).toBeVisible()
     await userEvent.fill(title, 'Citizen Requests')
-    expect(JSON.stringify(saved(setting).charts)).toBe(text)
+    expect(JSON.stringify(getSavedConfig(setting).charts)).toBe(text)
   },
 )
 
 it('authors can’t leave an incomplete chart, and a message says what is missing', async () => {
   const setting = await open(stored, { ...stored, name: 'More' })
-  await isDrawn(setting)
-  await tick('Bars')
+  await waitForChart(setting)
+  await clickCheckBox('Bars')
   const message = page.getByRole('alertdialog', { name: texts.setChartTypeTip })
-  const close = async () => {
+  const closeMessage = async () => {
     await expect.element(message).toBeVisible()
     await userEvent.keyboard('{Enter}')
     expect(message.elements()).toEqual([])
   }
   await userEvent.click(page.getByText('More', { exact: true }))
-  await close()
+  await closeMessage()
   expect(setting.table.selectedRow).toBe(setting.table.getRows()[0])
   expect(setting.getConfig()).toBe(false)
-  await close()
+  await closeMessage()
   setting.table.deleteRow(setting.current!.row)
   expect(setting.current).toBeNull()
-  expect(saved(setting).charts).toEqual([{ ...stored, name: 'More' }])
+  expect(getSavedConfig(setting).charts).toEqual([{ ...stored, name: 'More' }])
 })
 
 it('charts that weren’t changed or whose service is down are saved as they were', async () => {
@@ -159,20 +159,20 @@ it('charts that weren’t changed or whose service is down are saved as they wer
   const setting = await open(down, odd)
   await expect.element(button('Try again')).toBeVisible()
   await userEvent.click(setting.table.getRows()[1]!)
-  await isDrawn(setting)
-  expect(JSON.stringify(saved(setting).charts)).toBe(JSON.stringify([down, odd]))
+  await waitForChart(setting)
+  expect(JSON.stringify(getSavedConfig(setting).charts)).toBe(JSON.stringify([down, odd]))
 })
 
 it('charts of a table get a default symbol', async () => {
   const setting = await open()
-  expect(saved(setting).charts).toEqual([])
+  expect(getSavedConfig(setting).charts).toEqual([])
   const definition = await (await fetch(`${land}/8?f=json`)).json()
   setting.setConfig({ charts: [stored] })
   const { panel } = setting.current!
   panel.setNewLayerDefinition('Inspections', `${land}/8`, definition, null, "RESULT = 'Passed'")
   await userEvent.click(page.getByText('Count by category'))
-  await tick('Lines')
-  expect(saved(setting).charts).toMatchObject([
+  await clickCheckBox('Lines')
+  expect(getSavedConfig(setting).charts).toMatchObject([
     {
       name: 'Inspections',
       categoryField: 'KIND',
@@ -185,29 +185,29 @@ it('charts of a table get a default symbol', async () => {
 test('where clauses are updated from the filter’s comparisons, unless these can’t be read', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const fields = [{ name: 'SIZE', type: 'corvaneFieldTypeInteger' }]
-  const filter = filterOf('SIZE > 5', trees, fields)
-  const clauseOf = (given: object) =>
-    withFreshClause({ ...stored, filter: { ...given, expr: 'OLD = 1' } }).filter!.expr
+  const filter = createFilter('SIZE > 5', trees, fields)
+  const clauseOf = (changes: object) =>
+    refreshClause({ ...stored, filter: { ...changes, expr: 'OLD = 1' } }).filter!.expr
   expect(clauseOf(filter)).toBe('SIZE > 5')
   expect(clauseOf({ ...filter, parts: [{ operator: 'none' }] })).toBe('OLD = 1')
   expect(clauseOf({ ...filter, parts: [] })).toBe('OLD = 1')
   // This clause can't be expressed as a comparison.
-  expect(filterOf('SIZE % 2 = 1', trees, fields)).toMatchObject({ parts: [], expr: 'SIZE % 2 = 1' })
+  expect(createFilter('SIZE % 2 = 1', trees, fields)).toMatchObject({ parts: [], expr: 'SIZE % 2 = 1' })
 })
 
 test('fields can be selected and moved', async () => {
   const list = new DataFields(texts).placeAt(freshPage())
-  const told = vi.fn()
-  list.on('change', told)
+  const onChange = vi.fn()
+  list.on('change', onChange)
   list.setFields(['a', 'b', 'c'].map((name) => ({ name, alias: name.toUpperCase() })))
   list.selectFields(['c', 'gone', 'a'])
   expect(list.getSelectedFieldNames()).toEqual(['c', 'a'])
-  const count = told.mock.calls.length
+  const count = onChange.mock.calls.length
   await userEvent.click(page.getByText('A', { exact: true }))
   await userEvent.click(button(texts.moveUp))
   expect(list.getSelectedFieldNames()).toEqual(['a', 'c'])
-  expect(told).toHaveBeenCalledTimes(count)
-  await tick('A')
+  expect(onChange).toHaveBeenCalledTimes(count)
+  await clickCheckBox('A')
   expect(list.getSelectedFieldNames()).toEqual(['c'])
   // No field is highlighted now.
   await expect.element(button(texts.moveDown)).toBeDisabled()

@@ -1,9 +1,9 @@
-import chooseLayer from 'kesto/chooseLayer'
 import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
 import type Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
-import { type ChartEntry, withFreshClause } from './entries'
+import selectLayer from 'kesto/selectLayer'
+import { type ChartEntry, refreshClause } from './entries'
 import type { LayerFields } from './fieldChoices'
 import type texts from './nls/strings.json'
 import SingleChartSetting from './SingleChartSetting'
@@ -38,7 +38,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   )
   charts = this.bound('charts', {
     getValue: () => this.table.getValue(),
-    setValue: (charts: ChartEntry[]) => this.list(charts),
+    setValue: (charts: ChartEntry[]) => this.listCharts(charts),
   })
   /** The chart that is being edited. */
   current: { row: Row; panel: SingleChartSetting } | null = null
@@ -58,15 +58,15 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   override getConfig(): Config | false {
-    return this.takeCurrent() && super.getConfig()
+    return this.saveCurrent() && super.getConfig()
   }
 
   protected override complete(config: Config): Config {
     const charts = Array.isArray(config.charts) ? config.charts : []
-    return { ...config, charts: charts.map(withFreshClause) }
+    return { ...config, charts: charts.map(refreshClause) }
   }
 
-  private list(charts: ChartEntry[]): void {
+  private listCharts(charts: ChartEntry[]): void {
     this.closePanel()
     this.table.setValue(charts)
     this.showCount()
@@ -81,18 +81,18 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   /** Stores the changes to the current chart. If it is incomplete, tells the user and returns false. */
-  private takeCurrent(): boolean {
+  private saveCurrent(): boolean {
     if (!this.current) return true
     const { row, panel } = this.current
     const entry = panel.getConfig(true)
     if (!entry) return false
-    this.table.keep(entry, row)
+    this.table.putEntry(entry, row)
     return true
   }
 
   private open(row: Row): void {
     if (row === this.current?.row) return
-    if (this.takeCurrent()) this.openPanel(row).setConfig(this.table.entryOf(row)!)
+    if (this.saveCurrent()) this.openPanel(row).setConfig(this.table.entryOf(row)!)
     else this.table.selectRow(this.current!.row)
   }
 
@@ -112,11 +112,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   private add(): void {
-    if (!this.takeCurrent()) return
+    if (!this.saveCurrent()) return
     const { map, appConfig, nls } = this
-    const choice = { map, appConfig, title: nls.setDataSource, showTable: true }
-    this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name = '', url, definition }, clause) => {
-      const { tr: row } = this.table.keep({ url, name, mode: 'count' })
+    const options = { map, appConfig, title: nls.setDataSource, showTable: true }
+    this.popup = selectLayer(FeaturelayerSourcePopup, options, ({ name = '', url, definition }, clause) => {
+      const { tr: row } = this.table.putEntry({ url, name, mode: 'count' })
       if (!row) return
       this.showCount()
       const panel = this.openPanel(row)

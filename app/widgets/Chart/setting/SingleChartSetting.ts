@@ -4,7 +4,6 @@ import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
-import chooseLayer from 'kesto/chooseLayer'
 import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
 import type { ChartKind } from 'kesto/controls/Chart'
 import ColorPicker from 'kesto/controls/ColorPicker'
@@ -15,19 +14,20 @@ import type { FilteredLayer } from 'kesto/filter/FilterFields'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import openFilterDialog from 'kesto/filter/openFilterDialog'
 import type { FieldDescription } from 'kesto/filterUtils'
+import selectLayer from 'kesto/selectLayer'
 import { stripHTML } from 'toolkit/html'
 import type { ChartTask } from '../ChartConfig'
-import completeChart, { defaultHighlight } from '../defaults'
+import completeChart, { defaultHighlightColor } from '../defaults'
 import ChartKinds from './ChartKinds'
 import DataFields from './DataFields'
 import {
   type ChartEntry,
-  filterOf,
+  createFilter,
+  findMissingSetting,
   hasClause,
-  hasSeries,
+  hasMultipleSeries,
   keysOfMode,
-  type Missing,
-  missingIn,
+  type MissingSetting,
   toEntry,
 } from './entries'
 import {
@@ -53,7 +53,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   static override templateString = template
 
   declare definitions: Map<string, LayerFields>
-  mode = this.choice('mode', {
+  mode = this.radioGroup('mode', {
     feature: 'featureOption',
     category: 'categoryOption',
     count: 'countOption',
@@ -70,7 +70,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   colorPicker = this.own(
     new ColorPicker(
-      { color: defaultHighlight, label: this.nls.setHighLightColor },
+      { color: defaultHighlightColor, label: this.nls.setHighLightColor },
       this.attached('colorPicker'),
     ),
   )
@@ -82,7 +82,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   private categoryField = this.attached<HTMLSelectElement>('categoryField')
   private labelField = this.attached<HTMLSelectElement>('labelField')
   private operation = this.attached<HTMLSelectElement>('operation')
-  private restNode = this.attached('restNode')
+  private formNode = this.attached('formNode')
   /** The chart as it was stored. */
   private entry!: ChartEntry
   private filter: FilterObject = { logicalOperator: 'AND', parts: [], expr: '1=1' }
@@ -94,24 +94,24 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   constructor(options: PanelOptions) {
     super(options)
     this.own({ remove: () => this.popup?.close() })
-    this.listen(this.attached('btnSet'), 'click', () => this.chooseSource())
+    this.listen(this.attached('btnSet'), 'click', () => this.selectSource())
     this.listen(this.attached('btnFilter'), 'click', () => this.editFilter())
     for (const node of [this.categoryField, this.labelField, this.operation, this.descriptionNode])
-      this.listen(node, 'change', () => this.changed())
+      this.listen(node, 'change', () => this.handleChange())
     this.listen(this.titleBox.inputNode, 'input', () => {
       this.isEdited = true
       this.emit('name-change', stripHTML(this.titleBox.value))
     })
-    this.titleBox.on('change', () => this.changed())
-    this.mode.on('change', () => this.changed())
-    this.sortOrder.on('change', () => this.changed())
-    this.dataFields.on('change', () => this.changed())
-    this.dataFields.on('move', () => this.changed())
-    this.kinds.on('change', ({ shown }) => this.changed(shown))
-    this.colorPicker.on('change', () => this.changed())
+    this.titleBox.on('change', () => this.handleChange())
+    this.mode.on('change', () => this.handleChange())
+    this.sortOrder.on('change', () => this.handleChange())
+    this.dataFields.on('change', () => this.handleChange())
+    this.dataFields.on('move', () => this.handleChange())
+    this.kinds.on('change', ({ kindToShow }) => this.handleChange(kindToShow))
+    this.colorPicker.on('change', () => this.handleChange())
     this.symbolPicker.on('change', (symbol) => {
       this.symbol = symbol.toJson()
-      this.changed()
+      this.handleChange()
     })
   }
 
@@ -120,26 +120,26 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.entry = entry
     this.isEdited = false
     this.urlNode.value = entry.url
-    this.conceal()
+    this.hideForm()
     void this.load(
-      async (signal) => this.definitions.get(entry.url) ?? this.describe(entry.url, signal),
+      async (signal) => this.definitions.get(entry.url) ?? this.readDefinition(entry.url, signal),
       (definition) => this.restore(entry, definition),
       this.attached('statusNode'),
     )
   }
 
   /**
-   * The chart to store, or false if it is incomplete. With `tells`, a message then says what is missing. A chart that
-   * wasn't changed or can't be shown is returned as it was stored.
+   * The chart to store, or false if it is incomplete. With `showsMessage`, a message then says what is missing. A chart
+   * that wasn't changed or can't be shown is returned as it was stored.
    */
-  override getConfig(tells?: boolean): ChartEntry | false {
+  override getConfig(showsMessage?: boolean): ChartEntry | false {
     if (!this.isEdited || !this.definition) return this.entry
-    const task = this.read()
-    const missing = missingIn(task)
+    const task = this.readForm()
+    const missing = findMissingSetting(task)
     if (!missing) return task
-    if (tells) {
+    if (showsMessage) {
       // The focus returns to this field when the message is closed.
-      this.placeOf(missing).focus()
+      this.findInput(missing).focus()
       new Message({ text: this.nls[missing] })
     }
     return false
@@ -157,7 +157,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.definitions.set(url, definition)
     const task: ChartEntry = {
       url,
-      filter: filterOf(clause, url, (definition.fields ?? []) as FieldDescription[]),
+      filter: createFilter(clause, url, (definition.fields ?? []) as FieldDescription[]),
       name: chartTitle ?? name,
       mode: 'feature',
     }
@@ -167,7 +167,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.emit('name-change', task.name)
   }
 
-  private async describe(url: string, signal: AbortSignal): Promise<LayerFields> {
+  private async readDefinition(url: string, signal: AbortSignal): Promise<LayerFields> {
     try {
       const definition = await describeRecords<LayerFields>(url, { signal })
       this.definitions.set(url, definition)
@@ -177,16 +177,16 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     }
   }
 
-  private conceal(): void {
+  private hideForm(): void {
     this.definition = null
-    this.restNode.hidden = this.attached('previewNode').hidden = true
+    this.formNode.hidden = this.attached('previewNode').hidden = true
     this.attached<HTMLButtonElement>('btnFilter').disabled = true
     this.preview.clear()
   }
 
   private restore(stored: ChartEntry, definition: LayerFields): void {
     const entry = completeChart(withLayerFieldNames(stored, definition.fields), definition)
-    this.conceal()
+    this.hideForm()
     const { filter, name, description, mode, operation, sortOrder, valueFields = [] } = entry
     const { symbol, highLightColor } = entry
     this.urlNode.value = entry.url
@@ -201,8 +201,8 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.attached('noNumbersNode').hidden = hasNumbers
 
     const { chooseField } = this.nls
-    fill(this.categoryField, categoryFieldsOf(definition), entry.categoryField ?? '', chooseField)
-    fill(this.labelField, labelFieldsOf(definition), entry.labelField ?? '', chooseField)
+    fillFieldList(this.categoryField, categoryFieldsOf(definition), entry.categoryField ?? '', chooseField)
+    fillFieldList(this.labelField, labelFieldsOf(definition), entry.labelField ?? '', chooseField)
     this.dataFields.setFields(valueFieldsOf(definition))
     this.dataFields.selectFields(valueFields)
     this.operation.value = operation ?? ''
@@ -215,32 +215,32 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
 
     this.attached('symbolNode').hidden = !definition.geometryType
     this.attached<HTMLButtonElement>('btnFilter').disabled = false
-    this.restNode.hidden = this.attached('previewNode').hidden = false
+    this.formNode.hidden = this.attached('previewNode').hidden = false
     this.definition = definition
     this.update()
   }
 
-  private changed(shown?: ChartKind): void {
+  private handleChange(kindToShow?: ChartKind): void {
     if (!this.definition) return
     this.isEdited = true
-    this.update(shown)
+    this.update(kindToShow)
   }
 
   /** Shows the options that the mode needs, and updates the preview. */
-  private update(shown?: ChartKind): void {
+  private update(kindToShow?: ChartKind): void {
     const keys = keysOfMode[this.mode.value as ChartTask['mode']]
     this.sortOrder.domNode.hidden = !keys.includes('sortOrder')
     for (const key of ['labelField', 'categoryField', 'operation', 'valueFields'] as const)
       this.attached(`${key}Row`).hidden = !keys.includes(key)
     this.attached('clauseNode').hidden = !hasClause(this.filter)
     this.attached('clauseNode').textContent = this.nls.filtered.replace('${clause}', () => this.filter.expr!)
-    const task = this.read()
-    const isSingle = !hasSeries(task)
-    this.kinds.setForm({ isSingle, allowsPie: isSingle || !task.valueFields?.length })
-    this.preview.show(this.read(), this.definition!, shown)
+    const task = this.readForm()
+    const isSingle = !hasMultipleSeries(task)
+    this.kinds.adaptToSeries({ isSingle, allowsPie: isSingle || !task.valueFields?.length })
+    this.preview.show(this.readForm(), this.definition!, kindToShow)
   }
 
-  private read(): ChartEntry {
+  private readForm(): ChartEntry {
     return toEntry({
       ...this.entry,
       url: this.urlNode.value,
@@ -263,17 +263,17 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     })
   }
 
-  private placeOf(missing: Missing): { focus(): void } {
+  private findInput(missing: MissingSetting): { focus(): void } {
     if (missing === 'setChartTitleTip') return this.titleBox
     if (missing === 'setDataFieldTip') return this.dataFields
     if (missing === 'setChartTypeTip') return this.kinds
     return this.mode.value === 'feature' ? this.labelField : this.categoryField
   }
 
-  private chooseSource(): void {
+  private selectSource(): void {
     const { map, appConfig, nls } = this
-    const choice = { map, appConfig, title: nls.setDataSource, showTable: true }
-    this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name, url, definition }, clause) =>
+    const options = { map, appConfig, title: nls.setDataSource, showTable: true }
+    this.popup = selectLayer(FeaturelayerSourcePopup, options, ({ name, url, definition }, clause) =>
       this.setNewLayerDefinition(name, url, definition as LayerFields, null, clause),
     )
   }
@@ -283,23 +283,28 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     const url = this.urlNode.value
     const { parts, expr } = this.filter
     const fields = (definition?.fields ?? []) as FieldDescription[]
-    const filter = parts.length ? this.filter : filterOf(expr!, url, fields)
-    const isOdd = !filter.parts.length && hasClause(filter)
+    const filter = parts.length ? this.filter : createFilter(expr!, url, fields)
+    const isCustomClause = !filter.parts.length && hasClause(filter)
     const { addFilterTip: title, noFilterTip, oddFilterTip, setFilterTip } = nls
-    const tips = { title, noFilterTip: isOdd ? oddFilterTip : noFilterTip, setFilterTip }
+    const tips = { title, noFilterTip: isCustomClause ? oddFilterTip : noFilterTip, setFilterTip }
     this.popup = openFilterDialog(tips, url, filter, definition as FilteredLayer, (edited) => {
       this.filter = edited
-      this.changed()
+      this.handleChange()
     })
   }
 }
 
 /** Fills a list of fields. If the selected field no longer exists, none is selected. */
-function fill(select: HTMLSelectElement, fields: FieldChoice[], chosen: string, none: string): void {
-  const isThere = fields.some(({ name }) => name === chosen)
+function fillFieldList(
+  select: HTMLSelectElement,
+  fields: FieldChoice[],
+  selected: string,
+  placeholder: string,
+): void {
+  const exists = fields.some(({ name }) => name === selected)
   select.replaceChildren(
-    ...(isThere ? [] : [new Option(none, '')]),
+    ...(exists ? [] : [new Option(placeholder, '')]),
     ...fields.map(({ name, alias }) => new Option(alias, name)),
   )
-  select.value = isThere ? chosen : ''
+  select.value = exists ? selected : ''
 }

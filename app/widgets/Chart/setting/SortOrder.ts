@@ -26,7 +26,7 @@ export default class SortOrder extends Control<{ change: object }> {
       label.append(input, nls[text])
       list.append(label)
       this.listen(input, 'change', () => {
-        this.tell()
+        this.updateText()
         this.emit('change', {})
       })
       return input
@@ -44,10 +44,10 @@ export default class SortOrder extends Control<{ change: object }> {
   /** Everything except "des" means ascending. */
   set value(order: string | undefined) {
     for (const input of this.inputs) input.checked = (input.value === 'des') === (order === 'des')
-    this.tell()
+    this.updateText()
   }
 
-  private tell(): void {
+  private updateText(): void {
     this.domNode.textContent = this.nls[orders[this.value]]
   }
 }

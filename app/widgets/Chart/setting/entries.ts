@@ -23,20 +23,20 @@ const commonKeys: (keyof ChartTask)[] = [
   ...(['column', 'pie', 'bar', 'line'] as const),
 ]
 
-/** Prepares a chart for storage. Of the widget's own settings, it only contains those that its mode needs. */
+/** Prepares a chart for storage. Leaves out the widget's settings that the chart's mode doesn't need. */
 export function toEntry(task: ChartTask): ChartEntry {
   const keys = [...commonKeys, ...keysOfMode[task.mode]]
-  const known: string[] = [...commonKeys, ...Object.values(keysOfMode).flat()]
-  const theirs = Object.entries(task).filter(([key]) => !known.includes(key))
-  const ours = keys.map((key) => [key, task[key]]).filter(([, value]) => value !== undefined)
-  return Object.fromEntries([...ours, ...theirs])
+  const knownKeys: string[] = [...commonKeys, ...Object.values(keysOfMode).flat()]
+  const otherEntries = Object.entries(task).filter(([key]) => !knownKeys.includes(key))
+  const settings = keys.map((key) => [key, task[key]]).filter(([, value]) => value !== undefined)
+  return Object.fromEntries([...settings, ...otherEntries])
 }
 
-export type Missing = keyof typeof texts &
+export type MissingSetting = keyof typeof texts &
   ('setChartTitleTip' | 'setChartTypeTip' | 'setDataFieldTip' | 'setNameFieldTip')
 
 /** The key of the text that says what the chart still needs. */
-export function missingIn(task: ChartTask): Missing | undefined {
+export function findMissingSetting(task: ChartTask): MissingSetting | undefined {
   const { name, mode, valueFields, labelField, categoryField } = task
   const needs = (key: ModeKey) => keysOfMode[mode].includes(key)
   if (!stripHTML(name).trim()) return 'setChartTitleTip'
@@ -48,7 +48,7 @@ export function missingIn(task: ChartTask): Missing | undefined {
 }
 
 /** Whether the chart shows several series, each with its own color. */
-export function hasSeries({ mode, valueFields = [] }: ChartTask): boolean {
+export function hasMultipleSeries({ mode, valueFields = [] }: ChartTask): boolean {
   return (mode === 'feature' || mode === 'category') && valueFields.length !== 1
 }
 
@@ -56,7 +56,7 @@ export function hasSeries({ mode, valueFields = [] }: ChartTask): boolean {
  * Updates the where clause from the filter's comparisons, according to the current rules. If there are none, or they
  * can't be read, the stored clause stays.
  */
-export function withFreshClause(task: ChartEntry): ChartEntry {
+export function refreshClause(task: ChartEntry): ChartEntry {
   const filter = task.filter as FilterObject | null | undefined
   if (!filter?.parts?.length) return task
   try {
@@ -71,7 +71,7 @@ export function withFreshClause(task: ChartEntry): ChartEntry {
 }
 
 /** Converts a where clause to a filter. If it can't be shown as comparisons, the clause is kept as it is. */
-export function filterOf(clause: string | null, url: string, fields: FieldDescription[]): FilterObject {
+export function createFilter(clause: string | null, url: string, fields: FieldDescription[]): FilterObject {
   const filter: FilterObject = { logicalOperator: 'AND', parts: [], expr: clause || '1=1' }
   if (!hasClause(filter)) return filter
   try {

@@ -1,5 +1,5 @@
 import kindOf, { type FieldKind } from 'corvane/layers/fieldKinds'
-import type { LayerDefinition } from '../FieldTexts'
+import type { LayerDefinition } from '../ValueFormatter'
 
 export interface FieldChoice {
   name: string

@@ -26,8 +26,8 @@ export default class Edit extends EntryEditor<typeof texts> {
   /** The first version that supports datum transformations. */
   enhanceVersion = 10.1
   currentWkid: number | null = null
-  wkid = this.idBox('wkid', 'WKID', 'warning')
-  transformationWkid = this.idBox('transformationWkid', this.nls.tWKIDPlaceHolder, 'tfWarning')
+  wkid = this.createIdBox('wkid', 'WKID', 'warning')
+  transformationWkid = this.createIdBox('transformationWkid', this.nls.tWKIDPlaceHolder, 'tfWarning')
   outputUnit = this.attached<HTMLSelectElement>('outputUnit')
   transformForward = this.checkBox('transformForward', 'forward')
   _config: OutputSystem | null = null
@@ -44,7 +44,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.transformForward.domNode.hidden = true
     this.wkid.on('change', ({ value }) => this.onWkidChange(value))
     this.transformationWkid.on('change', ({ value }) => this.ontfWkidChange(value))
-    this.listen(this.wkid.inputNode, 'input', () => this.nameWhileTyping())
+    this.listen(this.wkid.inputNode, 'input', () => this.showNameWhileTyping())
     this._adjustUnitOption()
   }
 
@@ -60,8 +60,8 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.currentWkid = wkid
     this.wkid.value = String(wkid)
     this.wkidLabel.textContent = config.label
-    const way = toInteger(config.transformationWkid)
-    if (!Number.isNaN(way)) this.transformationWkid.value = String(way)
+    const transformation = toInteger(config.transformationWkid)
+    if (!Number.isNaN(transformation)) this.transformationWkid.value = String(transformation)
     this.transformationLabel.textContent = config.transformationLabel || this.nls.tName
     this.transformForward.setValue(String(config.transformForward) === 'true')
   }
@@ -75,17 +75,18 @@ export default class Edit extends EntryEditor<typeof texts> {
       return
     }
     this.showName(wkid)
-    const needsWay = isValid && !srUtils.isSameSpheroid(wkid, this.mapWkid)
-    this.transformDiv.hidden = !needsWay
+    const needsTransformation = isValid && !srUtils.isSameSpheroid(wkid, this.mapWkid)
+    this.transformDiv.hidden = !needsTransformation
     // Don't clear a field that is already empty, because that would show a warning.
     const { transformationWkid } = this
-    if (transformationWkid.value && (!needsWay || wkid !== this.currentWkid)) transformationWkid.value = ''
+    if (transformationWkid.value && (!needsTransformation || wkid !== this.currentWkid))
+      transformationWkid.value = ''
     this.currentWkid = wkid
     this._adjustUnitOption()
   }
 
   /** Shows the system's name before the user leaves the field. */
-  private nameWhileTyping(): void {
+  private showNameWhileTyping(): void {
     const { value } = this.wkid
     if (srUtils.isValidWkid(toInteger(value))) this.onWkidChange(value)
     else this.showName(Number.NaN)
@@ -104,7 +105,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     const isAngular = isGeographic || !this._isDefaultSR() || srUtils.isWebMercator(wkid)
     const groups = [isGeographic ? [] : linearUnits, ...(isAngular ? [angularUnits, gridReferences] : [])]
     // The unit that was selected here takes precedence over the stored one.
-    const unit = this.outputUnit.value || this._config?.outputUnit
+    const selectedUnit = this.outputUnit.value || this._config?.outputUnit
     this.outputUnit.replaceChildren(
       new Option(this.nls.Default, ''),
       ...groups
@@ -114,7 +115,7 @@ export default class Edit extends EntryEditor<typeof texts> {
           ...units.map((unit) => new Option(nameOfUnit(unit, this.nls), unit)),
         ]),
     )
-    if (unit) this.outputUnit.value = unit
+    if (selectedUnit) this.outputUnit.value = selectedUnit
     if (this.outputUnit.selectedIndex < 0) this.outputUnit.value = ''
   }
 
@@ -153,9 +154,9 @@ export default class Edit extends EntryEditor<typeof texts> {
     return srUtils.standardizeWkid(this.map.spatialReference.wkid ?? 0)
   }
 
-  private idBox(place: string, label: string, warning: keyof typeof texts): ValidationTextBox {
+  private createIdBox(attachPoint: string, label: string, warning: keyof typeof texts): ValidationTextBox {
     const options = { required: true, trim: true, placeholder: label, label }
-    const box = this.textBox(place, '', { ...options, invalidMessage: this.nls[warning] })
+    const box = this.textBox(attachPoint, '', { ...options, invalidMessage: this.nls[warning] })
     box.inputNode.inputMode = 'numeric'
     return box
   }

@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import SpatialReference from 'corvane/SpatialReference'
 import type { LiveAppConfig } from 'kesto/AppConfig'
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, inject, it } from 'vitest'
 import type { OutputSystem } from '../OutputSystem'
@@ -30,16 +30,16 @@ function open(wkid = 102100, spatialReferences: OutputSystem[] = []): Setting {
 }
 
 /** Ignores closed dialogs that are still fading out. */
-const all = <T extends HTMLElement>(selector: string) =>
+const findAll = <T extends HTMLElement>(selector: string) =>
   [...document.querySelectorAll<T>(selector)].filter((node) => !node.closest('[inert]'))
-const find = <T extends HTMLElement>(selector: string) => all<T>(selector)[0]
-const boxes = () => all<HTMLInputElement>('.kesto-coordinate-edit input')
+const find = <T extends HTMLElement>(selector: string) => findAll<T>(selector)[0]
+const boxes = () => findAll<HTMLInputElement>('.kesto-coordinate-edit input')
 const unitBox = () => find<HTMLSelectElement>('.kesto-coordinate-edit select')!
 const units = () => [...unitBox().options].map(({ value }) => value)
 const ok = () => find('.kesto-popup .kesto-btn:not(.kesto-state-disabled, .kesto-btn-vacation)')!
-const isWayAsked = () => !find('[data-attach-point="transformDiv"]')!.hidden
+const asksForTransformation = () => !find('[data-attach-point="transformDiv"]')!.hidden
 
-async function edit(selector = '.add'): Promise<void> {
+async function openEditor(selector = '.add'): Promise<void> {
   find(selector)!.click()
   await expect.poll(() => find('.kesto-coordinate-edit')).toBeTruthy()
 }
@@ -52,7 +52,7 @@ function type(box: HTMLInputElement, text: string): void {
 
 it('accepts only systems that exist, each once, and saves their properties for the readout', async () => {
   open()
-  await edit()
+  await openEditor()
   expect(ok().style.display).toBe('none')
   type(boxes()[0]!, '12')
   expect([boxes()[0]!.value, ok().style.display]).toEqual(['', 'none'])
@@ -63,7 +63,7 @@ it('accepts only systems that exist, each once, and saves their properties for t
   type(boxes()[1]!, '1314')
   unitBox().value = 'KILOMETERS'
   ok().click()
-  await edit()
+  await openEditor()
   type(boxes()[0]!, '900913')
   ok().click()
   expect(page.getConfig()).toMatchObject({
@@ -87,31 +87,35 @@ it('accepts only systems that exist, each once, and saves their properties for t
     ],
   })
 
-  await edit()
+  await openEditor()
   type(boxes()[0]!, '27700')
   ok().click()
   expect(find('.kesto-message')!.textContent).toContain(nls.REPEATING_ERROR)
-  expect(saved(page).spatialReferences).toHaveLength(2)
+  expect(getSavedConfig(page).spatialReferences).toHaveLength(2)
 })
 
 it('opens a stored system unchanged, and asks for a transformation only between different datums', async () => {
   const system = { wkid: '4277', label: 'OSGB 1936', outputUnit: 'MGRS', options: {} }
-  const way = { transformationWkid: '1314', transformationLabel: 'Some way', transformForward: 'true' }
-  open(102100, [{ ...system, ...way } as OutputSystem])
-  await edit('[data-action="edit"]')
+  const transformation = {
+    transformationWkid: '1314',
+    transformationLabel: 'Some way',
+    transformForward: 'true',
+  }
+  open(102100, [{ ...system, ...transformation } as OutputSystem])
+  await openEditor('[data-action="edit"]')
   await expect.poll(() => boxes()[0]!.value).toBe('4277')
-  expect([boxes()[1]!.value, isWayAsked()]).toEqual(['1314', true])
+  expect([boxes()[1]!.value, asksForTransformation()]).toEqual(['1314', true])
   expect(units()).toEqual(['', 'DECIMAL_DEGREES', 'DEGREE_MINUTE_SECONDS', 'MGRS', 'USNG'])
   type(boxes()[0]!, '4326')
-  expect([boxes()[1]!.value, isWayAsked()]).toEqual(['', false])
+  expect([boxes()[1]!.value, asksForTransformation()]).toEqual(['', false])
   ok().click()
-  const { spatialReferences } = saved(page)
+  const { spatialReferences } = getSavedConfig(page)
   expect(spatialReferences).toMatchObject([{ wkid: 4326, outputUnit: 'MGRS', transformationWkid: null }])
 })
 
 it("shows a system's own unit as the default", async () => {
   open(102100, [{ wkid: 4326, label: 'WGS 84', outputUnit: 'DEGREE', options: {} } as OutputSystem])
-  await edit('[data-action="edit"]')
+  await openEditor('[data-action="edit"]')
   await expect.poll(() => boxes()[0]!.value).toBe('4326')
   expect(unitBox().selectedOptions[0]?.text).toBe(nls.Default)
 })
@@ -123,16 +127,16 @@ it.each([
   ['27572', 'DECIMAL_DEGREES', 0.9],
 ])('system %s has the right conversion factor for the unit %s', async (wkid, unit, rate) => {
   open()
-  await edit()
+  await openEditor()
   type(boxes()[0]!, wkid)
   unitBox().value = unit
   ok().click()
-  expect(saved(page).spatialReferences![0]!.options.unitRate).toBeCloseTo(rate, 15)
+  expect(getSavedConfig(page).spatialReferences![0]!.options.unitRate).toBeCloseTo(rate, 15)
 })
 
-it('offers only units of length for the own system of a projected map', async () => {
+it('offers only length units for the coordinate system of a projected map', async () => {
   open(27700)
-  await edit()
+  await openEditor()
   type(boxes()[0]!, '27700')
   expect(units()).toContain('FOOT')
   expect(units()).not.toContain('MGRS')

@@ -5,7 +5,7 @@ import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import { getServices } from 'kesto/utils/geometry'
-import completeSystems, { isWhole } from '../completeSystems'
+import completeSystems, { isComplete } from '../completeSystems'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import Edit from './Edit'
 import type texts from './nls/strings.json'
@@ -24,7 +24,13 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private table = this.bound('spatialReferences', this.makeTable())
   decimalPlaces = this.bound(
     'decimalPlaces',
-    this.numberBox('decimalPlaces', 'spinnerLabel', { value: 3, min: 0, max: 10, step: 1, yields: true }),
+    this.numberBox('decimalPlaces', 'spinnerLabel', {
+      value: 3,
+      min: 0,
+      max: 10,
+      step: 1,
+      autoCorrect: true,
+    }),
   )
   addSeparator = this.bound('addSeparator', this.checkBox('addSeparator', 'separator'), {
     show: (isOn) => isOn !== false,
@@ -34,7 +40,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   protected override complete(config: Config): Config | (() => Promise<Config>) {
     const { spatialReferences: systems = [] } = config
-    if (systems.every(isWhole)) return config
+    if (systems.every(isComplete)) return config
     return async () => ({ ...config, spatialReferences: await completeSystems(systems, this.map) })
   }
 
@@ -58,7 +64,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       width: 480,
       onOk: () => {
         const system = edit.getConfig()
-        if (this.table.keep(system, row).success) popup.close()
+        if (this.table.putEntry(system, row).success) popup.close()
         else new Message({ text: `${system.label}:${nls.REPEATING_ERROR}` })
       },
     })
@@ -80,20 +86,23 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   }
 
   private makeTable(): SimpleTable<OutputSystem> {
-    const text = (name: keyof typeof texts, more: Partial<SimpleTableField> = {}): SimpleTableField => ({
+    const textField = (
+      name: keyof typeof texts,
+      options: Partial<SimpleTableField> = {},
+    ): SimpleTableField => ({
       name,
       title: this.nls[name],
       type: 'text',
-      ...more,
+      ...options,
     })
     const fields = [
-      text('wkid', { unique: true, width: 130 }),
-      text('label'),
-      text('outputUnit', { width: 190 }),
+      textField('wkid', { unique: true, width: 130 }),
+      textField('label'),
+      textField('outputUnit', { width: 190 }),
       ...(['transformationWkid', 'transformationLabel', 'transformForward'] as const).map((name) =>
-        text(name, { hidden: true }),
+        textField(name, { hidden: true }),
       ),
-      text('actions', { type: 'actions', actions: ['up', 'down', 'edit', 'delete'], width: 130 }),
+      textField('actions', { type: 'actions', actions: ['up', 'down', 'edit', 'delete'], width: 130 }),
     ]
     const toRow = (system: OutputSystem) => ({
       ...system,

@@ -22,20 +22,23 @@ export default class AdvancedSettings extends SettingForm<DarUzuzurConfig, typeo
 
   constructor(options: SettingOptions) {
     super(options)
-    const { intersectFieldDesc, intersectInDesc, intersectOutDesc, ...words } = this.nls.advSettings
-    const needed = { required: true, invalidMessage: this.nls.errorOnOk }
-    const whole = { ...needed, min: 1, step: 1 }
+    const { intersectFieldDesc, intersectInDesc, intersectOutDesc, ...labels } = this.nls.advSettings
+    const required = { required: true, invalidMessage: this.nls.errorOnOk }
+    const positiveInteger = { ...required, min: 1, step: 1 }
     for (const name of ['latFields', 'longFields'])
       this.bound(name, this.attached<HTMLTextAreaElement>(name), {
         show: (names: string[] = []) => names.join('\n'),
         store: (text: string) => text.split('\n').filter(Boolean),
       })
-    this.bound('intersectField', this.textBox('intersectField', '', { ...needed, label: intersectFieldDesc }))
+    this.bound(
+      'intersectField',
+      this.textBox('intersectField', '', { ...required, label: intersectFieldDesc }),
+    )
     this.bound('valueIn', this.textBox('valueIn', '', { label: intersectInDesc }))
     this.bound('valueOut', this.textBox('valueOut', '', { label: intersectOutDesc }))
-    const count = (name: string, label: string) =>
-      this.bound(name, this.own(new NumberBox({ ...whole, label }, this.attached(name))))
-    count('cacheNumber', words.cacheNumberDesc)
-    count('maxRowCount', words.maxRowCount)
+    const bindCount = (name: string, label: string) =>
+      this.bound(name, this.own(new NumberBox({ ...positiveInteger, label }, this.attached(name))))
+    bindCount('cacheNumber', labels.cacheNumberDesc)
+    bindCount('maxRowCount', labels.maxRowCount)
   }
 }

@@ -39,12 +39,12 @@ export default class FieldsEditor extends EntryEditor<typeof texts & Record<'ok'
     )
     const { layer, fields } = options
     // If the layer can't be described now, list only the fields that were selected before.
-    const offered = layer.children.length
+    const available = layer.children.length
       ? layer.children
       : fields.map(({ fieldName: name, label }) => ({ name, label }))
-    for (const { name, label } of offered) {
-      const chosen = fields.find(({ fieldName }) => fieldName === name)
-      this.table.addRow({ isAppended: !!chosen, fieldName: name, label: chosen?.label ?? label })
+    for (const { name, label } of available) {
+      const selected = fields.find(({ fieldName }) => fieldName === name)
+      this.table.addRow({ isAppended: !!selected, fieldName: name, label: selected?.label ?? label })
     }
   }
 

@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import application from '../../../configs/districts.json'
@@ -30,7 +30,7 @@ const row = (name: string) => page.getByRole('row', { name })
 test('stored settings are restored', async () => {
   const setting = await open({ ...stored, later: 1 })
   await expect.element(row('Districts')).toBeVisible()
-  const { enrichLayers, ...others } = saved<DarUzuzurConfig>(setting)
+  const { enrichLayers, ...others } = getSavedConfig<DarUzuzurConfig>(setting)
   const { enrichLayers: layers, ...rest } = stored
   expect(others).toEqual({ ...rest, later: 1 })
   expect(enrichLayers).toMatchObject(layers!.map(({ url: _, ...layer }) => layer))
@@ -51,7 +51,7 @@ test('a selected layer needs fields, and the stored settings don’t change unti
   await userEvent.click(up)
   await userEvent.click(up)
   await userEvent.click(button('Save Fields'))
-  expect(saved<DarUzuzurConfig>(setting).enrichLayers![0]!.fields).toEqual([
+  expect(getSavedConfig<DarUzuzurConfig>(setting).enrichLayers![0]!.fields).toEqual([
     { fieldName: 'RESIDENTS', label: 'Residents' },
     { fieldName: 'NAME', label: 'District' },
   ])
@@ -61,15 +61,18 @@ test('the advanced settings are only saved if they are valid', async () => {
   const setting = await open()
   await userEvent.click(button('Advanced Settings'))
   await userEvent.fill(page.getByLabelText('Latitude field'), 'Breite\n\nNord')
-  const most = page.getByLabelText('Maximum number')
-  await userEvent.fill(most, '0')
+  const maxRowCount = page.getByLabelText('Maximum number')
+  await userEvent.fill(maxRowCount, '0')
   await userEvent.click(button('Save Adv. Settings'))
   await userEvent.click(button('OK'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
   expect(setting.config.maxRowCount).toBe(stored.maxRowCount)
-  await userEvent.fill(most, '500')
+  await userEvent.fill(maxRowCount, '500')
   await userEvent.click(button('Save Adv. Settings'))
-  expect(saved<DarUzuzurConfig>(setting)).toMatchObject({ latFields: ['Breite', 'Nord'], maxRowCount: 500 })
+  expect(getSavedConfig<DarUzuzurConfig>(setting)).toMatchObject({
+    latFields: ['Breite', 'Nord'],
+    maxRowCount: 500,
+  })
 })
 
 test.each([
@@ -77,19 +80,19 @@ test.each([
   ['return an empty description', '{}', 200],
 ])(
   'layers whose services %s are listed in an error, stay selected, and can be loaded again',
-  async (_, answer, status) => {
-    const ask = globalThis.fetch
-    const resting = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
-      return /MapServer\/\d+\?/.test(String(address))
-        ? new Response(answer, { status })
-        : ask(address, options)
+  async (_, body, status) => {
+    const originalFetch = globalThis.fetch
+    const fetchSpy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, options) => {
+      return /MapServer\/\d+\?/.test(String(url))
+        ? new Response(body, { status })
+        : originalFetch(url, options)
     })
     const setting = await open()
     await expect
       .element(page.getByRole('alert').first())
       .toHaveTextContent(/didn't respond: .*Zoning.*Districts/)
-    expect(saved<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
-    resting.mockRestore()
+    expect(getSavedConfig<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
+    fetchSpy.mockRestore()
     await userEvent.click(button('Try again'))
     await expect.element(row('Zoning')).toBeVisible()
     await expect.element(row('Districts').getByRole('checkbox')).toBeChecked()
@@ -103,7 +106,7 @@ test('a message says that a map has no polygon layers', async () => {
   expect(setting.getConfig()).toBe(false)
 })
 
-test('layers are described by their services, and those of a map service one by one', async () => {
+test('only layers with the given geometry types are listed, grouped by service', async () => {
   const map = await openWebMap('districts')
   const { data } = await new LayerDetails(map, { geometryTypes: ['corvaneGeometryPoint'] }).getAllMapLayers()
   const described = data.items.flatMap(({ type, children }) => [type, ...children.map(({ id }) => id)])

@@ -28,7 +28,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   /** The selected fields by layer ID, including those of layers that aren't selected. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()
   /** Stored settings of layers that the map doesn't have. They aren't saved again. */
-  private gone: EnrichLayer[] = []
+  private missingLayers: EnrichLayer[] = []
   private table!: SimpleTable<LayerItem>
   private dialog: Popup | null = null
 
@@ -78,10 +78,10 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   override getConfig(): DarUzuzurConfig | false {
     if (!this.isFilled) return super.getConfig()
     const { enrichLayers } = this
-    const isWhole = !!enrichLayers.length && enrichLayers.every(({ fields }) => fields.length)
-    const isToldAlready = !this.attached('tableLayerInfosError').hidden
-    this.attached('btnErrorMsg').textContent = isWhole || isToldAlready ? '' : this.nls.errorOnOk
-    return isWhole && super.getConfig()
+    const isComplete = !!enrichLayers.length && enrichLayers.every(({ fields }) => fields.length)
+    const hasOtherError = !this.attached('tableLayerInfosError').hidden
+    this.attached('btnErrorMsg').textContent = isComplete || hasOtherError ? '' : this.nls.errorOnOk
+    return isComplete && super.getConfig()
   }
 
   // The layers
@@ -94,13 +94,13 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       .map(({ id, label, url }) => ({ id, label, url, fields: this.selectedFields.get(id) ?? [] }))
   }
 
-  private async describeLayers(chosen: EnrichLayer[] = []): Promise<void> {
+  private async describeLayers(selected: EnrichLayer[] = []): Promise<void> {
     const details = new LayerDetails(this.map)
     const { data } = await details.getAllMapLayers()
     const layers = data.items.flatMap(layersOf)
-    const found = findLayersOnMap(chosen.map(namesOf), layers, namesOf, this.map)
+    const found = findLayersOnMap(selected.map(namesOf), layers, namesOf, this.map)
     // If a service failed when the map was opened, the map doesn't know its layers.
-    const missing = chosen
+    const missing = selected
       .filter((_, index) => found[index] === null)
       .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
     await Promise.all(missing.map((layer) => details._getLayerInfo(layer)))
@@ -108,38 +108,38 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   }
 
   /** Loads the descriptions again, but keeps what the author has selected and edited in the meantime. */
-  private describeAgain(): void {
+  private reloadDescriptions(): void {
     const { selectedFields } = this
-    const chosen = [...this.enrichLayers, ...this.gone]
+    const selected = [...this.enrichLayers, ...this.missingLayers]
     void this.load(
-      () => this.describeLayers(chosen),
+      () => this.describeLayers(selected),
       () => {
-        this.loadLayerTable(chosen)
+        this.loadLayerTable(selected)
         this.selectedFields = new Map([...selectedFields, ...this.selectedFields])
       },
     )
   }
 
-  private loadLayerTable(chosen: EnrichLayer[]): void {
-    const found = findStoredLayers(chosen.map(namesOf), this.layers, namesOf)
+  private loadLayerTable(selected: EnrichLayer[]): void {
+    const found = findStoredLayers(selected.map(namesOf), this.layers, namesOf)
     this.selectedFields = new Map(
-      found.flatMap((layer, index) => (layer ? [[layer.id, chosen[index]!.fields]] : [])),
+      found.flatMap((layer, index) => (layer ? [[layer.id, selected[index]!.fields]] : [])),
     )
-    const offered = this.layers.filter(
+    const listed = this.layers.filter(
       // Layers that can't be described now stay as they were stored.
       ({ id, geometryType }) =>
         geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
     )
-    this.table.setValue(offered)
-    this.gone = chosen.filter((_, index) => !offered.includes(found[index]!))
+    this.table.setValue(listed)
+    this.missingLayers = selected.filter((_, index) => !listed.includes(found[index]!))
     showMissingLayers(
-      this.attached('goneNode'),
-      this.gone.map(({ label, id }) => label || id),
+      this.attached('missingLayersNode'),
+      this.missingLayers.map(({ label, id }) => label || id),
     )
     const unread = this.layers.filter(({ geometryType }) => geometryType == null).map(({ label }) => label)
-    this.attached('tableLayerInfosError').hidden = offered.length + unread.length > 0
-    const trouble = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
-    showFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
+    this.attached('tableLayerInfosError').hidden = listed.length + unread.length > 0
+    const message = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
+    showFailure(this.attached('unreadLayers'), message, () => this.reloadDescriptions())
   }
 
   private showLayerFields(layer: LayerItem): void {
@@ -162,8 +162,8 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
   // Other settings
 
   /** Only stores a symbol if the author has selected one. */
-  private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', place: string): void {
-    this.bound(key, this.own(new SymbolField(fromJson(this.defaults[key]), this.attached(place))), {
+  private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', attachPoint: string): void {
+    this.bound(key, this.own(new SymbolField(fromJson(this.defaults[key]), this.attached(attachPoint))), {
       store: (symbol: SymbolJSON | null) => symbol ?? undefined,
     })
   }

@@ -1,9 +1,16 @@
-import { unreadable } from 'corvane/io/answer'
+import { unreadableMessage } from 'corvane/io/readResponse'
 import type { FieldJSON } from 'corvane/layers/Field'
 import type CorvaneMap from 'corvane/map'
 import readDescription from 'corvane/readDescription'
 import Evented from 'toolkit/Evented'
-import { type FieldItem, isService, itemsOf, type LayerItem, layersOf, type ServiceItem } from '../mapLayers'
+import {
+  type FieldItem,
+  getLayerItems,
+  isService,
+  type LayerItem,
+  layersOf,
+  type ServiceItem,
+} from '../mapLayers'
 
 export interface LayerStore {
   data: { identifier: 'id'; label: 'label'; items: (LayerItem | ServiceItem)[] }
@@ -16,13 +23,13 @@ interface Options {
   layersOnly?: boolean
 }
 
-const kinds = ['Integer', 'SmallInteger', 'Double', 'Single', 'String', 'Date', 'Geometry', 'OID', 'Blob']
-const validFieldTypes = [...kinds, 'GlobalID', 'Raster', 'GUID', 'XML'].map(
+const typeNames = ['Integer', 'SmallInteger', 'Double', 'Single', 'String', 'Date', 'Geometry', 'OID', 'Blob']
+const validFieldTypes = [...typeNames, 'GlobalID', 'Raster', 'GUID', 'XML'].map(
   (kind) => `corvaneFieldType${kind}`,
 )
 
 /** Milliseconds to wait for a service to describe a layer. */
-const patience = 15_000
+const descriptionTimeout = 15_000
 
 /** The layers of the web map whose features can be queried, with the descriptions by their services. */
 export default class LayerDetails extends Evented<{ complete: LayerStore }> {
@@ -34,15 +41,15 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   }
 
   async getAllMapLayers(): Promise<LayerStore> {
-    const all = itemsOf(this.map)
+    const all = getLayerItems(this.map)
     await Promise.all(all.flatMap(layersOf).map((layer) => this._getLayerInfo(layer)))
     for (const item of all) {
       if (!isService(item) || !item.children.length) continue
-      item.children = item.children.filter(isOffered)
+      item.children = item.children.filter(isVisible)
       if (!item.children.length) item.visible = false
     }
     const store: LayerStore = {
-      data: { identifier: 'id', label: 'label', items: all.filter(isOffered) },
+      data: { identifier: 'id', label: 'label', items: all.filter(isVisible) },
     }
     this.emit('complete', store)
     return store
@@ -56,8 +63,8 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
         type?: string
         fields?: FieldJSON[] | null
         geometryType?: string
-      }>(layer.url, { timeout: patience })
-      if (!type && !geometryType) throw new Error(unreadable)
+      }>(layer.url, { timeout: descriptionTimeout })
+      if (!type && !geometryType) throw new Error(unreadableMessage)
       if (!layersOnly) layer.children = (fields ?? []).flatMap((field) => fieldItem(field, layer))
       layer.geometryType = geometryType ?? ''
       layer.visible = !geometryTypes || geometryTypes.includes(layer.geometryType)
@@ -67,7 +74,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   }
 }
 
-function isOffered({ visible }: { visible?: boolean }): boolean {
+function isVisible({ visible }: { visible?: boolean }): boolean {
   return visible !== false
 }
 

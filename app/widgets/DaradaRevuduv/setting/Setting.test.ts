@@ -17,7 +17,7 @@ const open = async (config: ReportConfig, map = 'data-review') =>
   })
 const sessions = (setting: Setting) => [...setting.defaultSessionSelect.options].map(({ text }) => text)
 
-async function refuses(setting: Setting, reason: string): Promise<void> {
+async function expectInvalid(setting: Setting, reason: string): Promise<void> {
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(reason)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
@@ -46,21 +46,21 @@ test('only layers whose features can be identified are listed', async () => {
   const setting = await open({}, 'every-kind')
   await expect.poll(() => setting.layerTable.getRows().length).toBeGreaterThan(0)
   const listed = setting.layerTable.getRows().map((row) => setting.layerTable.entryOf(row)!.id)
-  // "states" is a WMS of a map server.
+  // "states" is a WMS layer, although its URL contains "MapServer".
   expect(listed).toEqual(['atlas', 'land', 'requests'])
 })
 
 test('a session is only valid for its own service', async () => {
   const setting = await open({}, 'light-base-map')
   await expect.element(page.getByText(nls.noLayers)).toBeVisible()
-  await refuses(setting, nls.warning)
+  await expectInvalid(setting, nls.warning)
   await userEvent.fill(setting.vqsUrl.inputNode, vqsUrl)
-  await refuses(setting, nls.noSessionName)
+  await expectInvalid(setting, nls.noSessionName)
   await userEvent.click(page.getByRole('button', { name: nls.setSource, exact: true }))
   await expect.poll(() => sessions(setting).length).toBeGreaterThan(2)
   setting.defaultSessionSelect.value = '3'
   await userEvent.click(page.getByText(nls.getDefaultUser))
-  await refuses(setting, nls.noUserName)
+  await expectInvalid(setting, nls.noUserName)
   await userEvent.fill(setting.defaultUserName.inputNode, 'Ann')
   expect(setting.getConfig()).toEqual({
     vqsUrl,
@@ -71,12 +71,12 @@ test('a session is only valid for its own service', async () => {
   })
   // At another URL, the same IDs may belong to other sessions.
   await userEvent.fill(setting.vqsUrl.inputNode, `${vqsUrl}?token=1`)
-  await refuses(setting, nls.noSessionName)
+  await expectInvalid(setting, nls.noSessionName)
 })
 
 test('the stored session is kept while its service doesn’t respond', async () => {
-  const lost = { vqsUrl: `${inject('services')}/switch/status:503${extension}`, sessionID: 2 }
-  const setting = await open(lost)
+  const stored = { vqsUrl: `${inject('services')}/switch/status:503${extension}`, sessionID: 2 }
+  const setting = await open(stored)
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
-  expect(setting.getConfig()).toMatchObject(lost)
+  expect(setting.getConfig()).toMatchObject(stored)
 })

@@ -4,10 +4,10 @@ import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
 import showMissingLayers from 'kesto/showMissingLayers'
-import onPage from 'kesto/utils/onPage'
+import removeOwnHost from 'kesto/utils/removeOwnHost'
 import type ReportConfig from '../ReportConfig'
 import type { ReportLayer } from '../ReportConfig'
-import { entriesFor, reportLayersOf } from '../reportLayers'
+import { findStoredEntries, reportLayersOf } from '../reportLayers'
 import type texts from './nls/strings.json'
 
 /** Sets where reports are sent, for which layers, and how the reporter's name is determined. */
@@ -15,7 +15,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   static override baseClass = 'vqs-widget-report-feature-setting'
 
   protected override needsMap = true
-  vqsUrl = this.bound('vqsUrl', this.textBox('vqsUrl', 'vqsUrl', { trim: true }), { store: onPage })
+  vqsUrl = this.bound('vqsUrl', this.textBox('vqsUrl', 'vqsUrl', { trim: true }), { store: removeOwnHost })
   defaultSessionSelect = this.attached<HTMLSelectElement>('defaultSessionSelect')
   layerTable = this.own(
     new SimpleTable<ReportLayer>(
@@ -38,7 +38,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   )
   includeReportedBy = this.bound(
     'includeReportedBy',
-    this.choice('reportedBy', { logon: 'getCurrentUser', default: 'getDefaultUser', user: 'getUser' }),
+    this.radioGroup('reportedBy', { logon: 'getCurrentUser', default: 'getDefaultUser', user: 'getUser' }),
     { show: (mode) => mode || 'logon' },
   )
   defaultUserName = this.bound(
@@ -46,15 +46,15 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
     this.textBox('defaultUserName', 'revTechName', { trim: true }),
   )
   /** Stored settings of layers that the map doesn't have. */
-  #gone: ReportLayer[] = []
+  #missingLayers: ReportLayer[] = []
   /** The URL of the service whose sessions are listed. */
-  #listed = ''
+  #listedUrl = ''
 
   override postCreate(): void {
     super.postCreate()
     this.vqsUrl.inputNode.dir = 'ltr'
     this.bound('sessionID', this.defaultSessionSelect, {
-      show: (id) => this.#begin(id),
+      show: (id) => this.#listStoredSession(id),
       store: (id) => (id === String(this.config.sessionID) ? undefined : Number(id)),
     })
     this.bound('layers', {
@@ -73,36 +73,37 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   override getConfig(): ReportConfig | false {
     const { nls, vqsUrl, defaultSessionSelect, includeReportedBy, defaultUserName } = this
     if (!this.isFilled) return super.getConfig()
-    if (!vqsUrl.value) return refuse(nls.warning, vqsUrl)
-    if (!defaultSessionSelect.value || vqsUrl.value !== this.#listed)
-      return refuse(nls.noSessionName, defaultSessionSelect)
+    if (!vqsUrl.value) return reportInvalid(nls.warning, vqsUrl)
+    if (!defaultSessionSelect.value || vqsUrl.value !== this.#listedUrl)
+      return reportInvalid(nls.noSessionName, defaultSessionSelect)
     if (includeReportedBy.value === 'default' && !defaultUserName.value)
-      return refuse(nls.noUserName, defaultUserName)
+      return reportInvalid(nls.noUserName, defaultUserName)
     return super.getConfig()
   }
 
   /** Lists a service's sessions, and selects the stored one if it exists. */
   populateSessionNames(url: string): void {
     const { defaultSessionSelect: select, config } = this
-    if (url !== this.#listed) select.replaceChildren()
+    if (url !== this.#listedUrl) select.replaceChildren()
     this.stopLoading(this.attached('sessionsNode'))
     if (!url) return
-    const ask = async () => (await new ReviewerResultsTask(url).getReviewerSessions()).reviewerSessions
+    const loadSessions = async () =>
+      (await new ReviewerResultsTask(url).getReviewerSessions()).reviewerSessions
     const show = (sessions: ReviewerSession[]) => {
-      const chosen = select.value || String(config.sessionID)
+      const selected = select.value || String(config.sessionID)
       select.replaceChildren(
         ...sessions.map((session) => new Option(session.toString(), String(session.sessionId))),
       )
-      select.value = chosen
-      this.#listed = url
+      select.value = selected
+      this.#listedUrl = url
     }
-    void this.load(ask, show, this.attached('sessionsNode'))
+    void this.load(loadSessions, show, this.attached('sessionsNode'))
   }
 
   /** Lists the stored session, so that it is kept even if its service doesn't respond. */
-  #begin(id: ReportConfig['sessionID']): string {
+  #listStoredSession(id: ReportConfig['sessionID']): string {
     const { vqsUrl = '' } = this.config
-    this.#listed = vqsUrl
+    this.#listedUrl = vqsUrl
     this.defaultSessionSelect.replaceChildren(...(id == null ? [] : [new Option(String(id))]))
     this.populateSessionNames(vqsUrl)
     return String(id ?? '')
@@ -111,15 +112,15 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   #listLayers(stored: ReportLayer[] = []): void {
     this.attached('tableNoLayersError').hidden = !!this.map.itemInfo?.itemData.operationalLayers?.length
     const listed = reportLayersOf(this.map, stored)
-    const entries = entriesFor(this.map, stored)
+    const entries = findStoredEntries(this.map, stored)
     this.layerTable.setValue(listed)
-    this.#keep(stored.filter((_, index) => !listed.some(({ id }) => id === entries[index]?.id)))
+    this.#setMissing(stored.filter((_, index) => !listed.some(({ id }) => id === entries[index]?.id)))
   }
 
-  #keep(gone: ReportLayer[]): void {
-    this.#gone = gone
-    const names = gone.map(({ alias, label, id }) => label || alias || id)
-    showMissingLayers(this.attached('goneNode'), names, () => this.#keep([]))
+  #setMissing(missing: ReportLayer[]): void {
+    this.#missingLayers = missing
+    const names = missing.map(({ alias, label, id }) => label || alias || id)
+    showMissingLayers(this.attached('missingLayersNode'), names, () => this.#setMissing([]))
   }
 
   get #layers(): ReportLayer[] {
@@ -128,12 +129,12 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
       const { alias, show } = layerTable.getRowData(row) as unknown as ReportLayer
       return { ...layerTable.entryOf(row)!, alias, show }
     })
-    return [...listed, ...this.#gone]
+    return [...listed, ...this.#missingLayers]
   }
 }
 
 /** Shows a message. When it is closed, the focus returns to the field. */
-function refuse(message: string, field: { focus(): void }): false {
+function reportInvalid(message: string, field: { focus(): void }): false {
   field.focus()
   new Message({ text: message })
   return false

@@ -1,6 +1,6 @@
 import config from 'corvane/config'
+import findRouteLayer from 'kesto/findRouteLayer'
 import portalUtils from 'kesto/portalUtils'
-import routeLayerAt from 'kesto/routeLayerAt'
 import { locale } from 'toolkit/i18n'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import { openSetting } from '../../openWidget.fixture'
@@ -11,7 +11,7 @@ import type Setting from './Setting'
 const server = `${inject('services')}/server/rest/services`
 const route = `${server}/Transportation/Route/NAServer/Route_World`
 const geocoder = `${server}/World/GeocodeServer`
-const saved: DirectionsConfig = {
+const stored: DirectionsConfig = {
   other: 1,
   routeTaskUrl: route,
   travelModesUrl: '',
@@ -32,7 +32,7 @@ const saved: DirectionsConfig = {
   } as DirectionsConfig['geocoderOptions'],
 }
 
-const isKnown = ({ routeUrl, locatorUrl }: Setting) =>
+const whenValid = ({ routeUrl, locatorUrl }: Setting) =>
   vi.waitUntil(() => [routeUrl, locatorUrl].every((box) => box.getStatus() === 'valid'))
 
 beforeEach(() => {
@@ -44,24 +44,24 @@ afterEach(() => {
 })
 
 it('restores what it saved, without slashes at the end of URLs', async () => {
-  const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
-  await isKnown(page)
+  const page = await openSetting<Setting>('Directions', { config: structuredClone(stored) })
+  await whenValid(page)
   await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
-  expect(page.getConfig()).toEqual(saved)
+  expect(page.getConfig()).toEqual(stored)
   page.routeUrl.value = `${route}//`
-  await isKnown(page)
-  expect(page.getConfig()).toEqual(saved)
+  await whenValid(page)
+  expect(page.getConfig()).toEqual(stored)
 })
 
-it('shows the portal’s services, or the page’s if the portal doesn’t respond, but doesn’t store them', async () => {
+it('shows the portal’s services, or the defaults if the portal doesn’t respond, but doesn’t store them', async () => {
   const page = await openSetting<Setting>('Directions')
-  await isKnown(page)
+  await whenValid(page)
   expect([page.routeUrl.value, page.locatorUrl.value]).toEqual([route, geocoder])
   expect([page.placeholder.value, page.directionsLanguage.value]).toEqual([
     'Find address or place',
     locale.current,
   ])
-  const left = {
+  const defaults = {
     travelModesUrl: '',
     trafficLayerUrl: '',
     geocoderOptions: {
@@ -74,16 +74,16 @@ it('shows the portal’s services, or the page’s if the portal doesn’t respo
     routeOptions: { directionsOutputType: 'complete', impedanceAttribute: '' },
   }
   expect(page.directionsLengthUnits.value).toBe('corvaneKilometers')
-  expect(page.getConfig()).toEqual(left)
+  expect(page.getConfig()).toEqual(defaults)
   expect(page.travelModesUrl.placeHolder).toMatch(/^Examples : .*GPServer$/)
   page.placeholder.value = 'Where to?'
   expect(page.getConfig()).toMatchObject({ geocoderOptions: { geocoders: [{ placeholder: 'Where to?' }] } })
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(portalUtils, 'getPortalSelfInfo').mockRejectedValue(new Error('No portal today'))
-  const alone = await openSetting<Setting>('Directions')
-  await vi.waitUntil(() => alone.routeUrl.value === route)
-  expect(alone.getConfig()).toEqual(left)
+  const offlinePage = await openSetting<Setting>('Directions')
+  await vi.waitUntil(() => offlinePage.routeUrl.value === route)
+  expect(offlinePage.getConfig()).toEqual(defaults)
 })
 
 it.each([
@@ -93,20 +93,20 @@ it.each([
   ['trafficLayerUrl', route],
   ['travelModesUrl', `${server}/Nowhere/GPServer`],
 ] as const)(
-  'doesn’t accept the %s "%s", neither while it is being checked nor afterward',
+  'doesn’t accept the %s "%s", either while it is being checked or afterward',
   async (name, url) => {
-    const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
-    await isKnown(page)
+    const page = await openSetting<Setting>('Directions', { config: structuredClone(stored) })
+    await whenValid(page)
     await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     page[name].value = url
-    const says = () =>
+    const getDialogText = () =>
       [...document.querySelectorAll('[role*="dialog"]')].map((node) => node.textContent).join()
     expect(page.getConfig()).toBe(false)
     await vi.waitUntil(() => page[name].getStatus() === 'invalid')
     expect(page.getConfig()).toBe(false)
-    expect(says()).toContain('Please set parameters correctly !')
-    expect(says()).toContain(texts[name])
+    expect(getDialogText()).toContain('Please set parameters correctly !')
+    expect(getDialogText()).toContain(texts[name])
     for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
   },
 )
@@ -114,8 +114,8 @@ it.each([
 it('finds the route layer of a service', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const service = `${server}/Transportation/Route/NAServer`
-  expect(await routeLayerAt(service)).toBe(route)
-  expect(await routeLayerAt(`${service}/`)).toBe(route)
-  expect(await routeLayerAt('nowhere/Route_World')).toBe('nowhere/Route_World')
-  expect(await routeLayerAt(`${server}/Nowhere/NAServer`)).toBe(route)
+  expect(await findRouteLayer(service)).toBe(route)
+  expect(await findRouteLayer(`${service}/`)).toBe(route)
+  expect(await findRouteLayer('nowhere/Route_World')).toBe('nowhere/Route_World')
+  expect(await findRouteLayer(`${server}/Nowhere/NAServer`)).toBe(route)
 })

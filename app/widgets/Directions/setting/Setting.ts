@@ -1,34 +1,34 @@
-import { usualRouteService } from 'corvane/controls/directions/options'
+import { getRouteServiceUrl } from 'corvane/controls/directions/options'
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import Message from 'kesto/controls/Message'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
-import portalServices, { type PortalServices } from 'kesto/portalServices'
-import routeLayerAt from 'kesto/routeLayerAt'
+import findRouteLayer from 'kesto/findRouteLayer'
+import loadPortalServices, { type PortalServices } from 'kesto/loadPortalServices'
 import SettingForm from 'kesto/SettingForm'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { locale } from 'toolkit/i18n'
 import type { DirectionsConfig } from '../DirectionsConfig'
-import usualLengthUnit from '../usualLengthUnit'
+import getDefaultLengthUnit from '../getDefaultLengthUnit'
 import type texts from './nls/strings.json'
 
-const examples = 'https://myserver/orlune/rest/services/World'
+const exampleFolderUrl = 'https://myserver/orlune/rest/services/World'
 
 export default class Setting extends SettingForm<DirectionsConfig, typeof texts> {
   static override baseClass = 'kesto-widget-directions-setting'
 
-  routeUrl = this.service('routeUrl', /\/rest\/services\/.+\/NAServer/i, 'corvaneNAServerRouteLayer')
-  travelModesUrl = this.service('travelModesUrl', /\/rest\/services\/.+\/GPServer/i)
-  trafficLayerUrl = this.service('trafficLayerUrl', /\/rest\/services\/.+\/MapServer/i)
-  locatorUrl = this.service('locatorUrl', /\/rest\/services\/.+\/GeocodeServer/i)
+  routeUrl = this.serviceBox('routeUrl', /\/rest\/services\/.+\/NAServer/i, 'corvaneNAServerRouteLayer')
+  travelModesUrl = this.serviceBox('travelModesUrl', /\/rest\/services\/.+\/GPServer/i)
+  trafficLayerUrl = this.serviceBox('trafficLayerUrl', /\/rest\/services\/.+\/MapServer/i)
+  locatorUrl = this.serviceBox('locatorUrl', /\/rest\/services\/.+\/GeocodeServer/i)
   placeholder = this.textBox('placeholder', 'placeholder')
   autoComplete = this.bound(
     'geocoderOptions.autoComplete',
     this.checkBox('autoComplete', 'autoComplete', { checked: true }),
     { show: (isOn) => (isOn === undefined ? undefined : isOn === true) },
   )
-  maxLocations = this.number('maxLocations', 1, 6)
-  minCharacters = this.number('minCharacters', 1, 1)
-  searchDelay = this.number('searchDelay', 0, 100)
+  maxLocations = this.geocoderNumberBox('maxLocations', 1, 6)
+  minCharacters = this.geocoderNumberBox('minCharacters', 1, 1)
+  searchDelay = this.geocoderNumberBox('searchDelay', 0, 100)
   directionsLanguage = this.bound(
     'routeOptions.directionsLanguage',
     this.textBox('directionsLanguage', 'directionsLanguage', {
@@ -37,43 +37,43 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
       validator: (text) => /^[a-z]{2,3}([-_][a-z\d]{2,8})*$/i.test(text),
     }),
   )
-  directionsLengthUnits = this.list('directionsLengthUnits')
-  directionsOutputType = this.list('directionsOutputType')
+  directionsLengthUnits = this.routeOptionSelect('directionsLengthUnits')
+  directionsOutputType = this.routeOptionSelect('directionsOutputType')
   impedanceAttribute = this.bound(
     'routeOptions.impedanceAttribute',
     this.textBox('impedanceAttribute', 'impedanceAttribute', { trim: true }),
   )
 
-  #usualUnit = ''
+  #defaultUnit = ''
 
   override postCreate(): void {
     super.postCreate()
-    const address = { store: removeSuffixSlashes }
-    this.bound('routeTaskUrl', this.routeUrl, address)
-    this.bound('travelModesUrl', this.travelModesUrl, address)
-    this.bound('trafficLayerUrl', this.trafficLayerUrl, address)
+    const urlOptions = { store: removeSuffixSlashes }
+    this.bound('routeTaskUrl', this.routeUrl, urlOptions)
+    this.bound('travelModesUrl', this.travelModesUrl, urlOptions)
+    this.bound('trafficLayerUrl', this.trafficLayerUrl, urlOptions)
     this.bound('geocoderOptions.orluneGeocoder', { value: false }, { show: () => false })
-    this.bound('geocoderOptions.geocoders.0.url', this.locatorUrl, address)
+    this.bound('geocoderOptions.geocoders.0.url', this.locatorUrl, urlOptions)
     this.bound('geocoderOptions.geocoders.0.placeholder', this.placeholder)
   }
 
   /** Returns false if a service is invalid, or is still being checked. */
   override getConfig(): DirectionsConfig | false {
     const { routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl } = this
-    const wrong = [routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl].find(
-      (box) => (box.required || box.value) && box.getStatus() !== 'valid' && !this.isProposed(box),
+    const invalidBox = [routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl].find(
+      (box) => (box.required || box.value) && box.getStatus() !== 'valid' && !this.showsDefault(box),
     )
-    if (!this.isFilled || !wrong) return super.getConfig()
-    wrong.reportValidity()
-    wrong.focus()
-    new Message({ text: `${this.nls.parametersTip}\n\n${wrong.inputNode.ariaLabel}` })
+    if (!this.isFilled || !invalidBox) return super.getConfig()
+    invalidBox.reportValidity()
+    invalidBox.focus()
+    new Message({ text: `${this.nls.parametersTip}\n\n${invalidBox.inputNode.ariaLabel}` })
     return false
   }
 
   protected override complete(config: DirectionsConfig) {
     if (config.routeOptions?.directionsLengthUnits) return config
     return async (): Promise<DirectionsConfig> => {
-      this.#usualUnit = await usualLengthUnit(this.appConfig.portalUrl)
+      this.#defaultUnit = await getDefaultLengthUnit(this.appConfig.portalUrl)
       return config
     }
   }
@@ -81,41 +81,42 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   protected override onFilled(): void {
     const { config, nls } = this
     if (!config.routeOptions?.directionsLengthUnits) {
-      // Clear the list first. It shows its first option by default, and `propose` only fills empty fields.
+      // Clear the list first. It shows its first option by default, and `showDefault` only fills empty fields.
       this.directionsLengthUnits.value = ''
-      this.propose(this.directionsLengthUnits, this.#usualUnit)
+      this.showDefault(this.directionsLengthUnits, this.#defaultUnit)
     }
-    this.propose(this.directionsLanguage, locale.current || 'en_us')
-    if (!config.routeTaskUrl) this.propose(this.placeholder, nls.searchPlaceholder)
-    void this.suggest()
+    this.showDefault(this.directionsLanguage, locale.current || 'en_us')
+    if (!config.routeTaskUrl) this.showDefault(this.placeholder, nls.searchPlaceholder)
+    void this.showDefaults()
   }
 
-  private offered(): Promise<PortalServices> {
-    return portalServices(this.appConfig.portalUrl).catch((error) => {
+  private loadServices(): Promise<PortalServices> {
+    return loadPortalServices(this.appConfig.portalUrl).catch((error) => {
       console.error(error)
       return {}
     })
   }
 
   /** Shows the default services in the empty fields, or examples. */
-  private async suggest(): Promise<void> {
-    const { route = '', geocoder = '', travelModes, traffic } = await this.offered()
+  private async showDefaults(): Promise<void> {
+    const { route = '', geocoder = '', travelModes, traffic } = await this.loadServices()
     if (this.destroyed) return
-    const example = `${kestoNls.basicServiceChooser.example} : `
+    const examplePrefix = `${kestoNls.basicServiceChooser.example} : `
     this.routeUrl.placeHolder = route
     this.locatorUrl.placeHolder = geocoder
-    this.travelModesUrl.placeHolder = example + (travelModes || `${examples}/Utilities/GPServer`)
-    this.trafficLayerUrl.placeHolder = example + (traffic || `${examples}/Traffic/MapServer`)
-    this.propose(this.locatorUrl, geocoder || worldGeocoder.url)
+    this.travelModesUrl.placeHolder =
+      examplePrefix + (travelModes || `${exampleFolderUrl}/Utilities/GPServer`)
+    this.trafficLayerUrl.placeHolder = examplePrefix + (traffic || `${exampleFolderUrl}/Traffic/MapServer`)
+    this.showDefault(this.locatorUrl, geocoder || worldGeocoder.url)
     if (!this.routeUrl.value)
-      this.propose(this.routeUrl, route ? await routeLayerAt(route) : usualRouteService())
+      this.showDefault(this.routeUrl, route ? await findRouteLayer(route) : getRouteServiceUrl())
   }
 
-  private service(place: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {
-    const required = place === 'routeUrl' || place === 'locatorUrl'
+  private serviceBox(name: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {
+    const required = name === 'routeUrl' || name === 'locatorUrl'
     const { invalidUrl: invalidMessage } = kestoNls.urlInput
-    const options = { label: this.nls[place], trim: true, required, invalidMessage }
-    const box = this.own(new ServiceURLInput(options, this.attached(place)))
+    const options = { label: this.nls[name], trim: true, required, invalidMessage }
+    const box = this.own(new ServiceURLInput(options, this.attached(name)))
     box.setProcessFunction(
       ({ url, data }) => path.test(removeSuffixSlashes(url)) && (!layerType || data?.layerType === layerType),
       // An optional field may be empty.
@@ -124,15 +125,15 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     return box
   }
 
-  private number(place: string & keyof typeof texts, min: number, value: number) {
+  private geocoderNumberBox(name: string & keyof typeof texts, min: number, value: number) {
     const invalidMessage = this.nls.parametersTip
-    const box = this.numberBox(place, place, { min, value, step: 1, required: true, invalidMessage })
-    return this.bound(`geocoderOptions.${place}`, box)
+    const box = this.numberBox(name, name, { min, value, step: 1, required: true, invalidMessage })
+    return this.bound(`geocoderOptions.${name}`, box)
   }
 
-  private list(place: string): HTMLSelectElement {
+  private routeOptionSelect(name: string): HTMLSelectElement {
     // A configured value that isn't in the list is kept until the author selects another one.
     const store = (value: string) => value || undefined
-    return this.bound(`routeOptions.${place}`, this.attached<HTMLSelectElement>(place), { store })
+    return this.bound(`routeOptions.${name}`, this.attached<HTMLSelectElement>(name), { store })
   }
 }

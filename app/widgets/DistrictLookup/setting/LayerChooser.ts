@@ -1,7 +1,7 @@
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import { undrawn } from 'kesto/places/layerDetails'
+import { updateWithoutRenderer } from 'kesto/places/layerDetails'
+import loadRelatedLayers from 'kesto/places/loadRelatedLayers'
 import RelatedLayerChooser from 'kesto/places/RelatedLayerChooser'
-import relatedLayers from 'kesto/places/relatedLayers'
 import type DistrictLookupConfig from '../DistrictLookupConfig'
 import type { DistrictLayerInfo } from '../DistrictLookupConfig'
 
@@ -18,16 +18,20 @@ export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
     signal: AbortSignal,
     layer?: LayerInfo,
   ): Promise<LayerPair[]> {
-    const { baseURL, related } = await relatedLayers(url, signal)
-    const infoOf = (layerId: number | string, geometryType: string, names?: LayerInfo): DistrictLayerInfo => {
-      const { id, title } = names ?? {}
+    const { baseURL, related } = await loadRelatedLayers(url, signal)
+    const createInfo = (
+      layerId: number | string,
+      geometryType: string,
+      layerInfo?: LayerInfo,
+    ): DistrictLayerInfo => {
+      const { id, title } = layerInfo ?? {}
       const info = { url: `${baseURL}${layerId}`, baseURL, layerId, geometryType, id, title }
-      return undrawn(this.map, [info])[0]!
+      return updateWithoutRenderer(this.map, [info])[0]!
     }
-    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon', layer)
+    const precinctLayerInfo = createInfo(url.slice(baseURL.length), 'corvaneGeometryPolygon', layer)
     return related
       .filter(({ description }) => description.geometryType === point)
-      .map(({ relationShipId, layerId }) => ({ ...infoOf(layerId, point), relationShipId }))
+      .map(({ relationShipId, layerId }) => ({ ...createInfo(layerId, point), relationShipId }))
       .filter(({ title }) => title)
       .map((pollingPlaceLayerInfo) => ({ precinctLayerInfo, pollingPlaceLayerInfo }))
   }

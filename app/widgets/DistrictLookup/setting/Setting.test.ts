@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -26,7 +26,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 test('stored settings are restored, and updated with the web map’s pop-ups', async () => {
   const symbols = { precinctSymbol: { type: 'corvaneSFS', style: 'corvaneSFSNull' } }
   const config = { ...stored, travelModeService: `${services}/modes/GPServer`, symbols, later: 1 }
-  const { precinctLayerInfo, pollingPlaceLayerInfo, ...others } = saved(await open(config))
+  const { precinctLayerInfo, pollingPlaceLayerInfo, ...others } = getSavedConfig(await open(config))
   expect(others).toEqual({
     routeService: config.routeService,
     travelModeService: config.travelModeService,
@@ -48,14 +48,14 @@ test('a polygon layer and a related point layer have to be selected before anyth
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
   await userEvent.click(button('Set').first())
   await userEvent.click(page.getByTitle('Select a layer'))
-  const inTree = page.getByRole('tree').getByText('Districts')
-  await userEvent.click(inTree)
-  await expect.poll(() => inTree.elements()).toHaveLength(2)
-  await userEvent.click(inTree.last())
+  const treeItem = page.getByRole('tree').getByText('Districts')
+  await userEvent.click(treeItem)
+  await expect.poll(() => treeItem.elements()).toHaveLength(2)
+  await userEvent.click(treeItem.last())
   await expect.element(page.getByRole('option', { name: 'Meeting places' })).toBeInTheDocument()
   await userEvent.click(button('OK'))
   await expect.element(page.getByRole('listitem').last()).toHaveTextContent('Meeting places')
-  const { precinctLayerInfo, pollingPlaceLayerInfo, symbols } = saved(setting)
+  const { precinctLayerInfo, pollingPlaceLayerInfo, symbols } = getSavedConfig(setting)
   const { popupInfo: _, title, ...precincts } = stored.precinctLayerInfo!
   expect(precinctLayerInfo).toMatchObject(precincts)
   expect(pollingPlaceLayerInfo).toMatchObject({ relationShipId: 2, layerId: 3, title: 'Meeting places' })
@@ -67,20 +67,20 @@ test('only a task that provides travel modes is accepted', async () => {
   const before = setting.travelModeService.value
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
   await userEvent.click(button('Set').last())
-  const choose = async (task: string) => {
+  const selectTask = async (task: string) => {
     await userEvent.click(page.getByRole('radio', { name: 'Service URL' }))
-    const address = page.getByRole('dialog').last().getByRole('textbox').last()
-    await userEvent.fill(address, `${services}/server/rest/services/Utilities/${task}`)
+    const urlBox = page.getByRole('dialog').last().getByRole('textbox').last()
+    await userEvent.fill(urlBox, `${services}/server/rest/services/Utilities/${task}`)
     await userEvent.click(button('Validate'))
     await expect.element(button('OK')).toBeEnabled()
     await userEvent.click(button('OK'))
   }
-  await choose('PrintingTools/GPServer/Get%20Layout%20Templates%20Info%20Task')
+  await selectTask('PrintingTools/GPServer/Get%20Layout%20Templates%20Info%20Task')
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent("doesn't provide travel modes")
   expect(setting.travelModeService.value).toBe(before)
   await userEvent.click(page.getByRole('alertdialog').getByRole('button'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
-  await choose('Routing/GPServer/GetTravelModes')
+  await selectTask('Routing/GPServer/GetTravelModes')
   await expect.poll(() => setting.travelModeService.value).toMatch(/GetTravelModes$/)
   await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)
 })
@@ -89,5 +89,5 @@ test('a message says that routing is turned off on a map, and the services are k
   const setting = await open(stored, 'planning')
   await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
   await expect.element(page.getByText(/Routing is turned off/)).toBeVisible()
-  expect(saved(setting).routeService).toBe(stored.routeService)
+  expect(getSavedConfig(setting).routeService).toBe(stored.routeService)
 })

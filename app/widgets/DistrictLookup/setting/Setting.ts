@@ -5,7 +5,7 @@ import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import findRouteServices from 'kesto/places/findRouteServices'
-import { undrawn } from 'kesto/places/layerDetails'
+import { updateWithoutRenderer } from 'kesto/places/layerDetails'
 import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
@@ -21,43 +21,43 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
 
   declare defaults: typeof defaults
   private units = { MILES: this.nls.units.miles, KILOMETERS: this.nls.units.kilometers }
-  private way = this.own(
+  private routeFields = this.own(
     new RouteFields(
       {
         map: this.map,
         portalUrl: this.appConfig.portalUrl,
         units: this.units,
-        words: {
+        nls: {
           ...this.nls.routeSetting,
           set: this.nls.set,
           lengthUnit: this.nls.routeSetting.directionLengthUnitText,
         },
-        usualSymbol: this.usualSymbol('routeSymbol'),
+        defaultSymbol: this.defaultSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
   )
-  routeService = this.bound('routeService', this.way.routeService)
-  travelModeService = this.bound('travelModeService', this.way.travelModeService)
+  routeService = this.bound('routeService', this.routeFields.routeService)
+  travelModeService = this.bound('travelModeService', this.routeFields.travelModeService)
   private layers: Partial<LayerPair> = {}
   private dialog: Popup | null = null
 
   override postCreate(): void {
     super.postCreate()
-    const { nls, way, units } = this
+    const { nls, routeFields, units } = this
     const tabs = [
       { title: nls.layerSetting.layerSettingTabTitle, content: this.attached('searchTabNode') },
-      { title: nls.routeSetting.routeSettingTabTitle, content: way.domNode },
+      { title: nls.routeSetting.routeSettingTabTitle, content: routeFields.domNode },
     ]
     this.own(new TabContainer3({ tabs }, this.attached('tabDiv'))).startup()
     this.bindLayer('precinctLayerInfo')
     this.bindLayer('pollingPlaceLayerInfo')
-    const symbolField = (key: SymbolKey, place: string) =>
-      this.own(new SymbolField(this.usualSymbol(key), this.attached(place)))
+    const symbolField = (key: SymbolKey, attachPoint: string) =>
+      this.own(new SymbolField(this.defaultSymbol(key), this.attached(attachPoint)))
     this.bindSymbol('precinctSymbol', symbolField('precinctSymbol', 'precinctSymbolNode'))
     this.bindSymbol('graphicLocationSymbol', symbolField('graphicLocationSymbol', 'pointSymbolNode'))
-    this.bindSymbol('routeSymbol', way.routeSymbol)
-    this.bound('directionLengthUnit', way.lengthUnit, {
+    this.bindSymbol('routeSymbol', routeFields.routeSymbol)
+    this.bound('directionLengthUnit', routeFields.lengthUnit, {
       show: (unit?: DistrictLookupConfig['directionLengthUnit']) => unit?.value,
       store: (value: keyof typeof units) => ({ value, label: units[value] }),
     })
@@ -74,7 +74,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     return false
   }
 
-  private usualSymbol(key: SymbolKey) {
+  private defaultSymbol(key: SymbolKey) {
     return fromJson(this.defaults.symbols[key])
   }
 
@@ -82,7 +82,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
   protected override complete(config: DistrictLookupConfig): DistrictLookupConfig {
     const keys = (['precinctLayerInfo', 'pollingPlaceLayerInfo'] as const).filter((key) => config[key])
     const infos = keys.map((key): DistrictLayerInfo => config[key]!)
-    const refreshed = undrawn(this.map, infos).map((info, index) => [keys[index], info])
+    const refreshed = updateWithoutRenderer(this.map, infos).map((info, index) => [keys[index], info])
     return { ...config, ...Object.fromEntries(refreshed) }
   }
 
@@ -90,8 +90,8 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     const { config } = this
     const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
     if (config !== this.config) return
-    this.propose(this.routeService, routeService)
-    this.propose(this.travelModeService, travelModeService)
+    this.showDefault(this.routeService, routeService)
+    this.showDefault(this.travelModeService, travelModeService)
   }
 
   private bindLayer(key: keyof LayerPair): void {
@@ -110,25 +110,25 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
   private _setLayerInfos(layers: Partial<LayerPair>): void {
     this.layers = layers
     const { precinctLayerInfo, pollingPlaceLayerInfo } = layers
-    const shown = [precinctLayerInfo, pollingPlaceLayerInfo].filter((info) => !!info)
+    const selected = [precinctLayerInfo, pollingPlaceLayerInfo].filter((info) => !!info)
     this.attached('layerListNode').replaceChildren(
-      ...shown.map(({ title, url }) => make('li', '', { dir: 'auto', textContent: title || (url ?? '') })),
+      ...selected.map(({ title, url }) => make('li', '', { dir: 'auto', textContent: title || (url ?? '') })),
     )
   }
 
   private _showLayerChooser(): void {
     const { map, appConfig, nls } = this
-    const { layerSelector: words } = nls
+    const { layerSelector: selectorTexts } = nls
     const chooser = new LayerChooser({
       map,
       appConfig,
       nls: {
-        ...words,
-        relatedLabel: words.selectRelatedPointLayerLabel,
-        relatedHint: words.selectRelatedPointLayerHintText,
-        nothingRelated: words.polygonLayerNotHavingRelatedLayer,
-        ok: words.okButton,
-        cancel: words.cancelButton,
+        ...selectorTexts,
+        relatedLabel: selectorTexts.selectRelatedPointLayerLabel,
+        relatedHint: selectorTexts.selectRelatedPointLayerHintText,
+        nothingRelated: selectorTexts.polygonLayerNotHavingRelatedLayer,
+        ok: selectorTexts.okButton,
+        cancel: selectorTexts.cancelButton,
       },
     })
     this.dialog = chooser.openDialog({

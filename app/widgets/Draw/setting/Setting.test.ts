@@ -1,4 +1,4 @@
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -9,7 +9,7 @@ const open = (config: Record<string, unknown>) => openSetting<Setting>('Draw', {
 const choice = (unit: string, abbr: string): UnitChoice => ({ unit, abbr })
 const add = page.getByRole('button', { name: 'Add Length Unit' })
 const row = (index: number) => page.getByRole('row').nth(index + 1)
-const offers = (index: number) =>
+const optionsIn = (index: number) =>
   [...row(index).element().querySelector('select')!.options].map(({ text }) => text)
 
 it('saves only its own settings, with known units and their standard abbreviations', async () => {
@@ -25,22 +25,22 @@ it('saves only its own settings, with known units and their standard abbreviatio
     areaUnits: [choice('HECTARES', 'ha')],
     isOperationalLayer: true,
   }
-  expect(saved(setting)).toEqual(expected)
-  expect(saved(setting)).toEqual(expected)
+  expect(getSavedConfig(setting)).toEqual(expected)
+  expect(getSavedConfig(setting)).toEqual(expected)
   const empty = {}
   setting.setConfig(empty)
-  expect(saved(setting)).toEqual({ distanceUnits: [], areaUnits: [], isOperationalLayer: false })
+  expect(getSavedConfig(setting)).toEqual({ distanceUnits: [], areaUnits: [], isOperationalLayer: false })
   expect(empty).toMatchObject({ isOperationalLayer: false })
 })
 
 it('offers each unit once', async () => {
   const setting = await open({ distanceUnits: [choice('KILOMETERS', 'km'), choice('METERS', 'm')] })
-  expect(offers(0)).toEqual(['Kilometers', 'Miles', 'Feet', 'Yards'])
+  expect(optionsIn(0)).toEqual(['Kilometers', 'Miles', 'Feet', 'Yards'])
   await userEvent.selectOptions(row(0).getByRole('combobox'), 'Feet')
   await expect.element(row(0)).toHaveTextContent(/ft3\.2808/)
-  expect(offers(1)).toEqual(['Meters', 'Kilometers', 'Miles', 'Yards'])
+  expect(optionsIn(1)).toEqual(['Meters', 'Kilometers', 'Miles', 'Yards'])
   for (let count = 0; count < 3; count++) await userEvent.click(add)
-  const units = () => saved(setting).distanceUnits!.map(({ unit }) => unit)
+  const units = () => getSavedConfig(setting).distanceUnits!.map(({ unit }) => unit)
   expect([units(), add.element().ariaDisabled]).toEqual([
     ['FEET', 'METERS', 'KILOMETERS', 'MILES', 'YARDS'],
     'true',

@@ -1,20 +1,20 @@
 import TabContainer from 'kesto/controls/TabContainer'
 import SettingForm from 'kesto/SettingForm'
 import type { DrawConfig } from '../units'
-import { areasIn, distancesIn } from './catalogue'
 import type texts from './nls/strings.json'
 import UnitTable from './UnitTable'
+import { listAreaUnits, listDistanceUnits } from './unitEntries'
 
 export default class Setting extends SettingForm<DrawConfig, typeof texts> {
   static override baseClass = 'kesto-widget-draw-setting'
 
   private distances = this.bound(
     'distanceUnits',
-    this.own(new UnitTable(distancesIn(this.nls), this.nls.addDistance, this.nls)),
+    this.own(new UnitTable(listDistanceUnits(this.nls), this.nls.addDistance, this.nls)),
   )
   private areas = this.bound(
     'areaUnits',
-    this.own(new UnitTable(areasIn(this.nls), this.nls.addArea, this.nls)),
+    this.own(new UnitTable(listAreaUnits(this.nls), this.nls.addArea, this.nls)),
   )
   isOperationalLayer = this.bound(
     'isOperationalLayer',

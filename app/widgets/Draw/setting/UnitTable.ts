@@ -1,10 +1,10 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
-import showDisabled from 'kesto/utils/showDisabled'
+import setAriaDisabled from 'kesto/utils/setAriaDisabled'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { UnitChoice } from '../units'
-import type { UnitEntry } from './catalogue'
 import type texts from './nls/strings.json'
+import type { UnitEntry } from './unitEntries'
 
 const template = `
 <div>
@@ -49,7 +49,7 @@ export default class UnitTable extends Control {
     )
     this.table.on('row-delete', () => this.refresh())
     this.listen(this.addButton, 'click', () => {
-      const [next] = this.free
+      const [next] = this.unusedUnits
       if (next) this.add(next)
     })
   }
@@ -70,7 +70,7 @@ export default class UnitTable extends Control {
     })
   }
 
-  private get free(): UnitEntry[] {
+  private get unusedUnits(): UnitEntry[] {
     const used = this.table.getRows().map((row) => selectIn(row).value)
     return this.units.filter(({ value }) => !used.includes(value))
   }
@@ -82,7 +82,7 @@ export default class UnitTable extends Control {
   private add(entry: UnitEntry): void {
     const { tr } = this.table.addRow({})
     const select = make('select', 'kesto-input', { ariaLabel: this.nls.label })
-    select.add(optionOf(entry))
+    select.add(createOption(entry))
     select.addEventListener('change', () => this.refresh())
     tr!.cells[0]!.append(select)
     this.refresh()
@@ -90,13 +90,13 @@ export default class UnitTable extends Control {
 
   /** Each row offers its own unit and those that no other row uses. */
   private refresh(): void {
-    const { free } = this
+    const { unusedUnits } = this
     for (const row of this.table.getRows()) {
       const entry = this.entryOf(row)
-      selectIn(row).replaceChildren(...[entry, ...free].map(optionOf))
+      selectIn(row).replaceChildren(...[entry, ...unusedUnits].map(createOption))
       this.table.editRow(row, { abbr: entry.abbr, conversion: entry.conversion })
     }
-    showDisabled(this.addButton, !free.length)
+    setAriaDisabled(this.addButton, !unusedUnits.length)
   }
 }
 
@@ -104,6 +104,6 @@ function selectIn(row: Row): HTMLSelectElement {
   return row.querySelector('select')!
 }
 
-function optionOf({ value, label }: UnitEntry): HTMLOptionElement {
+function createOption({ value, label }: UnitEntry): HTMLOptionElement {
   return new Option(label, value)
 }

@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { afterEach, expect, inject, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { EditorConfig, LayerEntry } from '../EditConfig'
@@ -19,11 +19,12 @@ async function open(editor: EditorConfig, webMap = 'public-space', count = 6): P
   document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
   page.postCreate()
   page.startup()
-  await expect.poll(() => saved(page) && page.layersTable.getRows().length).toBe(count)
+  await expect.poll(() => getSavedConfig(page) && page.layersTable.getRows().length).toBe(count)
   return page
 }
 
-const idsOf = (page: Setting) => saved(page).editor.layerInfos?.map(({ featureLayer }) => featureLayer.id)
+const idsOf = (page: Setting) =>
+  getSavedConfig(page).editor.layerInfos?.map(({ featureLayer }) => featureLayer.id)
 const boxes = (page: Setting, name: string) => [
   ...page.layersTable.domNode.querySelectorAll<HTMLElement>(`tbody .${name} [role="checkbox"]`),
 ]
@@ -34,7 +35,7 @@ const press = (text: string) =>
 test('an empty list stands for all layers, and a missing list for none', async () => {
   const page = await open({ layerInfos: [], enableUndoRedo: true })
   expect(idsOf(page)).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
-  const copy = structuredClone(saved(page))
+  const copy = structuredClone(getSavedConfig(page))
   expect(copy.editor).toMatchObject({
     toolbarVisible: false,
     enableUndoRedo: true,
@@ -43,42 +44,42 @@ test('an empty list stands for all layers, and a missing list for none', async (
   })
   page.setConfig(structuredClone(copy))
   await expect.poll(() => page.layersTable.getRows().length).toBe(6)
-  expect(saved(page)).toEqual(copy)
+  expect(getSavedConfig(page)).toEqual(copy)
   for (const box of boxes(page, 'editable')) box.click()
-  expect(saved(page).editor).not.toHaveProperty('layerInfos')
+  expect(getSavedConfig(page).editor).not.toHaveProperty('layerInfos')
 })
 
 test('keeps layers that are identified by their URL, and those whose service doesn’t respond', async () => {
   const server = `${inject('services')}/server/rest/services`
-  const byAddress = { url: `${server}/PUBLICSPACE/FeatureServer/1` }
+  const byUrl = { url: `${server}/PUBLICSPACE/FeatureServer/1` }
   const elsewhere = { featureLayer: { url: `${server}/Elsewhere/FeatureServer/0` }, note: 'kept' }
-  const ofAnotherMap = { featureLayer: { id: 'of-another-map' } }
+  const otherMapEntry = { featureLayer: { id: 'of-another-map' } }
   const layerInfos: LayerEntry[] = [
     elsewhere,
-    { featureLayer: byAddress, fieldInfos: [{ fieldName: 'STATE', label: 'How it is', isEditable: true }] },
-    ofAnotherMap,
+    { featureLayer: byUrl, fieldInfos: [{ fieldName: 'STATE', label: 'How it is', isEditable: true }] },
+    otherMapEntry,
   ]
   const page = await open({ layerInfos })
-  const [furniture, ...kept] = saved(page).editor.layerInfos!
-  expect(furniture).toMatchObject({ featureLayer: byAddress, disableGeometryUpdate: false })
+  const [furniture, ...kept] = getSavedConfig(page).editor.layerInfos!
+  expect(furniture).toMatchObject({ featureLayer: byUrl, disableGeometryUpdate: false })
   expect(furniture!.fieldInfos![0]).toMatchObject({ fieldName: 'STATE', label: 'How it is', visible: true })
   expect(furniture!.fieldInfos!.length).toBeGreaterThan(5)
-  expect(kept).toEqual([elsewhere, ofAnotherMap])
+  expect(kept).toEqual([elsewhere, otherMapEntry])
   await expect
-    .element(page.domNode.querySelector<HTMLElement>('[data-attach-point="goneNode"]')!)
+    .element(page.domNode.querySelector<HTMLElement>('[data-attach-point="missingLayersNode"]')!)
     .toBeVisible()
 })
 
 test('missing layers can be deleted, even on a map without editable layers', async () => {
   const page = await open({ layerInfos: [{ featureLayer: { id: 'gone' } }] }, 'great-cities', 0)
   expect(idsOf(page)).toEqual(['gone'])
-  await userEvent.click(page.domNode.querySelector('[data-attach-point="goneNode"] button')!)
-  expect(saved(page).editor).not.toHaveProperty('layerInfos')
+  await userEvent.click(page.domNode.querySelector('[data-attach-point="missingLayersNode"] button')!)
+  expect(getSavedConfig(page).editor).not.toHaveProperty('layerInfos')
 })
 
 test('the dialog hides and sorts a layer’s fields, and Cancel changes nothing', async () => {
   const page = await open({ layerInfos: [] })
-  const fields = () => saved(page).editor.layerInfos![2]!.fieldInfos!
+  const fields = () => getSavedConfig(page).editor.layerInfos![2]!.fieldInfos!
   const before = structuredClone(fields())
   const edit = async (...clicks: string[]) => {
     await userEvent.click(page.layersTable.getRows()[2]!.querySelector('[data-action="edit"]')!)
@@ -99,8 +100,13 @@ test('the dialog hides and sorts a layer’s fields, and Cancel changes nothing'
   const row = await edit(boxOf('display'), '[data-action="up"]')
   await expect.poll(() => row.querySelector(boxOf('editable'))!.ariaChecked).toBe('false')
   await press(kestoNls.common.ok)
-  const at = before.findIndex(({ fieldName }) => fieldName === 'MODEL')
-  expect(fields()[at - 1]).toEqual({ fieldName: 'MODEL', label: 'Model', visible: false, isEditable: false })
+  const index = before.findIndex(({ fieldName }) => fieldName === 'MODEL')
+  expect(fields()[index - 1]).toEqual({
+    fieldName: 'MODEL',
+    label: 'Model',
+    visible: false,
+    isEditable: false,
+  })
 })
 
 test('offers the pop-up’s fields that support editing, or the layer’s fields if there is no pop-up', () => {
@@ -109,11 +115,17 @@ test('offers the pop-up’s fields that support editing, or the layer’s fields
   const a = { fieldName: 'A', label: 'a', isEditable: true, visible: true }
   const key = { fieldName: 'OBJECTID', label: 'OBJECTID', isEditable: null, visible: true }
   expect(simpleFieldInfos(layer, null)).toEqual([key, a])
-  const ofMap = { fieldName: 'A', label: 'Map', isEditable: false, visible: true, isEditableOnLayer: true }
-  const { isEditableOnLayer: _, ...shown } = ofMap
-  expect(simpleFieldInfos(layer, [ofMap, { fieldName: 'expression/1' }])).toEqual([shown])
-  const chosen = [{ fieldName: 'LOST' }, { fieldName: 'A', label: 'mine' }]
-  expect(simpleFieldInfos(layer, null, chosen)).toEqual([
+  const webMapField = {
+    fieldName: 'A',
+    label: 'Map',
+    isEditable: false,
+    visible: true,
+    isEditableOnLayer: true,
+  }
+  const { isEditableOnLayer: _, ...expected } = webMapField
+  expect(simpleFieldInfos(layer, [webMapField, { fieldName: 'expression/1' }])).toEqual([expected])
+  const configured = [{ fieldName: 'LOST' }, { fieldName: 'A', label: 'mine' }]
+  expect(simpleFieldInfos(layer, null, configured)).toEqual([
     { fieldName: 'A', label: 'mine', visible: true },
     key,
   ])
@@ -121,6 +133,6 @@ test('offers the pop-up’s fields that support editing, or the layer’s fields
 
 test('on a map without editable layers, the list stays empty and still stands for all layers', async () => {
   const page = await open({ layerInfos: [] }, 'great-cities', 0)
-  await expect.poll(() => saved(page).editor).toHaveProperty('useFilterEdit')
-  expect(saved(page).editor.layerInfos).toEqual([])
+  await expect.poll(() => getSavedConfig(page).editor).toHaveProperty('useFilterEdit')
+  expect(getSavedConfig(page).editor.layerInfos).toEqual([])
 })

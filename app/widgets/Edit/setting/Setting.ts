@@ -1,14 +1,14 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
+import findUnavailableLayers, { showUnavailableLayers } from 'kesto/findUnavailableLayers'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
 import showMissingLayers from 'kesto/showMissingLayers'
-import unavailableLayers, { showUnavailableLayers } from 'kesto/unavailableLayers'
 import defaults from '../config.json'
 import type EditConfig from '../EditConfig'
 import type { LayerEntry } from '../EditConfig'
-import { goneFrom, nameOf } from '../utils'
+import { missingEntries, nameOf } from '../utils'
 import EditFields from './EditFields'
-import { editableLayers, type LayerRow, missingLayers } from './editableLayers'
+import { createLayerRows, type LayerRow, unavailableEntries } from './editableLayers'
 import type texts from './nls/strings.json'
 
 type Row = HTMLTableRowElement
@@ -18,7 +18,7 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
   static override defaults = defaults
 
   protected override needsMap = true
-  #missing: LayerEntry[] = []
+  #unavailable: LayerEntry[] = []
   layersTable = this.own(
     new SimpleTable<LayerRow>({
       selectable: false,
@@ -79,18 +79,18 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
     return async () => {
       const { map } = this
       const { editor } = config
-      const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
-      const rows = editableLayers(map, layerInfos, editor?.layerInfos)
-      this.#missing = missingLayers(map, editor?.layerInfos)
-      showUnavailableLayers(this.attached('missingNode'), unavailableLayers(map))
-      this.#showMissingLayers(goneFrom(map, editor?.layerInfos))
+      const model = await LayerInfos.getInstance(map, map.itemInfo)
+      const rows = createLayerRows(map, model, editor?.layerInfos)
+      this.#unavailable = unavailableEntries(map, editor?.layerInfos)
+      showUnavailableLayers(this.attached('missingNode'), findUnavailableLayers(map))
+      this.#showMissingLayers(missingEntries(map, editor?.layerInfos))
       return { ...config, editor: { ...editor, layerInfos: rows as never } }
     }
   }
 
-  #showMissingLayers(gone: LayerEntry[]): void {
-    showMissingLayers(this.attached('goneNode'), gone.map(nameOf), () => {
-      this.#missing = this.#missing.filter((entry) => !gone.includes(entry))
+  #showMissingLayers(missing: LayerEntry[]): void {
+    showMissingLayers(this.attached('missingLayersNode'), missing.map(nameOf), () => {
+      this.#unavailable = this.#unavailable.filter((entry) => !missing.includes(entry))
       this.#showMissingLayers([])
     })
   }
@@ -116,7 +116,7 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       const { entry } = table.entryOf(row)!
       return edit ? [{ ...structuredClone(entry), disableGeometryUpdate: !!disableGeometryUpdate }] : []
     })
-    return [...entries, ...this.#missing]
+    return [...entries, ...this.#unavailable]
   }
 
   private _onEditFieldInfoClick(row: Row): void {

@@ -8,18 +8,18 @@ const isKey = (name: string) => /^(globalid|objectid|fid)$/i.test(name)
 export default function simpleFieldInfos(
   layer: Pick<FeatureLayer, 'fields'>,
   webMapFields: WebMapField[] | null,
-  chosen: FieldEntry[] = [],
+  configured: FieldEntry[] = [],
 ): FieldEntry[] {
-  const offered = fieldsOfWebMap(webMapFields ?? [])
-  const all = offered.length ? offered : fieldsOfLayer(layer)
-  const known = chosen.flatMap((entry) => {
+  const popupFields = fieldsOfWebMap(webMapFields ?? [])
+  const all = popupFields.length ? popupFields : fieldsOfLayer(layer)
+  const existing = configured.flatMap((entry) => {
     const field = all.find(({ fieldName }) => fieldName === entry.fieldName)
     if (!field) return []
-    const usual = offered.length ? field.visible || !!field.isEditable : true
-    return [{ ...entry, visible: entry.visible ?? usual }]
+    const isVisible = popupFields.length ? field.visible || !!field.isEditable : true
+    return [{ ...entry, visible: entry.visible ?? isVisible }]
   })
-  const names = new Set(known.map(({ fieldName }) => fieldName))
-  return [...known, ...all.filter(({ fieldName }) => !names.has(fieldName))]
+  const names = new Set(existing.map(({ fieldName }) => fieldName))
+  return [...existing, ...all.filter(({ fieldName }) => !names.has(fieldName))]
 }
 
 function fieldsOfWebMap(fields: WebMapField[]): FieldEntry[] {

@@ -8,12 +8,12 @@ export default class DataFileEditor extends UploadEditor {
   override editorName = 'DataFileEditor'
   protected urlBox = this.own(new URLInput({ rest: false, label: this.label })).placeAt(this.urlNode)
 
-  constructor(given: EditorArguments) {
-    super(given, 'kesto-gp-editor-datafile')
-    this.begin(this.parseDefaultValue())
+  constructor(args: EditorArguments) {
+    super(args, 'kesto-gp-editor-datafile')
+    this.showDefaultValue(this.parseDefaultValue())
   }
 
-  protected readAddress(text: string) {
+  protected parseStoredUrl(text: string) {
     return text.startsWith('url:') ? { url: text.slice(4) } : {}
   }
 

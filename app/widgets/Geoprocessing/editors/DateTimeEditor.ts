@@ -7,25 +7,25 @@ export default class DateTimeEditor extends BaseEditor {
   override editorName = 'DateTimeEditor'
   #box = this.own(new DateEditor(true))
   /** The default value, until the user changes it. The inputs can't distinguish the hours that a clock shows twice. */
-  #untouched: number | null = null
+  #unchangedValue: number | null = null
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-date' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-date' })
     this.#box.placeAt(this).inputNode.ariaLabel = this.label
     this.listen(this.domNode, 'input', () => {
       this.#box.inputNode.ariaInvalid = null
-      this.#untouched = null
+      this.#unchangedValue = null
     })
     const { defaultValue } = this.param
-    const time = defaultValue ? timeOf(defaultValue) : Number.NaN
+    const time = defaultValue ? toTimestamp(defaultValue) : Number.NaN
     if (Number.isNaN(time)) return
-    this.#untouched = Math.floor(time / 1000) * 1000
-    this.#box.show(this.#untouched)
+    this.#unchangedValue = Math.floor(time / 1000) * 1000
+    this.#box.show(this.#unchangedValue)
   }
 
   /** Milliseconds since 1970. */
   override getValue(): number | null {
-    return this.#untouched ?? this.#box.getValue()
+    return this.#unchangedValue ?? this.#box.getValue()
   }
 
   override reportValidity(): void {
@@ -42,7 +42,7 @@ export default class DateTimeEditor extends BaseEditor {
 }
 
 /** Services write a date as a number, as text, or as a record with the text and its format. */
-function timeOf(value: unknown): number {
+function toTimestamp(value: unknown): number {
   if (typeof value === 'number') return value
   return new GPDate(typeof value === 'string' ? { date: value } : (value as { date: string })).date.getTime()
 }

@@ -5,12 +5,12 @@ import URLInput from 'kesto/controls/URLInput'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import { getRandomString } from 'kesto/utils/texts'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords, FeatureSetMode, GPParamConfig } from '../GPWidgetConfig'
+import type { FeatureSetMode, GPParamConfig, RecordSetDescription } from '../GPWidgetConfig'
 import type texts from '../setting/nls/strings.json'
 
 const template = `
 <div>
-  <div class="ways" role="radiogroup" aria-label="\${nls.inputFeatureBy}" data-attach-point="waysNode">
+  <div class="feature-modes" role="radiogroup" aria-label="\${nls.inputFeatureBy}" data-attach-point="modesNode">
     <label><input type="radio" name="\${group}" value="draw"> \${nls.drawOnMap}</label>
     <label><input type="radio" name="\${group}" value="file"> \${nls.useShapefile}</label>
     <label><input type="radio" name="\${group}" value="layers"> \${nls.selectLayer}</label>
@@ -27,29 +27,29 @@ export default class FeatureSetEditorChooser extends BaseEditor {
   override editorName = 'FeatureSetEditorChooser'
   declare nls: typeof texts
   #urlBox: URLInput
-  #showContent: CheckBox
+  #showContentBox: CheckBox
   #symbolNode = this.attached('symbolNode')
   #symbolChooser: SymbolChooser | null = null
   /** The URL that the box showed at first. */
-  #address: string
+  #initialUrl: string
 
-  constructor(given: EditorArguments) {
-    super(given, { template, baseClass: 'kesto-gp-editor-fsec', texts: { group: getRandomString() } })
+  constructor(args: EditorArguments) {
+    super(args, { template, baseClass: 'kesto-gp-editor-fsec', texts: { group: getRandomString() } })
     const { nls, param } = this
     const { featureSetMode, featureSetUrl = '', showUrlContent } = param
-    const isByUrl = featureSetMode === 'url'
+    const usesUrl = featureSetMode === 'url'
     const urlNode = this.attached('urlNode')
-    this.#address = isByUrl ? featureSetUrl : ''
+    this.#initialUrl = usesUrl ? featureSetUrl : ''
     const { urlPlaceholder: placeholder, url: label } = nls
-    this.#urlBox = this.own(new URLInput({ placeholder, label, value: this.#address })).placeAt(urlNode)
-    const checked = isByUrl && showUrlContent === true
-    this.#showContent = this.own(
-      new CheckBox({ text: nls.showLayerContent, checked, onChange: () => this.#show() }),
+    this.#urlBox = this.own(new URLInput({ placeholder, label, value: this.#initialUrl })).placeAt(urlNode)
+    const checked = usesUrl && showUrlContent === true
+    this.#showContentBox = this.own(
+      new CheckBox({ text: nls.showLayerContent, checked, onChange: () => this.#update() }),
     ).placeAt(urlNode)
-    const ways = this.attached('waysNode')
-    for (const radio of ways.querySelectorAll('input')) radio.checked = radio.value === featureSetMode
-    this.listen(ways, 'change', () => this.#show())
-    this.#show()
+    const modes = this.attached('modesNode')
+    for (const radio of modes.querySelectorAll('input')) radio.checked = radio.value === featureSetMode
+    this.listen(modes, 'change', () => this.#update())
+    this.#update()
   }
 
   get mode(): FeatureSetMode | undefined {
@@ -62,18 +62,18 @@ export default class FeatureSetEditorChooser extends BaseEditor {
     const symbol = this.#symbolNode.hidden ? null : this.#symbolChooser?.getSymbol()
     return {
       ...(mode && { featureSetMode: mode }),
-      ...((value || value !== this.#address) && { featureSetUrl: value }),
+      ...((value || value !== this.#initialUrl) && { featureSetUrl: value }),
       ...(symbol && { symbol: symbol.toJson() }),
-      ...(mode === 'url' && { showUrlContent: this.#showContent.getValue() }),
+      ...(mode === 'url' && { showUrlContent: this.#showContentBox.getValue() }),
     }
   }
 
-  #show(): void {
+  #update(): void {
     const { mode } = this
     this.attached('urlNode').hidden = mode !== 'url'
-    const isSeen = mode === 'draw' || (mode === 'url' && this.#showContent.getValue())
-    const { geometryType } = (this.param.defaultValue ?? {}) as DescribedRecords
-    this.#symbolNode.hidden = !isSeen || !geometryType
+    const isVisible = mode === 'draw' || (mode === 'url' && this.#showContentBox.getValue())
+    const { geometryType } = (this.param.defaultValue ?? {}) as RecordSetDescription
+    this.#symbolNode.hidden = !isVisible || !geometryType
     if (this.#symbolNode.hidden || this.#symbolChooser) return
     const symbol = fromJson(this.param.symbol)
     const type = getSymbolTypeByGeometryType(geometryType!)

@@ -2,7 +2,7 @@ import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
 import RendererChooser from 'kesto/controls/RendererChooser'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords } from '../GPWidgetConfig'
+import type { RecordSetDescription } from '../GPWidgetConfig'
 import type texts from '../setting/nls/strings.json'
 import UnsupportEditor from './UnsupportEditor'
 
@@ -18,10 +18,10 @@ export default class FeatureSetRendererEditor extends BaseEditor {
   declare nls: typeof texts
   #chooser: RendererChooser | null = null
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-fsre' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-fsre' })
     const { param, nls } = this
-    const { geometryType = '', fields = [] } = (param.defaultValue ?? {}) as DescribedRecords
+    const { geometryType = '', fields = [] } = (param.defaultValue ?? {}) as RecordSetDescription
     const renderer = fromJson(param.renderer)
     const type = types[geometryType]
     if (renderer || type) {

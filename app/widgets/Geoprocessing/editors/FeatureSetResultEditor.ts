@@ -3,7 +3,7 @@ import PopupConfig from 'kesto/controls/PopupConfig'
 import TabContainer from 'kesto/controls/TabContainer'
 import make from 'toolkit/make'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords, GPParamConfig } from '../GPWidgetConfig'
+import type { GPParamConfig, RecordSetDescription } from '../GPWidgetConfig'
 import type texts from '../setting/nls/strings.json'
 import FeatureSetRendererEditor from './FeatureSetRendererEditor'
 import fieldsToShow from './fieldsToShow'
@@ -13,18 +13,18 @@ export default class FeatureSetResultEditor extends BaseEditor {
   override editorName = 'FeatureSetResultEditor'
   declare nls: typeof texts
   #renderer: FeatureSetRendererEditor
-  #enablePopup: CheckBox
+  #enablePopupBox: CheckBox
   #popup: PopupConfig
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-fsrse' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-fsrse' })
     const { nls, param } = this
     const { popup, defaultValue } = param
-    const { fields } = (defaultValue ?? {}) as DescribedRecords
-    this.#renderer = this.own(new FeatureSetRendererEditor(given))
+    const { fields } = (defaultValue ?? {}) as RecordSetDescription
+    this.#renderer = this.own(new FeatureSetRendererEditor(args))
     const popupNode = make('div', 'popup-settings')
     const checked = popup?.enablePopup ?? true
-    this.#enablePopup = this.own(new CheckBox({ text: nls.enablePopup, checked })).placeAt(popupNode)
+    this.#enablePopupBox = this.own(new CheckBox({ text: nls.enablePopup, checked })).placeAt(popupNode)
     this.#popup = this.own(
       new PopupConfig({ fields: fieldsToShow(fields, popup?.fields), title: popup?.title }),
     ).placeAt(popupNode)
@@ -38,7 +38,7 @@ export default class FeatureSetResultEditor extends BaseEditor {
   }
 
   override getValue(): Required<Pick<GPParamConfig, 'renderer' | 'popup'>> {
-    const popup = { ...this.#popup.getConfig(), enablePopup: this.#enablePopup.getValue() }
+    const popup = { ...this.#popup.getConfig(), enablePopup: this.#enablePopupBox.getValue() }
     return { renderer: this.#renderer.getValue()?.renderer ?? null, popup }
   }
 }

@@ -7,16 +7,16 @@ import ValidationTextBox from 'toolkit/ValidationTextBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import requireValid from './requireValid'
 
-type Wrapped = CheckBox | FilteringSelect<string> | ValidationTextBox
+type WrappedControl = CheckBox | FilteringSelect<string> | ValidationTextBox
 
 /** Wraps a general control, whose value is the parameter's value. */
 export default class GeneralEditorWrapperEditor extends BaseEditor {
-  declare gEditor: Wrapped
-  #names = make('datalist')
+  declare gEditor: WrappedControl
+  #fieldNames = make('datalist')
 
-  constructor(given: EditorArguments & { gEditor: Wrapped; editorName?: string }) {
-    super(given, { baseClass: 'kesto-gp-editor-general' })
-    this.editorName = given.editorName ?? 'GeneralEditorWrapperEditor'
+  constructor(args: EditorArguments & { gEditor: WrappedControl; editorName?: string }) {
+    super(args, { baseClass: 'kesto-gp-editor-general' })
+    this.editorName = args.editorName ?? 'GeneralEditorWrapperEditor'
     this.own(this.gEditor).placeAt(this)
     if (this.gEditor instanceof CheckBox) this.gEditor.boxNode.ariaLabel = this.label
   }
@@ -30,10 +30,10 @@ export default class GeneralEditorWrapperEditor extends BaseEditor {
   override update(layer: unknown): void {
     const { gEditor } = this
     if (!(gEditor instanceof ValidationTextBox && layer instanceof FeatureLayer)) return
-    this.#names.replaceChildren(...layer.fields.map(({ name, alias }) => new Option(alias, name)))
-    this.#names.id ||= `kestoFieldNames${getRandomString()}`
-    gEditor.inputNode.setAttribute('list', this.#names.id)
-    this.domNode.append(this.#names)
+    this.#fieldNames.replaceChildren(...layer.fields.map(({ name, alias }) => new Option(alias, name)))
+    this.#fieldNames.id ||= `kestoFieldNames${getRandomString()}`
+    gEditor.inputNode.setAttribute('list', this.#fieldNames.id)
+    this.domNode.append(this.#fieldNames)
   }
 
   override reportValidity(): void {

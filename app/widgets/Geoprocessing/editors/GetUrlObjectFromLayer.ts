@@ -8,12 +8,12 @@ export default class GetUrlObjectFromLayer extends BaseEditor {
   declare geometryType?: string
   #select = make('select', 'kesto-input')
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-sffl' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-sffl' })
     this.#select.ariaLabel = this.label
     for (const { id, label, title, name } of this.#layers)
       this.#select.add(new Option(label || title || name || id, id))
-    if (given.value) this.#select.value = String(given.value)
+    if (args.value) this.#select.value = String(args.value)
     this.domNode.append(this.#select)
   }
 

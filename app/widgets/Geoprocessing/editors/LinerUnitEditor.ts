@@ -24,8 +24,8 @@ export default class LinerUnitEditor extends BaseEditor {
   #box: NumberBox
   #unit = make('select', 'kesto-input restrict-select-width')
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-unit' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-unit' })
     const invalidMessage = jsapi.widgets.attributeInspector.NLS_validationFlt
     this.#box = this.own(new NumberBox({ label: this.label, invalidMessage })).placeAt(this)
     for (const [value, text] of Object.entries(units)) this.#unit.add(new Option(this.nls[text], value))
@@ -38,7 +38,7 @@ export default class LinerUnitEditor extends BaseEditor {
   private show({ distance = 0, units: unit = 'corvaneMeters' }: Partial<Distance>): void {
     this.#box.setValue(distance)
     // If the tool uses another unit, add it to the list, or 12 inches would become 12 meters.
-    if (!(unit in units)) this.#unit.add(new Option(nameOf(unit), unit))
+    if (!(unit in units)) this.#unit.add(new Option(formatUnit(unit), unit))
     this.#unit.value = unit
   }
 
@@ -54,6 +54,6 @@ export default class LinerUnitEditor extends BaseEditor {
 }
 
 /** Turns "corvaneDecimalDegrees" into "Decimal Degrees". */
-function nameOf(unit: string): string {
+function formatUnit(unit: string): string {
   return unit.replace(/^corvane/, '').replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
 }

@@ -6,14 +6,14 @@ export default class MultiValueChooser extends BaseEditor {
   override editorName = 'MultiValueChooser'
   #boxes = new Map<string, CheckBox>()
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-choices' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-choices' })
     this.domNode.role = 'group'
     this.domNode.ariaLabel = this.label
     const { choiceList, defaultValue } = this.param
-    const chosen = [defaultValue ?? []].flat().map(String)
+    const selected = [defaultValue ?? []].flat().map(String)
     for (const choice of choiceList ?? []) {
-      const box = new CheckBox({ text: choice, checked: chosen.includes(String(choice)) })
+      const box = new CheckBox({ text: choice, checked: selected.includes(String(choice)) })
       this.#boxes.set(choice, this.own(box).placeAt(this))
     }
   }

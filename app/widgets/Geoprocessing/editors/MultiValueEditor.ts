@@ -8,23 +8,23 @@ export default class MultiValueEditor extends BaseEditor {
   #list = make('ul')
   #editors: BaseEditor[] = []
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-values' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-values' })
     this.domNode.role = 'group'
     this.domNode.ariaLabel = this.label
-    const add = make('button', 'kesto-btn kesto-btn-vacation', { type: 'button' })
-    add.textContent = kestoNls.rendererChooser.addValue
-    this.listen(add, 'click', () => {
+    const addButton = make('button', 'kesto-btn kesto-btn-vacation', { type: 'button' })
+    addButton.textContent = kestoNls.rendererChooser.addValue
+    this.listen(addButton, 'click', () => {
       this.#add().domNode.querySelector<HTMLElement>('input, select, textarea')?.focus()
     })
-    this.domNode.append(this.#list, add)
+    this.domNode.append(this.#list, addButton)
     const { defaultValue } = this.param
     const values = [defaultValue ?? []].flat()
     for (const value of values.length ? values : [undefined]) this.#add(value)
   }
 
   override getValue(): unknown[] {
-    return this.#editors.map((editor) => editor.getValue()).filter(isGiven)
+    return this.#editors.map((editor) => editor.getValue()).filter(hasValue)
   }
 
   override reportValidity(): void {
@@ -33,8 +33,8 @@ export default class MultiValueEditor extends BaseEditor {
 
   override async getGPValue(): Promise<unknown[] | null> {
     const values = await Promise.all(this.#editors.map((editor) => editor.getGPValue()))
-    const given = values.filter(isGiven)
-    return given.length ? given : null
+    const filled = values.filter(hasValue)
+    return filled.length ? filled : null
   }
 
   #add(defaultValue?: unknown): BaseEditor {
@@ -50,23 +50,23 @@ export default class MultiValueEditor extends BaseEditor {
         { uid: this.widgetUID, config, appConfig },
       ),
     )
-    const line = make('li')
-    const remove = make('button', 'remove', { type: 'button' })
-    remove.title = remove.ariaLabel = kestoNls.rendererChooser.delete
-    this.listen(remove, 'click', (event) => {
+    const item = make('li')
+    const removeButton = make('button', 'remove', { type: 'button' })
+    removeButton.title = removeButton.ariaLabel = kestoNls.rendererChooser.delete
+    this.listen(removeButton, 'click', (event) => {
       if (isSecondClick(event)) return
       this.#editors = this.#editors.filter((other) => other !== editor)
       editor.destroy()
-      line.remove()
+      item.remove()
     })
-    line.append(editor.domNode, remove)
-    this.#list.append(line)
+    item.append(editor.domNode, removeButton)
+    this.#list.append(item)
     editor.startup()
     this.#editors.push(editor)
     return editor
   }
 }
 
-function isGiven(value: unknown): boolean {
+function hasValue(value: unknown): boolean {
   return value != null && value !== ''
 }

@@ -8,8 +8,8 @@ const texts = jsapi.widgets.attributeInspector
 class NumberEditor extends BaseEditor {
   #box: NumberBox
 
-  constructor(given: EditorArguments, options: ConstructorParameters<typeof NumberBox>[0]) {
-    super(given, { baseClass: 'kesto-gp-editor-number' })
+  constructor(args: EditorArguments, options: ConstructorParameters<typeof NumberBox>[0]) {
+    super(args, { baseClass: 'kesto-gp-editor-number' })
     this.#box = this.own(new NumberBox({ label: this.label, ...options })).placeAt(this)
     const { defaultValue } = this.param
     if (defaultValue != null && defaultValue !== '') this.#box.setValue(Number(defaultValue))
@@ -27,15 +27,15 @@ class NumberEditor extends BaseEditor {
 export class LongNumberEditor extends NumberEditor {
   override editorName = 'LongNumberEditor'
 
-  constructor(given: EditorArguments) {
-    super(given, { step: 1, invalidMessage: texts.NLS_validationInt })
+  constructor(args: EditorArguments) {
+    super(args, { step: 1, invalidMessage: texts.NLS_validationInt })
   }
 }
 
 export class DoubleNumberEditor extends NumberEditor {
   override editorName = 'DoubleNumberEditor'
 
-  constructor(given: EditorArguments) {
-    super(given, { invalidMessage: texts.NLS_validationFlt })
+  constructor(args: EditorArguments) {
+    super(args, { invalidMessage: texts.NLS_validationFlt })
   }
 }

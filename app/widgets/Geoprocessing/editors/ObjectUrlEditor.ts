@@ -8,9 +8,9 @@ export default class ObjectUrlEditor extends BaseEditor {
   override editorName = 'ObjectUrlEditor'
   #box: URLInput
 
-  constructor(given: EditorArguments) {
-    super(given)
-    const value = typeof given.value === 'string' ? given.value : ''
+  constructor(args: EditorArguments) {
+    super(args)
+    const value = typeof args.value === 'string' ? args.value : ''
     this.#box = this.own(new URLInput({ rest: false, required: false, label: this.label, value }))
     this.#box.placeAt(this)
   }

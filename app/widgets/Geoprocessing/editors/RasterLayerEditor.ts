@@ -2,19 +2,21 @@ import RasterData from 'corvane/tasks/RasterData'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { EditorArguments } from '../BaseEditor'
-import UploadEditor, { type Address } from './UploadEditor'
+import UploadEditor, { type RemoteFile } from './UploadEditor'
 
 /** The host is followed by at least one more part, after a dot or slash. Two dots in a row aren't allowed. */
-const address = /^(https?|ftps?):\/\/([^\s.]+(\.[^\s.]+)+|[^\s.][^\s./]*\/[^\s.]+)$/
+const urlPattern = /^(https?|ftps?):\/\/([^\s.]+(\.[^\s.]+)+|[^\s.][^\s./]*\/[^\s.]+)$/
 
 /** Edits a parameter that is a raster. */
 export default class RasterLayerEditor extends UploadEditor {
   override editorName = 'RasterLayerEditor'
   #format = this.own(new ValidationTextBox())
-  protected urlBox = this.own(new ValidationTextBox({ trim: true, validator: (text) => address.test(text) }))
+  protected urlBox = this.own(
+    new ValidationTextBox({ trim: true, validator: (text) => urlPattern.test(text) }),
+  )
 
-  constructor(given: EditorArguments) {
-    super(given, 'kesto-gp-editor-wrapper')
+  constructor(args: EditorArguments) {
+    super(args, 'kesto-gp-editor-wrapper')
     const { rasterFormat, url } = this.nls
     this.urlBox.invalidMessage = kestoNls.urlInput.invalidUrl
     for (const [text, box] of [
@@ -27,11 +29,11 @@ export default class RasterLayerEditor extends UploadEditor {
     }
     const value = this.parseDefaultValue()
     this.#format.inputNode.value = value.format ?? ''
-    this.begin(value)
+    this.showDefaultValue(value)
   }
 
   /** Reads "url:…,format:…". */
-  protected readAddress(text: string): Partial<Address> {
+  protected parseStoredUrl(text: string): Partial<RemoteFile> {
     if (!/^(url|format):/.test(text)) return {}
     const parts = text.split(',').flatMap((part) => {
       const [, name, value] = /^(url|format):(.*)$/s.exec(part) ?? []

@@ -18,10 +18,10 @@ interface Row {
   record?: Attributes
 }
 
-const texts = jsapi.widgets.attributeInspector
+const validationTexts = jsapi.widgets.attributeInspector
 
 /** The fields that users can fill in. */
-export function fieldsToFill(fields: FieldJSON[] = []): FieldJSON[] {
+export function getEditableFields(fields: FieldJSON[] = []): FieldJSON[] {
   return fields.filter(({ type }) => ['number', 'date', 'string'].includes(kindOf(type)))
 }
 
@@ -43,7 +43,7 @@ export default class RecordRows extends Control {
     this.domNode.append(table)
     for (const record of records) this.#addRow(record)
     this.#addRow()
-    this.listen(this.#body, 'input', () => this.#keepEmptyRow())
+    this.listen(this.#body, 'input', () => this.#ensureEmptyRow())
     this.listen(this.#body, 'paste', (event) => this.#paste(event))
   }
 
@@ -52,17 +52,17 @@ export default class RecordRows extends Control {
     return this.#rows.flatMap(({ boxes, texts, record }) => {
       const changed = boxes.map((box, index) => !record || box.value !== texts[index])
       if (record && !changed.includes(true)) return [record]
-      if (boxes.every((box) => read(box) === null)) return []
-      const values = this.fields.map(({ name }, index) => [name, read(boxes[index]!, record?.[name])])
+      if (boxes.every((box) => readValue(box) === null)) return []
+      const values = this.fields.map(({ name }, index) => [name, readValue(boxes[index]!, record?.[name])])
       return [{ ...record, ...Object.fromEntries(values.filter((_, index) => changed[index])) }]
     })
   }
 
   /** Throws an error if a value is invalid, because it would be missing from its record. */
   reportValidity(): void {
-    const wrong = this.#rows.flatMap(({ boxes }) => boxes).find((box) => !box.isValid())
-    wrong?.focus()
-    if (wrong) requireValid(wrong)
+    const invalidBox = this.#rows.flatMap(({ boxes }) => boxes).find((box) => !box.isValid())
+    invalidBox?.focus()
+    if (invalidBox) requireValid(invalidBox)
   }
 
   #addRow(record?: Attributes): Row {
@@ -76,12 +76,12 @@ export default class RecordRows extends Control {
       else box.value = String(value)
       return box
     })
-    const made = { boxes, texts: boxes.map(({ value }) => value), record }
-    this.#rows.push(made)
-    return made
+    const newRow = { boxes, texts: boxes.map(({ value }) => value), record }
+    this.#rows.push(newRow)
+    return newRow
   }
 
-  #keepEmptyRow(): void {
+  #ensureEmptyRow(): void {
     if (this.#rows.at(-1)!.boxes.some((box) => box.value || !box.isValid())) this.#addRow()
   }
 
@@ -90,43 +90,43 @@ export default class RecordRows extends Control {
     if (!/[\t\n]/.test(text)) return
     event.preventDefault()
     const cell = (event.target as Element).closest('td')!
-    const from = (cell.parentElement as HTMLTableRowElement).sectionRowIndex
-    for (const [down, line] of text.split(/\r?\n/).entries()) {
-      const { boxes } = this.#rows[from + down] ?? this.#addRow()
-      for (const [across, value] of line.split('\t').entries()) {
-        const box = boxes[cell.cellIndex + across]
-        if (box) fill(box, value.trim())
+    const firstRow = (cell.parentElement as HTMLTableRowElement).sectionRowIndex
+    for (const [rowOffset, line] of text.split(/\r?\n/).entries()) {
+      const { boxes } = this.#rows[firstRow + rowOffset] ?? this.#addRow()
+      for (const [columnOffset, value] of line.split('\t').entries()) {
+        const box = boxes[cell.cellIndex + columnOffset]
+        if (box) pasteValue(box, value.trim())
       }
     }
-    this.#keepEmptyRow()
+    this.#ensureEmptyRow()
   }
 }
 
 function makeBox({ name, alias, type }: FieldJSON): ValidationTextBox {
   const label = alias || name
   const kind = kindOf(type)
-  if (kind === 'number') return new NumberBox({ label, invalidMessage: texts.NLS_validationFlt })
+  if (kind === 'number') return new NumberBox({ label, invalidMessage: validationTexts.NLS_validationFlt })
   if (kind === 'string') return new ValidationTextBox({ label })
-  const box = new DayBox({ label, invalidMessage: texts.NLS_validationDate })
+  const box = new DayBox({ label, invalidMessage: validationTexts.NLS_validationDate })
   box.inputNode.addEventListener('input', () => (box.required = false))
   return box
 }
 
 /** Fills in a pasted value. Date inputs accept only ISO dates, so report others as invalid instead of empty. */
-function fill(box: ValidationTextBox, value: string): void {
+function pasteValue(box: ValidationTextBox, value: string): void {
   box.value = value
   if (!(box instanceof DayBox)) return
   box.required = !!value && !box.value
-  box.invalidMessage = `${box.required ? `${value}: ` : ''}${texts.NLS_validationDate}`
+  box.invalidMessage = `${box.required ? `${value}: ` : ''}${validationTexts.NLS_validationDate}`
   box.validate()
 }
 
 /** Reads the value of a box. A new date keeps the previous time of day. */
-function read(box: ValidationTextBox, before?: unknown): unknown {
+function readValue(box: ValidationTextBox, previous?: unknown): unknown {
   if (box instanceof NumberBox) return box.getValue() ?? null
   if (!(box instanceof DayBox)) return box.value || null
   const day = box.getValue()
-  const time = new Date(Number(before ?? Number.NaN))
+  const time = new Date(Number(previous ?? Number.NaN))
   if (day && !Number.isNaN(time.getTime()))
     day.setHours(time.getHours(), time.getMinutes(), time.getSeconds(), time.getMilliseconds())
   return day?.getTime() ?? null

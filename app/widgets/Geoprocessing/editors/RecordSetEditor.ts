@@ -1,6 +1,6 @@
 import PopupConfig from 'kesto/controls/PopupConfig'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords } from '../GPWidgetConfig'
+import type { RecordSetDescription } from '../GPWidgetConfig'
 import fieldsToShow from './fieldsToShow'
 
 /** Sets the columns of a result table. */
@@ -8,14 +8,14 @@ export default class RecordSetEditor extends BaseEditor {
   override editorName = 'RecordSetEditor'
   #columns: PopupConfig | null = null
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-rse' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-rse' })
     const { defaultValue } = this.param
     if (!defaultValue) {
       this.domNode.textContent = 'table'
       return
     }
-    const { fields, output } = defaultValue as DescribedRecords
+    const { fields, output } = defaultValue as RecordSetDescription
     this.#columns = this.own(
       new PopupConfig({
         fields: fieldsToShow(fields, output?.fields),
@@ -25,9 +25,9 @@ export default class RecordSetEditor extends BaseEditor {
     ).placeAt(this)
   }
 
-  override getValue(): DescribedRecords {
+  override getValue(): RecordSetDescription {
     return this.#columns
-      ? { ...(this.param.defaultValue as DescribedRecords), output: this.#columns.getConfig() }
+      ? { ...(this.param.defaultValue as RecordSetDescription), output: this.#columns.getConfig() }
       : {}
   }
 }

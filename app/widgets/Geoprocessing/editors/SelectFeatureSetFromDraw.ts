@@ -10,17 +10,17 @@ export default class SelectFeatureSetFromDraw extends BaseEditor {
   override editorName = 'SelectFeatureSetFromDraw'
   #drawBox: DrawBox
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-draw' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-draw' })
     const { map, param, config, widgetUID = '' } = this
-    const { types, showClear, pointSymbol, polylineSymbol, polygonSymbol } = given
+    const { types, showClear, pointSymbol, polylineSymbol, polygonSymbol } = args
     const symbols = { pointSymbol, polylineSymbol, polygonSymbol }
     const drawLayerId = widgetUID + param.name
     this.#drawBox = this.own(new DrawBox({ types, showClear, ...symbols, drawLayerId })).placeAt(this)
-    this.#drawBox.on('draw-end', (graphic) => this.#keepKindOf(graphic))
+    this.#drawBox.on('draw-end', (graphic) => this.#removeOtherTypes(graphic))
     map.addLayer(
       this.#drawBox.drawLayer,
-      new LayerOrderUtil(config, map).indexBesideOthers(param.name, widgetUID),
+      new LayerOrderUtil(config, map).findAdjacentIndex(param.name, widgetUID),
     )
     this.#drawBox.setMap(map)
   }
@@ -43,7 +43,7 @@ export default class SelectFeatureSetFromDraw extends BaseEditor {
   }
 
   /** A feature set has a single geometry type, so drawing another type deletes the previous features. */
-  #keepKindOf({ geometry }: Graphic): void {
+  #removeOtherTypes({ geometry }: Graphic): void {
     const { drawLayer } = this.#drawBox
     drawLayer.removeAll(drawLayer.graphics.filter((other) => other.geometry?.type !== geometry?.type))
   }

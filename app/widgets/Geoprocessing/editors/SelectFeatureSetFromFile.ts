@@ -13,17 +13,17 @@ import { getRandomString } from 'kesto/utils/texts'
 import make from 'toolkit/make'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type texts from '../nls/strings.json'
-import FileUpload, { formOf, uploadTime } from './FileUpload'
+import FileUpload, { createForm, uploadTimeout } from './FileUpload'
 
-interface GenerateAnswer {
+interface GenerateResponse {
   featureCollection?: { layers?: FeatureCollectionJSON[] }
 }
 
 /** Features are generalized to the size of a pixel at this scale. */
-const finest = 40_000
+const generalizationScale = 40_000
 
 /** Default symbols for features that the user provides, by geometry type. */
-export const symbolFor: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
+export const defaultSymbols: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
   corvaneGeometryPoint: symbolUtils.getDefaultMarkerSymbol,
   corvaneGeometryPolyline: symbolUtils.getDefaultLineSymbol,
   corvaneGeometryPolygon: symbolUtils.getDefaultFillSymbol,
@@ -37,17 +37,17 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
   #upload: FileUpload<FeatureLayer>
   #clearLink = make('button', 'kesto-btn-link', { type: 'button', hidden: true })
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-file' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-file' })
     const { nls } = this
     this.#upload = this.own(
       new FileUpload({
         text: nls.addShapefile,
         id: `${getRandomString()}_fs_file`,
         accept: 'application/zip,application/x-zip-compressed,.zip',
-        nothing: nls.noFileSelected,
+        emptyMessage: nls.noFileSelected,
         send: (file, signal) => this.#read(file, signal),
-        take: (layer) => this.#show(layer),
+        onUploaded: (layer) => this.#show(layer),
       }),
     ).placeAt(this)
     this.#clearLink.textContent = nls.clear
@@ -62,7 +62,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
 
   /** Waits for an upload in progress. If it fails, the user has already been notified. */
   override async getGPValue(): Promise<FeatureSet | null> {
-    if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
+    if (!(await this.#upload.completion)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
     return this.getValue()
   }
 
@@ -75,23 +75,26 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
   async #read(file: File, signal: AbortSignal): Promise<FeatureLayer> {
     const portal = portalUrlUtils.getStandardPortalUrl(this.appConfig?.portalUrl ?? '')
     const url = `${portal}/sharing/rest/content/features/generate`
-    const fields = { filetype: 'shapefile', publishParameters: JSON.stringify(this.#parametersFor(file)) }
-    const form = formOf(file, fields)
-    const answer = await request<GenerateAnswer>({ url, form, timeout: uploadTime, signal }).catch(
+    const fields = {
+      filetype: 'shapefile',
+      publishParameters: JSON.stringify(this.#getPublishParameters(file)),
+    }
+    const form = createForm(file, fields)
+    const response = await request<GenerateResponse>({ url, form, timeout: uploadTimeout, signal }).catch(
       (error) => {
         // The portal's own message about the file is more useful than a general one with the portal's URL.
-        const isSaid = error instanceof ServiceError && (error.httpCode ?? 200) < 400
-        throw isSaid ? error : new Error(this.nls.generateShapefileError + url)
+        const isPortalError = error instanceof ServiceError && (error.httpCode ?? 200) < 400
+        throw isPortalError ? error : new Error(this.nls.generateShapefileError + url)
       },
     )
-    const [collection] = answer.featureCollection?.layers ?? []
+    const [collection] = response.featureCollection?.layers ?? []
     if (!collection) throw new Error(this.nls.noFeatures)
     const layer = new FeatureLayer(collection, { infoTemplate: new InfoTemplate('Details', '${*}') })
     await whenLoaded(layer)
     return layer
   }
 
-  #parametersFor({ name }: File): object {
+  #getPublishParameters({ name }: File): object {
     const { map } = this
     const { spatialReference } = map
     return {
@@ -101,7 +104,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
       enforceInputFileSizeLimit: true,
       enforceOutputJsonSizeLimit: true,
       generalize: true,
-      maxAllowableOffset: getExtentForScale(map, finest).getWidth() / map.width,
+      maxAllowableOffset: getExtentForScale(map, generalizationScale).getWidth() / map.width,
       reducePrecision: true,
       // Whole degrees would be too coarse.
       numberOfDigitsAfterDecimal: spatialReference.isGeographic() ? 7 : 0,
@@ -112,7 +115,7 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
     const { map } = this
     this.#removeLayer()
     this.layer = layer
-    const symbol = symbolFor[layer.geometryType ?? '']?.()
+    const symbol = defaultSymbols[layer.geometryType ?? '']?.()
     if (symbol) layer.setRenderer(new SimpleRenderer(symbol))
     map.addLayer(layer)
     // The widget may have been closed meanwhile.

@@ -3,10 +3,10 @@ import FeatureSet from 'corvane/tasks/FeatureSet'
 import FeaturelayerChooserFromMap from 'kesto/controls/FeaturelayerChooserFromMap'
 import type { LayerChooserOptions } from 'kesto/controls/LayerChooserFromMap'
 import readAll from 'kesto/export/readAll'
-import { inSilence } from 'kesto/export/runExport'
+import { silentMonitor } from 'kesto/export/runExport'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords } from '../GPWidgetConfig'
+import type { RecordSetDescription } from '../GPWidgetConfig'
 
 const template = `
 <div>
@@ -22,9 +22,9 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   selectedLayer: FeatureLayer | null = null
   layerChooserFromMap: FeaturelayerChooserFromMap
 
-  constructor(given: EditorArguments) {
-    super(given, { template, baseClass: 'kesto-gp-editor-sffl' })
-    const { geometryType } = (this.param.defaultValue ?? {}) as DescribedRecords
+  constructor(args: EditorArguments) {
+    super(args, { template, baseClass: 'kesto-gp-editor-sffl' })
+    const { geometryType } = (this.param.defaultValue ?? {}) as RecordSetDescription
     const type = getTypeByGeometryType(geometryType ?? '')
     this.layerChooserFromMap = this.own(
       new FeaturelayerChooserFromMap({
@@ -34,14 +34,14 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
         types: type ? [type] : ['point', 'polyline', 'polygon'],
       }),
     ).placeAt(this.attached('layerChooseNode'))
-    this.layerChooserFromMap.on('tree-click', () => this.#choose())
+    this.layerChooserFromMap.on('tree-click', () => this.#selectLayer())
     const button = this.attached('dropArrowNode')
     button.ariaLabel = this.label
-    this.listen(button, 'click', () => this.#open(button.ariaExpanded !== 'true'))
+    this.listen(button, 'click', () => this.#setOpen(button.ariaExpanded !== 'true'))
     this.listen(this.domNode, 'keydown', (event) => {
       if (event.key !== 'Escape' || button.ariaExpanded !== 'true') return
       event.stopPropagation()
-      this.#open(false)
+      this.#setOpen(false)
       button.focus()
     })
   }
@@ -55,28 +55,28 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
     return this.selectedLayer
   }
 
-  override async getGPValue(signal = inSilence.signal): Promise<FeatureSet | null> {
+  override async getGPValue(signal = silentMonitor.signal): Promise<FeatureSet | null> {
     const { selectedLayer: layer, map } = this
     if (!layer) return null
     if (!layer.url) return Object.assign(new FeatureSet(), { features: layer.graphics })
     const where = layer.getDefinitionExpression() || '1=1'
     const query = { where, returnGeometry: true, outSpatialReference: map.spatialReference }
-    return readAll(layer.url, query, { ...inSilence, signal })
+    return readAll(layer.url, query, { ...silentMonitor, signal })
   }
 
-  #choose(): void {
+  #selectLayer(): void {
     const [item] = this.layerChooserFromMap.getSelectedItems()
     const layer = item?.layerInfo.layerObject
     if (!(layer instanceof FeatureLayer)) return
     this.selectedLayer = layer
     this.attached('layerNameNode').textContent = item!.name
     this.attached('dropArrowNode').ariaLabel = `${this.label}: ${item!.name}`
-    this.#open(false)
+    this.#setOpen(false)
     this.attached('dropArrowNode').focus()
     this.emit('change')
   }
 
-  #open(isOpen: boolean): void {
+  #setOpen(isOpen: boolean): void {
     this.attached('layerChooseNode').hidden = !isOpen
     this.attached('dropArrowNode').ariaExpanded = String(isOpen)
   }

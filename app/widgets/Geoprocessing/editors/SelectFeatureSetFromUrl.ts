@@ -11,11 +11,11 @@ import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import Message from 'kesto/controls/Message'
 import URLInput from 'kesto/controls/URLInput'
 import readAll from 'kesto/export/readAll'
-import { inSilence } from 'kesto/export/runExport'
+import { silentMonitor } from 'kesto/export/runExport'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords } from '../GPWidgetConfig'
+import type { RecordSetDescription } from '../GPWidgetConfig'
 import type texts from '../nls/strings.json'
-import { symbolFor } from './SelectFeatureSetFromFile'
+import { defaultSymbols } from './SelectFeatureSetFromFile'
 
 /** Provides all features of the layer at a URL that the user enters. */
 export default class SelectFeatureSetFromUrl extends BaseEditor {
@@ -25,14 +25,14 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
   visibleCheckbox?: CheckBox
   inputLayer = new GraphicsLayer()
   #loading = this.own(new LoadingIndicator({ hidden: true }))
-  #life = this.own(new AbortController())
+  #controller = this.own(new AbortController())
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-url' })
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-url' })
     const { map, param, nls, inputLayer, label } = this
     const { symbol, featureSetUrl: value, showUrlContent } = param
-    const symbolOfContent = fromJson(symbol)
-    if (symbolOfContent) inputLayer.setRenderer(new SimpleRenderer(symbolOfContent))
+    const contentSymbol = fromJson(symbol)
+    if (contentSymbol) inputLayer.setRenderer(new SimpleRenderer(contentSymbol))
     map.addLayer(inputLayer)
     this.own({ remove: () => map.removeLayer(inputLayer) })
     const box = new URLInput({ value, label, placeholder: nls.urlPlaceholder, required: false })
@@ -47,11 +47,15 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     return this.featureSetUrl.value
   }
 
-  override async getGPValue(signal = inSilence.signal): Promise<FeatureSet | null> {
+  override async getGPValue(signal = silentMonitor.signal): Promise<FeatureSet | null> {
     if (!this.getValue()) return null
-    const { spatialReference } = (this.param.defaultValue ?? {}) as DescribedRecords
+    const { spatialReference } = (this.param.defaultValue ?? {}) as RecordSetDescription
     const outSpatialReference = spatialReference ?? this.map.spatialReference
-    return readAll(this.getValue(), { returnGeometry: true, outSpatialReference }, { ...inSilence, signal })
+    return readAll(
+      this.getValue(),
+      { returnGeometry: true, outSpatialReference },
+      { ...silentMonitor, signal },
+    )
   }
 
   override update(layer: unknown): void {
@@ -76,8 +80,8 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
         outFields: ['*'],
       })
       const task = new QueryTask(featureSetUrl.value)
-      const { features, geometryType } = await abortable(task.execute(query), this.#life.signal)
-      const symbol = inputLayer.renderer ? null : symbolFor[geometryType ?? '']?.()
+      const { features, geometryType } = await abortable(task.execute(query), this.#controller.signal)
+      const symbol = inputLayer.renderer ? null : defaultSymbols[geometryType ?? '']?.()
       if (symbol) inputLayer.setRenderer(new SimpleRenderer(symbol))
       for (const feature of features) inputLayer.add(feature)
     } catch (error) {

@@ -2,10 +2,10 @@ import lineOfJSONError from 'rules/texts/lineOfJSONError'
 import make from 'toolkit/make'
 import { fillTemplate } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import type { DescribedRecords } from '../GPWidgetConfig'
-import RecordRows, { fieldsToFill } from './RecordRows'
+import type { RecordSetDescription } from '../GPWidgetConfig'
+import RecordRows, { getEditableFields } from './RecordRows'
 
-type Records = DescribedRecords & { features?: { attributes: Record<string, unknown> }[] }
+type RecordSet = RecordSetDescription & { features?: { attributes: Record<string, unknown> }[] }
 
 /** Edits a set of records: in a table if the task describes their fields, otherwise as JSON. */
 export default class SimpleJsonEditor extends BaseEditor {
@@ -13,14 +13,14 @@ export default class SimpleJsonEditor extends BaseEditor {
   #text = make('textarea', 'kesto-input', { rows: 6, spellcheck: false, dir: 'ltr' })
   #rows?: RecordRows
 
-  constructor(given: EditorArguments) {
-    super(given, { baseClass: 'kesto-gp-editor-json' })
-    const { value } = given
-    const { fields, features = [] } = (value ?? {}) as Records
-    const filled = fieldsToFill(fields)
-    if (this.context === 'widget' && filled.length) {
+  constructor(args: EditorArguments) {
+    super(args, { baseClass: 'kesto-gp-editor-json' })
+    const { value } = args
+    const { fields, features = [] } = (value ?? {}) as RecordSet
+    const editableFields = getEditableFields(fields)
+    if (this.context === 'widget' && editableFields.length) {
       const records = features.map(({ attributes }) => attributes)
-      this.#rows = this.own(new RecordRows(filled, records)).placeAt(this)
+      this.#rows = this.own(new RecordRows(editableFields, records)).placeAt(this)
       this.#rows.domNode.role = 'group'
       this.#rows.domNode.ariaLabel = this.label
       return
@@ -54,14 +54,14 @@ export default class SimpleJsonEditor extends BaseEditor {
   /** Returns null if there are no records. */
   override async getGPValue(): Promise<unknown> {
     this.reportValidity()
-    const value = this.#read() as Records | undefined
+    const value = this.#read() as RecordSet | undefined
     return value?.features?.length === 0 ? null : (value ?? null)
   }
 
   #read(): unknown {
     if (this.#rows) {
       const features = this.#rows.records.map((attributes) => ({ attributes }))
-      return features.length ? { ...(this.param.defaultValue as Records), features } : undefined
+      return features.length ? { ...(this.param.defaultValue as RecordSet), features } : undefined
     }
     const text = this.#text.value.trim()
     return text ? JSON.parse(text) : undefined

@@ -4,8 +4,8 @@ import BaseEditor, { type EditorArguments } from '../BaseEditor'
 export default class UnsupportEditor extends BaseEditor {
   override editorName = 'UnsupportEditor'
 
-  constructor(given: Partial<EditorArguments>) {
-    super(given, { baseClass: 'kesto-gp-editor-unsupport' })
-    this.domNode.textContent = given.message ?? ''
+  constructor(args: Partial<EditorArguments>) {
+    super(args, { baseClass: 'kesto-gp-editor-unsupport' })
+    this.domNode.textContent = args.message ?? ''
   }
 }

@@ -4,15 +4,15 @@ import Message from 'kesto/controls/Message'
 import { getRandomString } from 'kesto/utils/texts'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
-import { followMove } from '../utils'
-import FileUpload, { formOf, uploadTime } from './FileUpload'
+import { followRedirect } from '../utils'
+import FileUpload, { createForm, uploadTimeout } from './FileUpload'
 
-interface UploadAnswer {
+interface UploadResponse {
   success?: boolean
   item?: { itemID?: string }
 }
 
-export interface Address {
+export interface RemoteFile {
   url: string
   format: string
 }
@@ -35,17 +35,17 @@ export default abstract class UploadEditor extends BaseEditor {
   protected urlNode = this.attached('urlNode')
   #upload: FileUpload<string>
 
-  constructor(given: EditorArguments, baseClass: string) {
-    const label = given.param.label || given.param.name
-    super(given, { template, baseClass, texts: { label, group: getRandomString() } })
+  constructor(args: EditorArguments, baseClass: string) {
+    const label = args.param.label || args.param.name
+    super(args, { template, baseClass, texts: { label, group: getRandomString() } })
     const { nls } = this
     this.#upload = this.own(
       new FileUpload({
         text: nls.selectFileToUpload,
         id: `${getRandomString()}_file`,
-        nothing: nls.noFileSelected,
+        emptyMessage: nls.noFileSelected,
         send: (file, signal) => this.#send(file, signal),
-        take: (itemID) => {
+        onUploaded: (itemID) => {
           this.itemIDInput = itemID
           new Message({ text: nls.uploadSuccess })
         },
@@ -58,17 +58,17 @@ export default abstract class UploadEditor extends BaseEditor {
   protected abstract urlBox: ValidationTextBox
 
   /** Parses a stored value that isn't an upload. */
-  protected abstract readAddress(text: string): Partial<Address>
+  protected abstract parseStoredUrl(text: string): Partial<RemoteFile>
 
   /** The default value is a record if it comes from the service, and text if it was configured. */
-  parseDefaultValue(): Partial<Address> & { isUpload?: boolean } {
+  parseDefaultValue(): Partial<RemoteFile> & { isUpload?: boolean } {
     const { defaultValue } = this.param
-    if (typeof defaultValue !== 'string') return (defaultValue as Address | null | undefined) ?? {}
-    return defaultValue.startsWith('itemID:') ? { isUpload: true } : this.readAddress(defaultValue)
+    if (typeof defaultValue !== 'string') return (defaultValue as RemoteFile | null | undefined) ?? {}
+    return defaultValue.startsWith('itemID:') ? { isUpload: true } : this.parseStoredUrl(defaultValue)
   }
 
   /** Shows the default value. Uploads are only offered if the service supports them. */
-  protected begin({ url = '', isUpload }: ReturnType<UploadEditor['parseDefaultValue']>): void {
+  protected showDefaultValue({ url = '', isUpload }: ReturnType<UploadEditor['parseDefaultValue']>): void {
     this.urlBox.inputNode.title = this.param.tooltip ?? ''
     this.urlBox.inputNode.value = url
     const canUpload = this.config?.serverInfo?.supportsUpload === true
@@ -97,17 +97,22 @@ export default abstract class UploadEditor extends BaseEditor {
   /** Returns the file's ID, once it has been uploaded. */
   protected async itemID(): Promise<string | null> {
     // The user has already been notified.
-    if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
+    if (!(await this.#upload.completion)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
     return this.itemIDInput ?? null
   }
 
   async #send(file: File, signal: AbortSignal): Promise<string> {
     const service = this.config!.serverInfo!.url
-    await followMove(service, signal)
+    await followRedirect(service, signal)
     const url = appendPath(service, 'uploads/upload')
-    const answer = await request<UploadAnswer>({ url, form: formOf(file), timeout: uploadTime, signal })
-    const { itemID } = answer.item ?? {}
-    if (!answer.success || !itemID) throw new Error(this.nls.uploadFailed)
+    const response = await request<UploadResponse>({
+      url,
+      form: createForm(file),
+      timeout: uploadTimeout,
+      signal,
+    })
+    const { itemID } = response.item ?? {}
+    if (!response.success || !itemID) throw new Error(this.nls.uploadFailed)
     return itemID
   }
 }

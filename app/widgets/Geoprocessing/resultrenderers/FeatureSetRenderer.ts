@@ -12,7 +12,7 @@ import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import { escapeHTML } from 'toolkit/template'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
-import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
+import type { RecordSetDescription, ShownField } from '../GPWidgetConfig'
 import LayerOrderUtil from '../LayerOrderUtil'
 import defaultSymbol from './defaultSymbol'
 import goToResults from './goToResults'
@@ -24,7 +24,7 @@ const template = `
   <button type="button" class="tool clear" title="\${nls.clear}" hidden data-attach-point="clearNode"></button>
 </div>`
 
-const symbols: Record<string, keyof typeof defaultSymbol> = {
+const symbolKeys: Record<string, keyof typeof defaultSymbol> = {
   corvaneGeometryPoint: 'pointSymbol',
   corvaneGeometryMultipoint: 'pointSymbol',
   corvaneGeometryPolyline: 'lineSymbol',
@@ -35,11 +35,11 @@ const symbols: Record<string, keyof typeof defaultSymbol> = {
 /** Shows features as a layer of the map, in the configured order among the widget's layers. */
 export default class FeatureSetRenderer extends BaseResultRenderer {
   #layer: GraphicsLayer | FeatureLayer | null = null
-  #life = this.own(new AbortController())
+  #controller = this.own(new AbortController())
 
-  constructor(given: RendererArguments & { value: FeatureSet }) {
-    super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature' })
-    const { value } = given
+  constructor(args: RendererArguments & { value: FeatureSet }) {
+    super(args, { template, baseClass: 'kesto-gp-renderer-draw-feature' })
+    const { value } = args
     if (!value.features.length) {
       this.attached('labelNode').textContent = kestoNls.itemSelector.noItems
       return
@@ -49,7 +49,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
     this.listen(clearNode, 'click', () => this.clear())
     const { name } = this.param
     this.offerExport(this.attached('exportNode'), { type: 'FeatureSet', data: value, filename: name })
-    this.#draw(value, given.keepsView)
+    this.#draw(value, args.keepsView)
     this.own({ remove: () => this.#removeLayer() })
   }
 
@@ -69,7 +69,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
     param.popup ??= { enablePopup: true, title: '', fields: [] }
     if (param.popup.enablePopup) layer.setInfoTemplate(this.#popupFor(value))
     layer.fullExtent = graphicsExtent(features)?.expand(1.4) ?? null
-    const { signal } = this.#life
+    const { signal } = this.#controller
     void new LayerOrderUtil(config, map).addLayer(layer, param.name, widgetUID, signal)
     if (!keepsView && layer.fullExtent)
       goToResults(this, layer.fullExtent).catch((error) => console.error(error))
@@ -86,7 +86,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
       layer.setRenderer(renderer)
       return layer
     }
-    const definition = param.defaultValue as (DescribedRecords & LayerDefinitionJSON) | null | undefined
+    const definition = param.defaultValue as (RecordSetDescription & LayerDefinitionJSON) | null | undefined
     if (!definition?.geometryType) {
       throw new Error(
         'Output parameter default value does not provide enough information to draw feature layer.',
@@ -102,20 +102,23 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
   }
 
   #rendererFor({ geometryType, features }: FeatureSet): Renderer | null {
-    const own = this.config.useDynamicSchema ? null : fromJson(this.param.renderer)
-    if (own) return own
+    const configured = this.config.useDynamicSchema ? null : fromJson(this.param.renderer)
+    if (configured) return configured
     const geometry = features.find((feature) => feature.geometry)?.geometry
     const type = geometryType ?? (geometry ? getJsonType(geometry) : '')
-    return new SimpleRenderer(defaultSymbol[symbols[type] ?? 'pointSymbol'])
+    return new SimpleRenderer(defaultSymbol[symbolKeys[type] ?? 'pointSymbol'])
   }
 
   /** A pop-up with a table of fields and values. */
   #popupFor(value: FeatureSet): InfoTemplate {
     const { title, fields } = this.param.popup!
-    const known: ShownField[] | null = !this.config.useDynamicSchema && fields.length ? fields : value.fields
+    const configuredFields: ShownField[] | null =
+      !this.config.useDynamicSchema && fields.length ? fields : value.fields
     return new InfoTemplate(title || '${Non-Exist-Field}', ({ attributes }) => {
-      const shown = known?.length ? known : Object.keys(attributes).map((name) => ({ name }) as ShownField)
-      const rows = shown.map(
+      const visibleFields = configuredFields?.length
+        ? configuredFields
+        : Object.keys(attributes).map((name) => ({ name }) as ShownField)
+      const rows = visibleFields.map(
         ({ name, alias }) => `<tr valign="top"><td class="attr-name">${escapeHTML(alias || name)}</td>
           <td class="attr-value">${escapeHTML(fieldText(attributes, name, value))}</td></tr>`,
       )
@@ -125,7 +128,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
   }
 
   #removeLayer(): void {
-    this.#life.abort()
+    this.#controller.abort()
     this.#layer?.clear()
     if (this.#layer) this.map.removeLayer(this.#layer)
     this.#layer = null

@@ -8,26 +8,26 @@ interface MessageArguments extends RendererArguments {
 
 /** Shows a result as text. */
 class MessageRenderer extends BaseResultRenderer {
-  constructor(given: MessageArguments, baseClass: string) {
-    super(given, { baseClass })
-    showMarkup(this.domNode, given.message)
+  constructor(args: MessageArguments, baseClass: string) {
+    super(args, { baseClass })
+    showMarkup(this.domNode, args.message)
   }
 }
 
 export class SimpleResultRenderer extends MessageRenderer {
-  constructor(given: MessageArguments) {
-    super(given, 'kesto-gp-renderer-simple')
+  constructor(args: MessageArguments) {
+    super(args, 'kesto-gp-renderer-simple')
   }
 }
 
 export class UnsupportRenderer extends MessageRenderer {
-  constructor(given: MessageArguments) {
-    super(given, 'kesto-gp-renderer-unsupport')
+  constructor(args: MessageArguments) {
+    super(args, 'kesto-gp-renderer-unsupport')
   }
 }
 
 export class ErrorResultRenderer extends MessageRenderer {
-  constructor(given: MessageArguments) {
-    super(given, 'kesto-gp-renderer-error')
+  constructor(args: MessageArguments) {
+    super(args, 'kesto-gp-renderer-error')
   }
 }

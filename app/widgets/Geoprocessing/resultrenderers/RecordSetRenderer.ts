@@ -7,7 +7,7 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
-import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
+import type { RecordSetDescription, ShownField } from '../GPWidgetConfig'
 
 const template = `
 <div>
@@ -19,16 +19,16 @@ const template = `
 </div>`
 
 /** A field that identifies the rows, because joined records can have the same ID. */
-const rowNumber = '#'
+const rowNumberField = '#'
 
 /** Shows records in a table. */
 export default class RecordSetRenderer extends BaseResultRenderer {
   #grid: Grid
 
-  constructor(given: RendererArguments & { value: FeatureSet }) {
-    super(given, { template, baseClass: 'kesto-gp-renderer-table' })
+  constructor(args: RendererArguments & { value: FeatureSet }) {
+    super(args, { template, baseClass: 'kesto-gp-renderer-table' })
     const { param, config } = this
-    const { value } = given
+    const { value } = args
     const fields = this.#fieldsOf(value)
     const title = param.label || param.name
     if (config.shareResults) void this.#share(value, fields, title)
@@ -53,9 +53,9 @@ export default class RecordSetRenderer extends BaseResultRenderer {
         get: (row) => fieldText(row, name, value, format),
       }
     })
-    const rows = records.map((record, index) => ({ ...record, [rowNumber]: index }))
+    const rows = records.map((record, index) => ({ ...record, [rowNumberField]: index }))
     const { noItems: empty } = kestoNls.itemSelector
-    const store = new MemoryStore(rows, rowNumber)
+    const store = new MemoryStore(rows, rowNumberField)
     this.#grid = this.own(new Grid({ label: title, columns, store, empty }))
     const tableNode = this.attached('tableNode')
     tableNode.style.setProperty('--rows', String(rows.length))
@@ -76,7 +76,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
       title: tooltip || stripHTML(label),
       content,
       container: document.getElementById(kestoConfig.mainPageId) ?? document.body,
-      sizeOn: (page) => ({ width: page.clientWidth * 0.9, maxHeight: page.clientHeight * 0.9 }),
+      getSize: (page) => ({ width: page.clientWidth * 0.9, maxHeight: page.clientHeight * 0.9 }),
       onClose: () => {
         this.attached('tableNode').append(this.#grid.domNode)
         this.#grid.resize()
@@ -87,7 +87,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
   }
 
   #fieldsOf({ fields, features }: FeatureSet): ShownField[] {
-    const { output } = (this.param.defaultValue ?? {}) as DescribedRecords
+    const { output } = (this.param.defaultValue ?? {}) as RecordSetDescription
     if (!this.config.useDynamicSchema && output?.fields?.length) return output.fields
     return fields ?? Object.keys(features[0]?.attributes ?? {}).map((name) => ({ name }))
   }
@@ -95,8 +95,8 @@ export default class RecordSetRenderer extends BaseResultRenderer {
   /** Makes the table available to other tools. */
   async #share(featureSet: FeatureSet, fields: ShownField[], title: string): Promise<void> {
     const { map } = this
-    const infos = await LayerInfos.getInstance(map, map.itemInfo)
+    const model = await LayerInfos.getInstance(map, map.itemInfo)
     const featureCollectionData = { layerDefinition: { fields }, featureSet }
-    if (!this.destroyed) infos.addTable({ featureCollectionData, title } as never)
+    if (!this.destroyed) model.addTable({ featureCollectionData, title } as never)
   }
 }

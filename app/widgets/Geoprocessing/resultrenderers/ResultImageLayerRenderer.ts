@@ -6,56 +6,56 @@ import { loadingTexts } from 'toolkit/Loading'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 import goToResults from './goToResults'
 
-interface PictureAnswer {
+interface MapImageResponse {
   value?: { mapImage?: { extent?: ExtentJSON } }
 }
 
 const template = `
 <div>
   <span role="status" data-attach-point="labelNode">\${nls.drawnOnMap}</span>
-  <button type="button" class="kesto-btn kesto-btn-vacation" hidden data-attach-point="againNode">\${tryAgain}</button>
+  <button type="button" class="kesto-btn kesto-btn-vacation" hidden data-attach-point="retryNode">\${tryAgain}</button>
   <button type="button" class="tool clear" aria-label="\${nls.clear}" hidden data-attach-point="clearNode"></button>
 </div>`
 
 /** Shows a result that the service draws, as a layer of the map. */
 export default class ResultImageLayerRenderer extends BaseResultRenderer {
   #layer: Layer | null = null
-  #life = this.own(new AbortController())
+  #controller = this.own(new AbortController())
 
-  constructor(given: RendererArguments & { layer?: Layer | null }) {
+  constructor(args: RendererArguments & { layer?: Layer | null }) {
     const { tryAgain } = loadingTexts
-    super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature', texts: { tryAgain } })
-    const { layer } = given
+    super(args, { template, baseClass: 'kesto-gp-renderer-draw-feature', texts: { tryAgain } })
+    const { layer } = args
     if (!layer) return
     const clearNode = this.attached('clearNode')
     clearNode.hidden = false
     this.listen(clearNode, 'click', () => this.clear())
     this.#layer = layer
-    this.own(layer.on('update-end', ({ error }) => this.#tell(error)))
-    this.listen(this.attached('againNode'), 'click', () => {
+    this.own(layer.on('update-end', ({ error }) => this.#showStatus(error)))
+    this.listen(this.attached('retryNode'), 'click', () => {
       layer.refresh()
-      void this.#goThere(layer)
+      void this.#zoomToResult(layer)
     })
     this.map.addLayer(layer, this.#findIndex())
     this.own({ remove: () => this.#removeLayer() })
-    if (!given.keepsView) void this.#goThere(layer)
+    if (!args.keepsView) void this.#zoomToResult(layer)
   }
 
   clear(): void {
     const { infoWindow } = this.map
     if (infoWindow.isShowing) infoWindow.hide()
     this.#removeLayer()
-    this.#tell()
+    this.#showStatus()
     this.attached('clearNode').hidden = true
   }
 
   /** Shows whether the image has loaded. This can differ each time the map moves. */
-  #tell(error?: Error): void {
+  #showStatus(error?: Error): void {
     const label = this.attached('labelNode')
     const text = error?.message ?? this.nls.drawnOnMap
     if (label.textContent !== text) label.textContent = text
     label.classList.toggle('kesto-state-error-text', !!error)
-    this.attached('againNode').hidden = !error
+    this.attached('retryNode').hidden = !error
   }
 
   /** The index directly below the nearest preceding result. If there is none, the layer goes on top. */
@@ -69,14 +69,14 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
       .find((index) => index >= 0)
   }
 
-  async #goThere(layer: Layer): Promise<void> {
+  async #zoomToResult(layer: Layer): Promise<void> {
     const { map } = this
-    const { signal } = this.#life
+    const { signal } = this.#controller
     try {
       if (!layer.fullExtent) {
         const content = { f: 'json', imageSR: map.spatialReference.wkid }
-        const answer = await request<PictureAnswer>({ url: layer.url!, content, signal })
-        const { extent } = answer.value?.mapImage ?? {}
+        const response = await request<MapImageResponse>({ url: layer.url!, content, signal })
+        const { extent } = response.value?.mapImage ?? {}
         layer.fullExtent = extent ? new Extent(extent) : null
       }
       if (layer.fullExtent) await goToResults(this, layer.fullExtent)
@@ -86,7 +86,7 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
   }
 
   #removeLayer(): void {
-    this.#life.abort()
+    this.#controller.abort()
     if (this.#layer) this.map.removeLayer(this.#layer)
     this.#layer = null
   }

@@ -33,8 +33,8 @@ export default class LayerOrder extends Control {
   /** Stores the new order. Names that aren't in the table keep their positions. */
   acceptValue(): void {
     const names = this.#table.getValue()
-    const shown = new Set(names)
+    const orderable = new Set(names)
     const { config } = this
-    config.layerOrder = config.layerOrder?.map((name) => (shown.has(name) ? names.shift()! : name))
+    config.layerOrder = config.layerOrder?.map((name) => (orderable.has(name) ? names.shift()! : name))
   }
 }

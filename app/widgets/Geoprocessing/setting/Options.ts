@@ -32,8 +32,8 @@ export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
     shareResults.setStatus(true)
     useResultMapServer.setStatus(true)
     super.setConfig(config)
-    offer(shareResults, utils.allowShareResult(config))
-    offer(useResultMapServer, config.serverInfo?.hasResultMapServer === true)
+    setAvailable(shareResults, utils.allowShareResult(config))
+    setAvailable(useResultMapServer, config.serverInfo?.hasResultMapServer === true)
   }
 
   acceptValue(): void {
@@ -42,7 +42,7 @@ export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
 }
 
 /** Disables a checkbox that can't be used, and unchecks it. */
-function offer(box: CheckBox, isPossible: boolean): void {
-  if (!isPossible) box.uncheck()
-  box.setStatus(isPossible)
+function setAvailable(box: CheckBox, isAvailable: boolean): void {
+  if (!isAvailable) box.uncheck()
+  box.setStatus(isAvailable)
 }

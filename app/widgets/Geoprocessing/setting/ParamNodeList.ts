@@ -70,8 +70,8 @@ export default class ParamNodeList extends Control<{
       const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
       if (!step) return
       event.preventDefault()
-      const at = [...this.domNode.children].indexOf(node)
-      if (this.domNode.children[at + step]) this.#move(at, at + step)
+      const index = [...this.domNode.children].indexOf(node)
+      if (this.domNode.children[index + step]) this.#move(index, index + step)
       handle.focus()
     })
   }

@@ -2,7 +2,6 @@ import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
 import Message from 'kesto/controls/Message'
 import make from 'toolkit/make'
 import type BaseEditor from '../BaseEditor'
-import drawnByService from '../drawnByService'
 import editorManager, { type Direction } from '../editorManager'
 import FeatureSetEditorChooser from '../editors/FeatureSetEditorChooser'
 import FeatureSetResultEditor from '../editors/FeatureSetResultEditor'
@@ -10,6 +9,7 @@ import RecordSetEditor from '../editors/RecordSetEditor'
 import UnsupportEditor from '../editors/UnsupportEditor'
 import type GPWidgetConfig from '../GPWidgetConfig'
 import type { GPParamConfig } from '../GPWidgetConfig'
+import isDrawnByService from '../isDrawnByService'
 import type texts from './nls/strings.json'
 
 editorManager.addEditors({ FeatureSetEditorChooser, FeatureSetResultEditor, RecordSetEditor })
@@ -34,7 +34,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   #visible = this.checkBox('visible')
   #editorNode = this.attached('editorNode')
   /** What the editor returned before the user changed anything. */
-  #shown: Partial<GPParamConfig> = {}
+  #initialValues: Partial<GPParamConfig> = {}
 
   constructor(options: SettingOptions) {
     super(options)
@@ -57,48 +57,48 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
 
     this.editor?.destroy()
     const { dataType } = param
-    const isFeatures = dataType === 'GPFeatureRecordSetLayer'
-    const inputHeading = isFeatures ? nls.inputFeatureBy : nls.defaultValue
-    const heading = direction === 'input' ? inputHeading : isFeatures ? '' : nls.displayType
+    const isFeatureSet = dataType === 'GPFeatureRecordSetLayer'
+    const inputHeading = isFeatureSet ? nls.inputFeatureBy : nls.defaultValue
+    const heading = direction === 'input' ? inputHeading : isFeatureSet ? '' : nls.displayType
     const headingNode = make('div', 'input-label', { textContent: heading, hidden: !heading })
     this.#editorNode.replaceChildren(headingNode)
     this.#editorNode.hidden =
-      direction === 'output' && drawnByService(config) && (isFeatures || dataType === 'GPRasterDataLayer')
+      direction === 'output' && isDrawnByService(config) && (isFeatureSet || dataType === 'GPRasterDataLayer')
     this.editor = this.own(editorManager.createEditor(param, direction, 'setting', { config }))
     this.editor.placeAt(this.#editorNode).startup()
-    this.#shown = structuredClone(this.#read(this.editor))
+    this.#initialValues = structuredClone(this.#readEditor(this.editor))
   }
 
   /** Returns false if the default value is invalid. Then the user has been notified, and the field has the focus. */
   acceptValue(): boolean {
     const { param, editor } = this
     if (!param || !editor) return true
-    if (this.#givesDefault && !this.#reportValidity(editor)) return false
+    if (this.#editsDefault && !this.#reportValidity(editor)) return false
     param.label = this.#label.value
     param.tooltip = this.#tooltip.value
     param.visible = this.#visible.getValue()
     // Update only what the user has changed, because editors may not show all that is stored. A table without
     // configured columns shows all, so don't add any.
     const isNew = (key: string) => param[key] === undefined && !(editor instanceof RecordSetEditor)
-    const read = structuredClone(this.#read(editor))
-    for (const [key, value] of Object.entries(read))
-      if (isNew(key) || JSON.stringify(value) !== JSON.stringify(this.#shown[key])) param[key] = value
-    this.#shown = read
+    const values = structuredClone(this.#readEditor(editor))
+    for (const [key, value] of Object.entries(values))
+      if (isNew(key) || JSON.stringify(value) !== JSON.stringify(this.#initialValues[key])) param[key] = value
+    this.#initialValues = values
     return true
   }
 
-  #read(editor: BaseEditor): Partial<GPParamConfig> {
+  #readEditor(editor: BaseEditor): Partial<GPParamConfig> {
     if (editor instanceof FeatureSetEditorChooser || editor instanceof FeatureSetResultEditor)
       return editor.getValue()
-    if (!(editor instanceof RecordSetEditor) && !this.#givesDefault) return {}
+    if (!(editor instanceof RecordSetEditor) && !this.#editsDefault) return {}
     const defaultValue = editor.getValue()
     return isStorable(defaultValue) ? { defaultValue } : {}
   }
 
   /** Whether the editor edits the default value. The other editors have nothing to store there. */
-  get #givesDefault(): boolean {
-    const isOfValues = !this.param?.dataType.includes('GPFeatureRecordSetLayer')
-    return this.direction === 'input' && isOfValues && !(this.editor instanceof UnsupportEditor)
+  get #editsDefault(): boolean {
+    const isValueType = !this.param?.dataType.includes('GPFeatureRecordSetLayer')
+    return this.direction === 'input' && isValueType && !(this.editor instanceof UnsupportEditor)
   }
 
   #reportValidity(editor: BaseEditor): boolean {

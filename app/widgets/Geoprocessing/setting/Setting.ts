@@ -1,11 +1,11 @@
-import { isSameAddress } from 'corvane/urlUtils'
+import { isSameUrl } from 'corvane/urlUtils'
 import BaseWidgetSetting, { type EditedConfig } from 'kesto/BaseWidgetSetting'
 import GpSource from 'kesto/controls/GpSource'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
-import configOf from '../configOf'
+import createTaskConfig from '../createTaskConfig'
 import type GPWidgetConfig from '../GPWidgetConfig'
-import utils, { serviceUrlOf } from '../utils'
+import utils, { getServiceUrl } from '../utils'
 import type texts from './nls/strings.json'
 import SettingDetail from './SettingDetail'
 
@@ -16,10 +16,10 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
   declare config: GPWidgetConfig
   urlTextBox = this.attached<HTMLInputElement>('urlTextBox')
   detail: SettingDetail | null = null
-  #comingUrlNode = this.attached('comingUrlNode')
-  #comingNode = this.attached('comingNode')
+  #newUrlNode = this.attached('newUrlNode')
+  #newTaskNode = this.attached('newTaskNode')
   /** Whether the description of a newly selected task is still loading. */
-  #isComing = false
+  #isLoadingTask = false
 
   override postCreate(): void {
     super.postCreate()
@@ -33,11 +33,11 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
 
   override setConfig(config: GPWidgetConfig): void {
     const { taskUrl, serverInfo } = config
-    const place = this.attached('settingDetailNode')
+    const container = this.attached('settingDetailNode')
     this.config = config
-    this.#comingUrlNode.textContent = ''
+    this.#newUrlNode.textContent = ''
     this.urlTextBox.value = taskUrl ?? ''
-    this.stopLoading(place)
+    this.stopLoading(container)
     this.detail?.destroy()
     this.detail = null
     if (!taskUrl) return
@@ -46,15 +46,15 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
       void this.load(
         (signal) => utils.getServiceDescription(taskUrl, signal),
         (description) => this.#open({ ...config, serverInfo: description.serverInfo }),
-        place,
+        container,
       )
   }
 
   /** Returns the stored configuration if the settings can't be shown. */
   override getConfig(): EditedConfig {
     const { nls, config, detail } = this
-    if (this.#isComing || !config.taskUrl) {
-      new Message({ text: this.#isComing ? nls.taskIsRead : nls.serviceURLPlaceholder })
+    if (this.#isLoadingTask || !config.taskUrl) {
+      new Message({ text: this.#isLoadingTask ? nls.taskIsRead : nls.serviceURLPlaceholder })
       return false
     }
     return detail ? detail.getConfig() : config
@@ -74,39 +74,39 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
   /** Keeps the configured task until the description of the new one has loaded. */
   _onServiceSelected({ url = '' }: { url?: string }): void {
     const { taskUrl = '' } = this.config
-    const isOther = !isSameAddress(url, taskUrl)
-    this.#comingUrlNode.textContent = isOther ? url : ''
-    if (!isOther) {
-      this.stopLoading(this.#comingNode)
-      this.#isComing = false
-      if (url !== taskUrl) this.#move(url)
+    const isNewTask = !isSameUrl(url, taskUrl)
+    this.#newUrlNode.textContent = isNewTask ? url : ''
+    if (!isNewTask) {
+      this.stopLoading(this.#newTaskNode)
+      this.#isLoadingTask = false
+      if (url !== taskUrl) this.#changeUrl(url)
       return
     }
     void this.load(
       async (signal) => {
-        this.#isComing = true
+        this.#isLoadingTask = true
         try {
-          return configOf(url, await utils.getServiceDescription(url, signal))
+          return createTaskConfig(url, await utils.getServiceDescription(url, signal))
         } finally {
-          if (!signal.aborted) this.#isComing = false
+          if (!signal.aborted) this.#isLoadingTask = false
         }
       },
       (config) => this.setConfig(config),
-      this.#comingNode,
+      this.#newTaskNode,
     )
   }
 
   /** Changes the URL of the same task, for example to https, and keeps all settings. */
-  #move(taskUrl: string): void {
+  #changeUrl(taskUrl: string): void {
     const { config, detail } = this
     const { serverInfo } = detail?.config ?? config
-    const moved = { taskUrl, serverInfo: serverInfo && { ...serverInfo, url: serviceUrlOf(taskUrl) } }
+    const changes = { taskUrl, serverInfo: serverInfo && { ...serverInfo, url: getServiceUrl(taskUrl) } }
     if (!detail) {
-      this.setConfig({ ...config, ...moved })
+      this.setConfig({ ...config, ...changes })
       return
     }
-    this.config = { ...config, ...moved }
-    Object.assign(detail.config, moved)
+    this.config = { ...config, ...changes }
+    Object.assign(detail.config, changes)
     this.urlTextBox.value = taskUrl
   }
 

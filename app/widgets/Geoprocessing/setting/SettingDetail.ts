@@ -53,8 +53,8 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
     this.config = config
     const { inputParams, outputParams } = config
     this.lists = {
-      input: this.#list(inputParams ?? [], 'input'),
-      output: this.#list(outputParams ?? [], 'output'),
+      input: this.#createList(inputParams ?? [], 'input'),
+      output: this.#createList(outputParams ?? [], 'output'),
     }
     const { input, output } = this.lists
     this.attached<HTMLDetailsElement>('inputNode').open = input.getSize() > 0
@@ -85,7 +85,7 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
     return true
   }
 
-  #list(params: GPParamConfig[], direction: Direction): ParamNodeList {
+  #createList(params: GPParamConfig[], direction: Direction): ParamNodeList {
     const list = this.own(new ParamNodeList({ params, direction, nls: this.nls }))
     list.placeAt(this.attached(`${direction}Node`))
     list.on('select-param', (param) => {
@@ -112,6 +112,6 @@ export default class SettingDetail extends BaseWidgetSetting<typeof texts> {
     for (const list of Object.values(this.lists)) list.clearSelection()
     for (const name of ['layerOrderNode', 'optionsNode']) this.attached(name).ariaCurrent = null
     this.attached('settingPaneNode').hidden = false
-    for (const each of this.#views) each.domNode.hidden = each !== view
+    for (const other of this.#views) other.domNode.hidden = other !== view
   }
 }

@@ -6,7 +6,7 @@ import CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
 import showMissingLayers from 'kesto/showMissingLayers'
 import defaults from '../config.json'
-import measuredLayer from '../measuredLayer'
+import findMeasuredLayer from '../findMeasuredLayer'
 import type { ImageMeasurementConfig } from '../Widget'
 import type texts from './nls/strings.json'
 
@@ -30,17 +30,17 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     this.checkBox('popupCheckbox', 'displayMeasureResultInPopup'),
     { show: (isOn) => isOn === true },
   )
-  angularUnitSelect = this.choiceOf('angularUnit', 'angularUnitSelect')
-  linearUnitSelect = this.choiceOf('linearUnit', 'linearUnitSelect')
-  areaUnitSelect = this.choiceOf('areaUnit', 'areaUnitSelect')
+  angularUnitSelect = this.bindSelect('angularUnit', 'angularUnitSelect')
+  linearUnitSelect = this.bindSelect('linearUnit', 'linearUnitSelect')
+  areaUnitSelect = this.bindSelect('areaUnit', 'areaUnitSelect')
   displayOperationSelect = this.bound('ImageMeasurement.displayOperations', {
     getValue: () => [...this.#operations].flatMap(([value, box]) => (box.getValue() ? value : [])),
-    setValue: (chosen?: string[]) => this.select(chosen),
+    setValue: (selected?: string[]) => this.checkOperations(selected),
   })
 
   override postCreate(): void {
     super.postCreate()
-    this.listen(this.mapLayerSelect, 'change', () => this.leaveMissing())
+    this.listen(this.mapLayerSelect, 'change', () => this.removeMissingLayer())
   }
 
   protected override complete(config: ImageMeasurementConfig) {
@@ -70,13 +70,14 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     this.#layers = []
     this.mapLayerSelect.replaceChildren()
     const { layerTitle, displayOperations } = this.config.ImageMeasurement ?? {}
-    const stored = this.map && layerTitle ? measuredLayer(this.map, this.config.ImageMeasurement) : undefined
+    const stored =
+      this.map && layerTitle ? findMeasuredLayer(this.map, this.config.ImageMeasurement) : undefined
     const entries = this.map?.itemInfo?.itemData?.operationalLayers ?? []
     // A layer that fails to load doesn't support measurement.
     const layers = await Promise.all(
       entries.map(({ layerObject }) => layerObject && whenLoaded(layerObject).catch(() => undefined)),
     )
-    const offer = (operations?: string[] | null, entry?: OperationalLayerEntry) => {
+    const addLayer = (operations?: string[] | null, entry?: OperationalLayerEntry) => {
       const { title = '' } = entry ?? {}
       this.mapLayerSelect.append(new Option(title, title, false, !entry || entry === stored))
       this.#layers.push(entry)
@@ -85,16 +86,16 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     for (const [index, entry] of entries.entries()) {
       const layer = layers[index] as ImageServiceLayerMixin | undefined
       // Keep the configured layer and its operations, even if its service is unavailable or it isn't on the map.
-      if (!layer && entry === stored) offer(displayOperations, entry)
+      if (!layer && entry === stored) addLayer(displayOperations, entry)
       if (!layer?.mensurationCapabilities) continue
       const tool = new ImageServiceMeasureTool({ map: this.map, layer })
-      offer(tool.getSupportedMeasureOperations(), entry)
+      addLayer(tool.getSupportedMeasureOperations(), entry)
       this._supportedUnits ??= tool.getSupportedUnits()
     }
-    if (layerTitle && !this.#layers.includes(stored)) offer(displayOperations)
+    if (layerTitle && !this.#layers.includes(stored)) addLayer(displayOperations)
     this._hasSupportedLayer = !!this._supportedUnits
-    const forget = this._hasSupportedLayer ? () => this.leaveMissing() : undefined
-    showMissingLayers(this.attached('goneNode'), layerTitle && !stored ? [layerTitle] : [], forget)
+    const onRemove = this._hasSupportedLayer ? () => this.removeMissingLayer() : undefined
+    showMissingLayers(this.attached('missingLayersNode'), layerTitle && !stored ? [layerTitle] : [], onRemove)
     const section = this.attached('searchesSection')
     section.hidden = !this._hasSupportedLayer
     section.classList.toggle('settingsHidden', !this._hasSupportedLayer)
@@ -102,12 +103,12 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   }
 
   /** Removes the missing layer from the list, because another one is selected now. */
-  private leaveMissing(): void {
-    const place = this.#layers.indexOf(undefined)
-    if (place >= 0) {
-      this.#layers.splice(place, 1)
-      this.mapLayerSelect.remove(place)
-      showMissingLayers(this.attached('goneNode'), [])
+  private removeMissingLayer(): void {
+    const index = this.#layers.indexOf(undefined)
+    if (index >= 0) {
+      this.#layers.splice(index, 1)
+      this.mapLayerSelect.remove(index)
+      showMissingLayers(this.attached('missingLayersNode'), [])
     }
     this._populateOperations()
   }
@@ -120,9 +121,11 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
       angularUnitSelect: angularUnits,
       areaUnitSelect: areaUnits,
     }
-    for (const [place, units] of Object.entries(lists)) {
+    for (const [attachPoint, units] of Object.entries(lists)) {
       const labels = this.nls.unitLabel as Record<string, string>
-      this.attached(place).replaceChildren(...units.map((unit) => new Option(labels[unit] ?? unit, unit)))
+      this.attached(attachPoint).replaceChildren(
+        ...units.map((unit) => new Option(labels[unit] ?? unit, unit)),
+      )
     }
   }
 
@@ -130,7 +133,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   _populateOperations(): void {
     this._clearOperations()
     this._addOptions(this._supportedOperationMap[this.mapLayerSelect.value] ?? [])
-    this.select(this.config.ImageMeasurement?.displayOperations)
+    this.checkOperations(this.config.ImageMeasurement?.displayOperations)
   }
 
   _clearOperations(): void {
@@ -147,13 +150,13 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     }
   }
 
-  private select(chosen?: string[] | null): void {
-    for (const [value, box] of this.#operations) box.setValue(!chosen?.length || chosen.includes(value))
+  private checkOperations(selected?: string[] | null): void {
+    for (const [value, box] of this.#operations) box.setValue(!selected?.length || selected.includes(value))
   }
 
   /** Binds a drop-down list. If it lacks the stored value, its selection doesn't change. */
-  private choiceOf(name: string, place: string) {
-    const select = this.attached<HTMLSelectElement>(place)
+  private bindSelect(name: string, attachPoint: string) {
+    const select = this.attached<HTMLSelectElement>(attachPoint)
     const hasOption = (value: unknown) => [...select.options].some((option) => option.value === value)
     return this.bound(`ImageMeasurement.${name}`, {
       getValue: () => select.value,

@@ -1,22 +1,27 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
 import defaults from '../config.json'
 import type Setting from './Setting'
 
-const item = (type: string, expression: string, label: string) => ({ value: 0, type, expression, label })
+const createField = (type: string, expression: string, label: string) => ({
+  value: 0,
+  type,
+  expression,
+  label,
+})
 const weather = { label: 'Weather', type: 'weather', layers: 'Closures', url: defaults.special_layer.url }
 const houses = {
   label: '',
   type: 'summary',
   layers: 'Houses',
-  advConfig: { url: 'somewhere', fields: [item('count', 'OBJECTID', 'COUNT')] },
+  advConfig: { url: 'somewhere', fields: [createField('count', 'OBJECTID', 'COUNT')] },
 }
-const gone = { label: 'Hospitals', type: 'closest', layers: 'Hospitals' }
-const stored = { ...defaults, distanceUnits: 'yards', tabs: [houses, weather, gone], theirs: { kept: 1 } }
+const missing = { label: 'Hospitals', type: 'closest', layers: 'Hospitals' }
+const stored = { ...defaults, distanceUnits: 'yards', tabs: [houses, weather, missing], theirs: { kept: 1 } }
 
 async function open(config: object = {}): Promise<Setting> {
   const map = await openWebMap('incidents')
@@ -35,20 +40,20 @@ const button = (name: string, nth = 0) => page.getByRole('button', { name, exact
 const picker = page.getByRole('dialog', { name: 'Select Fields' })
 
 test('stored settings are preserved, with the weather tab first', async () => {
-  expect(saved(await open())).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
+  expect(getSavedConfig(await open())).toMatchObject({ ...stored, tabs: [weather, houses, missing] })
 })
 
 test('a tab with several layers adopts their current titles', async () => {
-  const land = (number: number, title: string) => ({ id: `land_${number}`, title })
+  const landLayer = (number: number, title: string) => ({ id: `land_${number}`, title })
   const tab = {
     type: 'closest',
     layers: 'Homes, Streets',
-    layerNames: [land(1, 'Homes'), land(4, 'Streets')],
+    layerNames: [landLayer(1, 'Homes'), landLayer(4, 'Streets')],
   }
-  const layerNames = [land(1, 'Houses'), land(4, 'Streets')]
-  const present = { type: 'closest', layers: 'Houses,Streets', layerNames }
-  const tabs = [{ layers: 'Houses, Streets', layerNames }, present]
-  expect(saved(await open({ tabs: [tab, present] })).tabs).toMatchObject(tabs)
+  const layerNames = [landLayer(1, 'Houses'), landLayer(4, 'Streets')]
+  const currentTab = { type: 'closest', layers: 'Houses,Streets', layerNames }
+  const tabs = [{ layers: 'Houses, Streets', layerNames }, currentTab]
+  expect(getSavedConfig(await open({ tabs: [tab, currentTab] })).tabs).toMatchObject(tabs)
 })
 
 test('selected fields are kept if the author opens those of another layer and cancels', async () => {
@@ -58,7 +63,7 @@ test('selected fields are kept if the author opens those of another layer and ca
   await userEvent.click(button('Edit'))
   await userEvent.click(button('Cancel'))
   await userEvent.selectOptions(selectLayers, 'Houses')
-  expect(saved(setting)).toMatchObject({ ...stored, tabs: [weather, houses, gone] })
+  expect(getSavedConfig(setting)).toMatchObject({ ...stored, tabs: [weather, houses, missing] })
 })
 
 test.each([
@@ -86,7 +91,7 @@ test('a map without an item ID leaves the settings unchanged', async () => {
 
 test('a summary offers numeric fields and totals, and other tabs offer up to three fields of any type', async () => {
   const setting = await open({ tabs: [] })
-  const tabs = () => saved(setting).tabs as IncidentConfig['tabs']
+  const tabs = () => getSavedConfig(setting).tabs as IncidentConfig['tabs']
   const edit = async (nth: number) => {
     await userEvent.click(button('Edit', nth))
     await expect.element(button('Add Field')).toBeVisible()
@@ -113,7 +118,7 @@ test('a summary offers numeric fields and totals, and other tabs offer up to thr
   expect(tabs()[0]).toMatchObject({
     type: 'summary',
     layers: 'Streets',
-    advConfig: { url, fields: [item('length', 'OBJECTID', 'LENGTH'), { type: 'max' }] },
+    advConfig: { url, fields: [createField('length', 'OBJECTID', 'LENGTH'), { type: 'max' }] },
   })
 
   await edit(1)
@@ -124,7 +129,7 @@ test('a summary offers numeric fields and totals, and other tabs offer up to thr
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Maximum limit reached')
   await userEvent.click(button('OK'))
   await confirm()
-  expect(tabs()[1]!.advConfig!.fields).toMatchObject([{}, item('out', 'NAME', 'Name'), {}])
+  expect(tabs()[1]!.advConfig!.fields).toMatchObject([{}, createField('out', 'NAME', 'Name'), {}])
 
   // Fields of the previous layer don't apply to another one.
   await userEvent.selectOptions(second!.selectLayers, 'Schools')
@@ -136,16 +141,19 @@ test('a summary offers numeric fields and totals, and other tabs offer up to thr
 
 test('a tab with several layers offers the fields of all of them', async () => {
   const { url } = houses.advConfig
-  const both = {
+  const multiLayerTab = {
     ...{ label: '', type: 'closest', layers: 'Streets, Schools' },
-    advConfig: { url, fields: [item('out', 'PUPILS', 'Students'), item('out', 'CLASS', 'Class')] },
+    advConfig: {
+      url,
+      fields: [createField('out', 'PUPILS', 'Students'), createField('out', 'CLASS', 'Class')],
+    },
   }
-  const setting = await open({ tabs: [both] })
+  const setting = await open({ tabs: [multiLayerTab] })
   await userEvent.click(button('Edit'))
   const fields = picker.getByRole('combobox', { name: 'Field' })
   await expect.element(fields.first()).toHaveValue('PUPILS')
   await userEvent.click(button('Ok'))
-  expect(saved(setting).tabs).toMatchObject([both])
+  expect(getSavedConfig(setting).tabs).toMatchObject([multiLayerTab])
 })
 
 test('a tab whose layer is missing keeps its fields, and can’t get others', async () => {
@@ -154,7 +162,7 @@ test('a tab whose layer is missing keeps its fields, and can’t get others', as
   await expect.element(picker.getByRole('alert')).toHaveTextContent('no longer on the map')
   expect(picker.getByRole('button', { name: 'Ok' }).elements()).toMatchObject([{ disabled: true }])
   await userEvent.keyboard('{Escape}')
-  expect(saved(setting).tabs).toMatchObject([weather, houses, gone])
+  expect(getSavedConfig(setting).tabs).toMatchObject([weather, houses, missing])
 })
 
 test('weather layers are selected by title', async () => {
@@ -163,7 +171,7 @@ test('weather layers are selected by title', async () => {
   await userEvent.click(page.getByRole('checkbox', { name: 'Land and Buildings' }))
   await userEvent.click(button('Ok'))
   await expect.element(page.getByText('Land and Buildings,Closures')).toBeVisible()
-  expect(saved(setting).tabs[0]).toMatchObject({ ...weather, layers: 'Land and Buildings,Closures' })
+  expect(getSavedConfig(setting).tabs[0]).toMatchObject({ ...weather, layers: 'Land and Buildings,Closures' })
   setting.chk_weather.uncheck()
-  expect(saved(setting).tabs).toMatchObject([houses, gone])
+  expect(getSavedConfig(setting).tabs).toMatchObject([houses, missing])
 })

@@ -2,7 +2,7 @@ import Color from 'corvane/Color'
 import type Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import type InfoTemplate from 'corvane/InfoTemplate'
-import { conditionOf, readShown } from 'corvane/layers/features/shownFeatures'
+import { getFilterKey, readShownFeatures } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import { areClicksTaken } from 'corvane/map/takeClicks'
@@ -17,7 +17,7 @@ import cellsOf from 'kesto/clusters/cellsOf'
 import symbolUtils from 'kesto/symbolUtils'
 import type Handle from 'toolkit/Handle'
 import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
-import { discOf, iconOf, numberOf, withOpacity } from './clusterSymbols'
+import { createCountSymbol, createDiscSymbol, createIconSymbol, withOpacity } from './clusterSymbols'
 import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
@@ -35,11 +35,11 @@ interface Field {
 }
 
 /** For this many features, comparing them takes longer than drawing them. */
-const many = 10_000
+const maxComparedFeatures = 10_000
 /** The map can be panned by this many pixels before the clusters are redrawn. */
-const slack = 50
+const panTolerance = 50
 /** Milliseconds between two steps of a flash, and the width of the outline in each. */
-const [pause, widths] = [600, [3, 7, 3, 7, 3]]
+const [flashInterval, flashWidths] = [600, [3, 7, 3, 7, 3]]
 
 /** Replaces a layer of points while the panel is open, and clusters those that are close together. */
 export default class ClusterLayer extends ClusterLayerBase {
@@ -47,14 +47,14 @@ export default class ClusterLayer extends ClusterLayerBase {
   readonly symbolData: SymbolData
   readonly source: Source
   /** Whether the service has returned all features. */
-  isWhole = true
+  isComplete = true
   /** The filter that the features were requested with. */
   #condition: string | null = null
-  #loading: AbortController | null = null
+  #loadController: AbortController | null = null
   /** The view that the clusters were drawn for. */
-  #drawn: { x: number; y: number; resolution: number } | null = null
+  #drawnView: { x: number; y: number; resolution: number } | null = null
   /** The graphics that show the features of the selected cluster. */
-  #singles: Graphic[] = []
+  #featureGraphics: Graphic[] = []
   #flash: Handle | null = null
   /** The renderer of a layer that the service draws. */
   #renderer: LayerRecord['renderer']
@@ -72,72 +72,75 @@ export default class ClusterLayer extends ClusterLayerBase {
 
   /** Whether the features for the layer's current filter have loaded, or are loading. */
   get isReady(): boolean {
-    return !!this.#loading || (!!this._features && this.#condition === conditionOf(this.source.described))
+    return (
+      !!this.#loadController ||
+      (!!this._features && this.#condition === getFilterKey(this.source.queryTarget))
+    )
   }
 
   /** Loads the features. Until all have arrived, the layer keeps the previous ones. */
   async loadData(): Promise<void> {
     this.cancelPendingRequests()
-    const loading = (this.#loading = new AbortController())
+    const controller = (this.#loadController = new AbortController())
     try {
-      await this.read(loading.signal)
+      await this.read(controller.signal)
     } catch (error) {
       // A canceled request isn't an error.
-      if (!loading.signal.aborted) throw error
+      if (!controller.signal.aborted) throw error
     } finally {
-      if (this.#loading === loading) this.#loading = null
+      if (this.#loadController === controller) this.#loadController = null
     }
   }
 
   cancelPendingRequests(): void {
-    this.#loading?.abort()
-    this.#loading = null
+    this.#loadController?.abort()
+    this.#loadController = null
   }
 
   private async read(signal: AbortSignal): Promise<void> {
     const { source } = this
-    const condition = conditionOf(source.described)
+    const condition = getFilterKey(source.queryTarget)
     const { spatialReference: outSpatialReference } = this.map
     const query = { outFields: this.fieldNames, returnGeometry: true, outSpatialReference }
     const features: Graphic[] = []
-    const pages = readShown(source.described, query, { signal })
+    const pages = readShownFeatures(source.queryTarget, query, { signal })
     for await (const page of pages)
       for (const { geometry, attributes } of page)
-        if (geometry) features.push(this.member(new Graphic(geometry, null, attributes)))
+        if (geometry) features.push(this.prepareFeature(new Graphic(geometry, null, attributes)))
     signal.throwIfAborted()
     this.#condition = condition
-    this.isWhole = pages.isWhole
+    this.isComplete = pages.isComplete
     const isSame =
       this._features &&
-      features.length < many &&
-      JSON.stringify(features.map(plain)) === JSON.stringify(this._features.map(plain))
+      features.length < maxComparedFeatures &&
+      JSON.stringify(features.map(toComparable)) === JSON.stringify(this._features.map(toComparable))
     if (isSame) return
     this._features = features
     this.clusterFeatures()
   }
 
-  private member(graphic: Graphic): Graphic {
-    graphic._layer = this.source.described as Graphic['_layer']
+  private prepareFeature(graphic: Graphic): Graphic {
+    graphic._layer = this.source.queryTarget as Graphic['_layer']
     return graphic.setInfoTemplate(this.infoTemplate)
   }
 
   /** The fields for the pop-up. All fields, if there is no pop-up or the renderer may need others. */
   private get fieldNames(): string[] {
     const { fieldInfos = [] } = (this.infoTemplate as { info?: { fieldInfos?: Field[] } } | null)?.info ?? {}
-    const shown = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
-    const isPlain = this.ownRenderer?.type === 'simple' && !this.ownRenderer.visualVariables
-    const key = this.source.described._ownKey
-    return shown.length && isPlain && key ? [...new Set([key, ...shown])] : ['*']
+    const visibleNames = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
+    const isPlain = this.layerRenderer?.type === 'simple' && !this.layerRenderer.visualVariables
+    const key = this.source.queryTarget._idField
+    return visibleNames.length && isPlain && key ? [...new Set([key, ...visibleNames])] : ['*']
   }
 
   // Clusters
 
   /** Draws the clusters for the current view. A hidden layer does this later, when it is shown. */
   clusterFeatures(): void {
-    this.#drawn = null
+    this.#drawnView = null
     if (!this._features || !this.visible || !this.map.loaded) return
     const { x, y } = this.map.extent.getCenter()
-    this.#drawn = { x, y, resolution: this.map.getResolution() }
+    this.#drawnView = { x, y, resolution: this.map.getResolution() }
     this.drawClusters()
   }
 
@@ -148,15 +151,15 @@ export default class ClusterLayer extends ClusterLayerBase {
   }
 
   /** All features are known, but clusters are only drawn for those in the view. */
-  override get isReadByView(): boolean {
+  override get isLoadedByView(): boolean {
     return this._features?.length !== this.count()
   }
 
   handleMapExtentChange(): void {
     const { x, y } = this.map.extent.getCenter()
     const resolution = this.map.getResolution()
-    const drawn = this.#drawn
-    const hasMoved = (by: number) => Math.abs(by) / resolution > slack + 1e-6
+    const drawn = this.#drawnView
+    const hasMoved = (distance: number) => Math.abs(distance) / resolution > panTolerance + 1e-6
     // If the basemap has loaded late, the resolutions of its levels can differ in the last digits.
     const isZoomed = !drawn || Math.abs(drawn.resolution / resolution - 1) > 1e-6
     if (isZoomed || hasMoved(x - drawn.x) || hasMoved(y - drawn.y)) this.clusterFeatures()
@@ -166,27 +169,30 @@ export default class ClusterLayer extends ClusterLayerBase {
     this.color = color
   }
 
-  protected override marksOf(cluster: Cluster): Graphic[] {
+  protected override createMarkers(cluster: Cluster): Graphic[] {
     const { symbolData, color } = this
     const size = sizeFor(cluster.count) + 5
-    const icon = iconOf(symbolData, size)
-    if (cluster.count === 1) return [this.single(cluster, icon)]
+    const icon = createIconSymbol(symbolData, size)
+    if (cluster.count === 1) return [this.drawSingleFeature(cluster, icon)]
     // Ignore the symbol's offset, so that the icon is on the disc.
     if (icon && symbolData.symbolType !== 'CustomSymbol') Object.assign(icon, { xoffset: 0, yoffset: 0 })
-    return [discOf(symbolData, size, color), icon, numberOf(cluster.count, size)].flatMap((symbol) =>
-      symbol ? this.mark(cluster, symbol) : [],
+    return [createDiscSymbol(symbolData, size, color), icon, createCountSymbol(cluster.count, size)].flatMap(
+      (symbol) => (symbol ? this.createMarker(cluster, symbol) : []),
     )
   }
 
   /** Draws a single feature with the configured symbol, or else with the one that it has without clusters. */
-  private single(cluster: Cluster, icon: MapSymbol | null): Graphic {
+  private drawSingleFeature(cluster: Cluster, icon: MapSymbol | null): Graphic {
     const { symbolType, symbol } = this.symbolData
-    const chosen =
+    const configured =
       symbolType === 'CorvaneSymbol' ? symbolFrom(symbol) : symbolType === 'CustomSymbol' ? icon : null
-    return this.mark(cluster, chosen ?? this.ownRenderer?.getSymbol(cluster.members[0]!) ?? icon)
+    return this.createMarker(
+      cluster,
+      configured ?? this.layerRenderer?.getSymbol(cluster.members[0]!) ?? icon,
+    )
   }
 
-  private get ownRenderer(): Renderer | null {
+  private get layerRenderer(): Renderer | null {
     const { layer } = this.source
     return ('renderer' in layer ? layer.renderer : null) ?? rendererFromJson(this.#renderer)
   }
@@ -200,8 +206,8 @@ export default class ClusterLayer extends ClusterLayerBase {
     if (!members || !showInfoWindowOnClick || areClicksTaken(this.map)) return
     if (members.length > 1) {
       this.clearSingles()
-      this.#singles = members.map((member) =>
-        this.add(new Graphic(member.geometry, this.dot(), { Count: 1, Data: [member] })),
+      this.#featureGraphics = members.map((member) =>
+        this.add(new Graphic(member.geometry, this.createDot(), { Count: 1, Data: [member] })),
       )
     }
     if (!this.infoTemplate || !(infoWindow instanceof PopupBase)) return
@@ -210,11 +216,11 @@ export default class ClusterLayer extends ClusterLayerBase {
   }
 
   clearSingles(): void {
-    this.removeAll(this.#singles)
-    this.#singles = []
+    this.removeAll(this.#featureGraphics)
+    this.#featureGraphics = []
   }
 
-  private dot(): SimpleMarkerSymbol {
+  private createDot(): SimpleMarkerSymbol {
     return new SimpleMarkerSymbol('circle', 9, null, withOpacity(this.color, 0.5))
   }
 
@@ -224,16 +230,16 @@ export default class ClusterLayer extends ClusterLayerBase {
   }
 
   flashSingle(graphic: Graphic): void {
-    if (!graphic.symbol) graphic.setSymbol(this.dot())
+    if (!graphic.symbol) graphic.setSymbol(this.createDot())
     this.flashGraphics([graphic])
   }
 
   flashGraphics(graphics: Graphic[]): void {
     this.#flash?.remove()
-    const own = graphics.map(({ symbol }) => symbol)
-    const outline = (width?: number) => {
+    const originals = graphics.map(({ symbol }) => symbol)
+    const setOutlines = (width?: number) => {
       for (const [index, graphic] of graphics.entries()) {
-        const symbol = own[index]
+        const symbol = originals[index]
         if (!(symbol instanceof SimpleMarkerSymbol)) continue
         // Change a copy, because the original layer uses the same symbol.
         const copy = width ? symbolUtils.cloneSymbol(symbol) : null
@@ -242,14 +248,14 @@ export default class ClusterLayer extends ClusterLayerBase {
     }
     let step = 0
     const timer = setInterval(() => {
-      if (step < widths.length) outline(widths[step++])
+      if (step < flashWidths.length) setOutlines(flashWidths[step++])
       else this.#flash?.remove()
-    }, pause)
+    }, flashInterval)
     this.#flash = {
       remove: () => {
         clearInterval(timer)
         this.#flash = null
-        outline()
+        setOutlines()
       },
     }
   }
@@ -262,7 +268,7 @@ export default class ClusterLayer extends ClusterLayerBase {
 }
 
 /** The values by which two versions of a feature are compared. */
-function plain({ geometry, attributes }: Graphic) {
+function toComparable({ geometry, attributes }: Graphic) {
   const { x, y } = geometry as Point
   return [x, y, attributes]
 }

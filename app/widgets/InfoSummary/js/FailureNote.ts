@@ -8,19 +8,19 @@ import type texts from '../nls/strings.json'
 import type { Entry } from './Entry'
 
 /** Milliseconds after which a pending layer is reported as outdated. It can still arrive later. */
-const patience = 12_000
+const reportDelay = 12_000
 
 /** Lists layers that aren't up to date. Retries after a while, or at once when the user clicks the button. */
 export default class FailureNote extends Evented<{ tryAgain: [] }> implements Handle {
   /** The affected entries, by what failed. */
-  #missing = new Map<unknown, Entry[]>()
-  #told = ''
+  #outdatedEntries = new Map<unknown, Entry[]>()
+  #shownText = ''
   /** Retries automatically, because there may be no one to click the button. */
   #retry = new Retry(() => {
-    this.#isRetrying = false
+    this.#isRetryScheduled = false
     this.emit('tryAgain')
   })
-  #isRetrying = false
+  #isRetryScheduled = false
 
   constructor(
     private nls: typeof texts,
@@ -35,49 +35,51 @@ export default class FailureNote extends Evented<{ tryAgain: [] }> implements Ha
 
   /** Runs something that entries depend on, and lists them as outdated until it has succeeded. Never rejects. */
   async attempt(
-    what: unknown,
+    key: unknown,
     entries: Entry[],
-    run: () => Promise<void>,
+    task: () => Promise<void>,
     signal: AbortSignal,
   ): Promise<void> {
-    const miss = () => signal.aborted || this.tell(what, entries)
-    const timer = setTimeout(miss, patience)
+    const report = () => signal.aborted || this.setOutdated(key, entries)
+    const timer = setTimeout(report, reportDelay)
     try {
-      await run()
-      if (!signal.aborted) this.tell(what, [])
+      await task()
+      if (!signal.aborted) this.setOutdated(key, [])
     } catch (error) {
       if (signal.aborted) return
       console.error('A layer of the summary is not up to date.', error)
-      miss()
+      report()
       // Schedule a single retry for all that fail together.
-      if (!this.#isRetrying) this.#retry.schedule()
-      this.#isRetrying = true
+      if (!this.#isRetryScheduled) this.#retry.schedule()
+      this.#isRetryScheduled = true
     } finally {
       clearTimeout(timer)
     }
   }
 
   clear(): void {
-    this.#missing.clear()
+    this.#outdatedEntries.clear()
     this.show()
   }
 
-  tell(what: unknown, entries: Entry[]): void {
-    if (entries.length) this.#missing.set(what, entries)
-    else this.#missing.delete(what)
+  setOutdated(key: unknown, entries: Entry[]): void {
+    if (entries.length) this.#outdatedEntries.set(key, entries)
+    else this.#outdatedEntries.delete(key)
     this.show()
   }
 
   private show(): void {
-    if (!this.#missing.size) {
+    if (!this.#outdatedEntries.size) {
       this.#retry.stop()
-      this.#isRetrying = false
+      this.#isRetryScheduled = false
     }
-    const labels = [...this.#missing.values()].flat().map(({ record }) => record.label || record.layer)
+    const labels = [...this.#outdatedEntries.values()]
+      .flat()
+      .map(({ record }) => record.label || record.layer)
     const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
     const text = layers && this.nls.failed.replace('${layers}', () => layers)
     // If the text hasn't changed, don't replace the button, because the user may be about to click it.
-    if (text !== this.#told) showFailure(this.node, text, () => this.emit('tryAgain'))
-    this.#told = text
+    if (text !== this.#shownText) showFailure(this.node, text, () => this.emit('tryAgain'))
+    this.#shownText = text
   }
 }

@@ -1,14 +1,14 @@
 import Color from 'corvane/Color'
 import { drawSymbol } from 'corvane/symbols/preview'
-import noteIncomplete from 'kesto/utils/noteIncomplete'
+import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import { sanitizeLabel } from 'toolkit/html'
 import showMarkup from 'toolkit/showMarkup'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import type texts from '../nls/strings.json'
-import { discOf } from './clusterSymbols'
-import { drawingOf, pictureOf, symbolFrom } from './symbolRecords'
+import { createDiscSymbol } from './clusterSymbols'
+import { getIconMarkup, getImageUrl, symbolFrom } from './symbolRecords'
 
 interface Options {
   /** Makes the IDs of this line's elements unique. */
@@ -52,9 +52,9 @@ export default class LayerItem extends Control<{ toggle: [] }> {
   }
 
   private showIcon({ symbolData, panelImageData }: LayerRecord): void {
-    const picture = pictureOf(symbolData)
+    const image = getImageUrl(symbolData)
     const icon = symbolFrom(symbolData?.icon)
-    if (picture) this.#icon.style.backgroundImage = `url("${CSS.escape(picture)}")`
+    if (image) this.#icon.style.backgroundImage = `url("${CSS.escape(image)}")`
     else if (panelImageData) showMarkup(this.#icon, panelImageData)
     else if (icon) this.#icon.append(drawSymbol(icon, { width: 45, height: 45 }))
   }
@@ -68,10 +68,10 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#legend = legend
     const symbol = legend.querySelector('.clusterSymbol')!
     const icon = symbolFrom(symbolData.icon)
-    const drawing = drawingOf(record)
+    const drawing = getIconMarkup(record)
     if (drawing) showMarkup(symbol, drawing)
     else if (icon) symbol.append(drawSymbol(icon, { width: 28, height: 28 }))
-    this.showClusterColor(discOf(symbolData, 0, new Color('#ff0000')).color!)
+    this.showClusterColor(createDiscSymbol(symbolData, 0, new Color('#ff0000')).color!)
     const label = this.attached('label')
     Object.assign(label, { role: 'button', tabIndex: 0, ariaExpanded: 'false' })
     label.setAttribute('aria-controls', legend.id)
@@ -103,8 +103,8 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     this.#count.ariaBusy = 'true'
   }
 
-  showCount(count: number, isWhole?: boolean): void {
-    noteIncomplete(this.attached('part'), isWhole)
+  showCount(count: number, isComplete?: boolean): void {
+    showIncompleteNote(this.attached('part'), isComplete)
     this.#count.ariaBusy = 'false'
     this.#count.textContent = numberFormat({}).format(count)
   }

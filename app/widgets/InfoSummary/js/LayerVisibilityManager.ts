@@ -1,4 +1,4 @@
-import ShownLayers from 'kesto/utils/ShownLayers'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
 import type { Entry } from './Entry'
 import type { Source } from './findSource'
 
@@ -8,7 +8,7 @@ interface Options {
 
 /** Shows the panel's layers while it is open, and then restores everything that it changed. */
 export default class LayerVisibilityManager {
-  #layers = new ShownLayers()
+  #visibilityOverrides = new LayerVisibilityOverrides()
 
   constructor({ configLayerList }: Options) {
     // A layer can be listed twice, with and without clusters. So first hide all layers that have clusters, and then
@@ -22,11 +22,11 @@ export default class LayerVisibilityManager {
 
   show({ info }: Source, visible: boolean): void {
     // Hide only this sublayer, because its service has others.
-    if (visible) this.#layers.show([info])
-    else this.#layers.set(info, false)
+    if (visible) this.#visibilityOverrides.show([info])
+    else this.#visibilityOverrides.set(info, false)
   }
 
   resetLayerVisibility(): void {
-    this.#layers.restore()
+    this.#visibilityOverrides.restore()
   }
 }

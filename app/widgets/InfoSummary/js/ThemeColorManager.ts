@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
 import type { LiveAppConfig } from 'kesto/AppConfig'
-import styleColor from 'kesto/styleColor'
+import loadStyleColor from 'kesto/loadStyleColor'
 import textColorOn from 'kesto/utils/textColorOn'
 import type { Entry } from './Entry'
 
@@ -28,10 +28,10 @@ export default class ThemeColorManager {
   async getStyleColor(name?: string): Promise<void> {
     const { theme } = this.#options
     if (!theme) return
-    const wanted = name || theme.styles?.[0] || 'default'
-    this.#styleName = wanted
-    const color = await styleColor({ theme: { ...theme, styles: [wanted] } }, '')
-    if (wanted === this.#styleName) this.updateUI(color)
+    const styleName = name || theme.styles?.[0] || 'default'
+    this.#styleName = styleName
+    const color = await loadStyleColor({ theme: { ...theme, styles: [styleName] } }, '')
+    if (styleName === this.#styleName) this.updateUI(color)
   }
 
   updateUI(color: string): void {
@@ -48,7 +48,7 @@ export default class ThemeColorManager {
     let offset = 30
     for (const { cluster, item } of entries) {
       if (cluster?.symbolData.clusterType !== 'ThemeCluster') continue
-      const color = new Color(base.toRgb().map((channel) => shade(channel - offset)))
+      const color = new Color(base.toRgb().map((channel) => wrapChannel(channel - offset)))
       cluster.setColor(color)
       cluster.clusterFeatures()
       item.showClusterColor(color)
@@ -58,6 +58,6 @@ export default class ThemeColorManager {
 }
 
 /** Values below 0 continue at the bright end: -1 becomes 254. */
-function shade(channel: number): number {
-  return channel < 0 ? shade(channel + 255) : channel
+function wrapChannel(channel: number): number {
+  return channel < 0 ? wrapChannel(channel + 255) : channel
 }

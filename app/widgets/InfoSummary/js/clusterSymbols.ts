@@ -7,31 +7,35 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import type { SymbolData } from '../InfoSummaryConfig'
-import { pictureOf, symbolFrom } from './symbolRecords'
+import { getImageUrl, symbolFrom } from './symbolRecords'
 
 /** The disc behind a cluster's icon, in the theme's color or as configured. */
-export function discOf({ clusterSymbol }: SymbolData, size: number, theme: Color): SimpleMarkerSymbol {
+export function createDiscSymbol(
+  { clusterSymbol }: SymbolData,
+  size: number,
+  themeColor: Color,
+): SimpleMarkerSymbol {
   const fill = clusterSymbol && clusterSymbol !== 'custom' ? fromJson(clusterSymbol) : null
-  const { color, outline } = fill instanceof SimpleFillSymbol ? fill : { color: theme, outline: null }
-  const rim = outline?.color?.a && outline.width ? outline : null
-  return new SimpleMarkerSymbol('circle', size, rim, withOpacity(color ?? theme, 0.75))
+  const { color, outline } = fill instanceof SimpleFillSymbol ? fill : { color: themeColor, outline: null }
+  const discOutline = outline?.color?.a && outline.width ? outline : null
+  return new SimpleMarkerSymbol('circle', size, discOutline, withOpacity(color ?? themeColor, 0.75))
 }
 
 /** The icon on a cluster's disc: the layer's own symbol, or a custom image. */
-export function iconOf(symbolData: SymbolData, size: number): MapSymbol | null {
+export function createIconSymbol(symbolData: SymbolData, size: number): MapSymbol | null {
   const { iconType, icon, symbol } = symbolData
-  const picture = pictureOf(symbolData)
-  if (picture && iconType === 'CustomIcon') return new PictureMarkerSymbol(picture, size - 6, size - 6)
+  const image = getImageUrl(symbolData)
+  if (image && iconType === 'CustomIcon') return new PictureMarkerSymbol(image, size - 6, size - 6)
   return (iconType === 'LayerIcon' && symbolFrom(symbol)) || symbolFrom(icon)
 }
 
 /** The number of features, at the disc's lower edge because the icon is at its center. */
-export function numberOf(count: number, size: number): TextSymbol {
-  const number = new TextSymbol(String(count), new Font('12px', '', '', 'bold', 'Arial'), '#222222')
-  number.verticalAlignment = 'middle'
-  number.haloColor = new Color('#ffffff')
-  number.haloSize = 2
-  return number.setOffset(0, -size / 2)
+export function createCountSymbol(count: number, size: number): TextSymbol {
+  const symbol = new TextSymbol(String(count), new Font('12px', '', '', 'bold', 'Arial'), '#222222')
+  symbol.verticalAlignment = 'middle'
+  symbol.haloColor = new Color('#ffffff')
+  symbol.haloSize = 2
+  return symbol.setOffset(0, -size / 2)
 }
 
 export function withOpacity(color: Color, opacity: number): Color {

@@ -6,13 +6,13 @@ import type { LayerRecord } from '../InfoSummaryConfig'
 import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
-interface Look {
-  /** What to restore when this look is removed. */
-  former: unknown
+interface AppliedStyle {
+  /** The layer's style before this one was applied. */
+  previous: unknown
 }
 
-/** The looks that panels have given to layers. */
-const looks = new Set<Look>()
+/** The styles that panels have applied to layers. */
+const appliedStyles = new Set<AppliedStyle>()
 
 /** Draws a layer with its configured symbol until the handle is removed. Returns null if it keeps its own. */
 export default function drawConfigured(source: Source, { symbolData }: LayerRecord): Handle | null {
@@ -22,10 +22,10 @@ export default function drawConfigured(source: Source, { symbolData }: LayerReco
   const renderer = new SimpleRenderer(symbol)
   if (source.type !== 'Sublayer') {
     const { layer } = source
-    return lend(
+    return applyStyle(
       renderer,
       () => layer.renderer,
-      (look) => layer.setRenderer(look),
+      (style) => layer.setRenderer(style),
     )
   }
   const { layer, subLayerId } = source
@@ -34,23 +34,23 @@ export default function drawConfigured(source: Source, { symbolData }: LayerReco
     return null
   }
   const read = () => layer.layerDrawingOptions?.[subLayerId]
-  return lend(new LayerDrawingOptions({ ...read(), renderer }), read, (look) =>
-    setOptions(layer, subLayerId, look),
+  return applyStyle(new LayerDrawingOptions({ ...read(), renderer }), read, (options) =>
+    setOptions(layer, subLayerId, options),
   )
 }
 
-/** Gives a layer a look until the handle is removed. Several panels can do this, and close in any order. */
-function lend<T>(own: T, read: () => T, write: (look: T) => void): Handle {
-  const look: Look = { former: read() }
-  looks.add(look)
-  write(own)
+/** Applies a style to a layer until the handle is removed. Several panels can do this, and close in any order. */
+function applyStyle<T>(newStyle: T, read: () => T, write: (style: T) => void): Handle {
+  const appliedStyle: AppliedStyle = { previous: read() }
+  appliedStyles.add(appliedStyle)
+  write(newStyle)
   return {
     remove() {
-      looks.delete(look)
-      const next = [...looks].find(({ former }) => former === own)
-      if (next) next.former = look.former
-      // If something else has changed the look in the meantime, it stays.
-      else if (read() === own) write(look.former as T)
+      appliedStyles.delete(appliedStyle)
+      const next = [...appliedStyles].find(({ previous }) => previous === newStyle)
+      if (next) next.previous = appliedStyle.previous
+      // If something else has changed the style in the meantime, keep that change.
+      else if (read() === newStyle) write(appliedStyle.previous as T)
     },
   }
 }

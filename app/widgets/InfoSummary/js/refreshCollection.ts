@@ -5,7 +5,7 @@ import orluneUtils from 'corvane/orlune/utils'
 import type { Source } from './findSource'
 
 /** For this many features, comparing them takes longer than drawing them. */
-const most = 10_000
+const maxComparedFeatures = 10_000
 
 /** Requests a portal item, and updates the layers that were created from it. */
 export default async function refreshCollection(itemId: string, sources: Source[]): Promise<void> {
@@ -15,32 +15,35 @@ export default async function refreshCollection(itemId: string, sources: Source[
   for (const source of sources) {
     if (source.type !== 'Feature Collection') continue
     const { index, record } = source.part
-    const isIt = (layer?: FeatureCollectionJSON) =>
+    const hasSameName = (layer?: FeatureCollectionJSON) =>
       layer?.layerDefinition?.name === record.layerDefinition?.name
     // Check the same index first, because two layers of a collection can have the same name.
-    const found = isIt(layers[index]) ? layers[index] : layers.find(isIt)
-    if (found) takeFeatures(source.layer, record, found)
+    const updated = hasSameName(layers[index]) ? layers[index] : layers.find(hasSameName)
+    if (updated) updateFeatures(source.layer, record, updated)
   }
 }
 
-function takeFeatures(
+function updateFeatures(
   layer: FeatureLayer,
   record: FeatureCollectionJSON,
   { layerDefinition, featureSet }: FeatureCollectionJSON,
 ): void {
   const features = featureSet?.features ?? []
-  if (features.length < most && JSON.stringify(features) === JSON.stringify(record.featureSet?.features))
+  if (
+    features.length < maxComparedFeatures &&
+    JSON.stringify(features) === JSON.stringify(record.featureSet?.features)
+  )
     return
   record.featureSet = { ...featureSet, features }
   const located = features.filter(({ geometry }: GraphicJSON) => geometry)
   if (located.length < features.length) console.warn('Null geometry skipped')
   // A temporary layer converts the features in the same way as the original layer did.
-  const fresh = new FeatureLayer({
+  const temporaryLayer = new FeatureLayer({
     layerDefinition,
     featureSet: { ...featureSet, features: structuredClone(located) },
   })
-  const graphics = [...fresh.graphics]
-  fresh.clear()
+  const graphics = [...temporaryLayer.graphics]
+  temporaryLayer.clear()
   layer.clear()
   for (const graphic of graphics) layer.add(graphic)
 }

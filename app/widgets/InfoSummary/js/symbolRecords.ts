@@ -11,21 +11,21 @@ import type { IconRecord, LayerRecord, SymbolData } from '../InfoSummaryConfig'
 /** Reads a symbol from a service's record, or from a symbol object that was stored as JSON. */
 export function symbolFrom(record: IconRecord | string | null | undefined): MapSymbol | null {
   if (!record || typeof record === 'string') return null
-  const known = fromJson(record as unknown as SymbolJSON)
-  if (known) return known
+  const symbol = fromJson(record as unknown as SymbolJSON)
+  if (symbol) return symbol
   const { type, url, width, height, size, outline } = record
   const color = record['color'] as ColorValue | null
   if (typeof url === 'string') return new PictureMarkerSymbol(url, Number(width) || 12, Number(height) || 12)
-  const line = outline ? lineFrom(outline as IconRecord) : null
+  const line = outline ? createLine(outline as IconRecord) : null
   if (type === 'simplefillsymbol') return new SimpleFillSymbol(styleOf<FillStyle>(record), line, color)
-  if (type === 'simplelinesymbol' || type === 'cartographiclinesymbol') return lineFrom(record)
+  if (type === 'simplelinesymbol' || type === 'cartographiclinesymbol') return createLine(record)
   if (type !== 'simplemarkersymbol' && size == null) return null
   const marker = new SimpleMarkerSymbol(styleOf<MarkerStyle>(record), Number(size) || 12, line, color)
   marker.path = (record['path'] as string) ?? null
   return marker
 }
 
-function lineFrom(record: IconRecord): SimpleLineSymbol {
+function createLine(record: IconRecord): SimpleLineSymbol {
   const width = Number(record['width'] ?? 1)
   if (String(record['type']).startsWith('corvane'))
     return new SimpleLineSymbol(record as unknown as SymbolJSON)
@@ -42,22 +42,22 @@ function styleOf<Style extends string>({ style }: IconRecord): Style | null {
 }
 
 /** The HTML of a layer's icon. Older settings have none for an uploaded icon, so use the icon itself, which is HTML. */
-export function drawingOf({ imageData, symbolData }: LayerRecord): string | undefined {
+export function getIconMarkup({ imageData, symbolData }: LayerRecord): string | undefined {
   const { icon } = symbolData ?? {}
   return imageData === '<div></div>' && typeof icon === 'string' ? icon : imageData
 }
 
 /** The URL of a layer's icon, or null if the icon is a drawing. */
-export function pictureOf({ icon, s }: SymbolData = {}): string | null {
+export function getImageUrl({ icon, s }: SymbolData = {}): string | null {
   const { url, imageData } = (typeof icon === 'object' ? icon : null) ?? {}
   const isData = (text: unknown): text is string => typeof text === 'string' && text.includes('data:image')
-  const isOwn = (text: unknown): text is string => typeof text === 'string' && text.includes('${appPath}')
-  if (isOwn(url) || isData(url)) return inApplication(url)
+  const isInApp = (text: unknown): text is string => typeof text === 'string' && text.includes('${appPath}')
+  if (isInApp(url) || isData(url)) return resolveAppPath(url)
   if (isData(imageData)) return imageData
   if (isData(s) && !s.includes('<svg')) return s
-  return isOwn(s) ? inApplication(s) : null
+  return isInApp(s) ? resolveAppPath(s) : null
 }
 
-function inApplication(address: string): string {
-  return address.replaceAll('${appPath}', location.origin + location.pathname)
+function resolveAppPath(url: string): string {
+  return url.replaceAll('${appPath}', location.origin + location.pathname)
 }

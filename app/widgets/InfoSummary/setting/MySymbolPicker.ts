@@ -6,10 +6,10 @@ import SymbolPicker from 'kesto/controls/SymbolPicker'
 import make from 'toolkit/make'
 import type { SymbolData } from '../InfoSummaryConfig'
 import { symbolFrom } from '../js/symbolRecords'
-import type { LayerOption } from './layerOptions'
+import { drawIcon, getLayerSymbols, sizes, toPlainRecord } from './layerIcons'
+import type { LayerOption } from './loadLayerOptions'
 import template from './MySymbolPicker.html?raw'
 import type texts from './nls/strings.json'
-import { drawIcon, recordOf, sizes, symbolsOf } from './symbolChoices'
 
 interface Options extends SettingOptions {
   layerInfo: LayerOption
@@ -31,17 +31,17 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   declare layerInfo: LayerOption
   declare symbolInfo?: SymbolData
 
-  private symbolType = this.choice('symbol', {
+  private symbolType = this.radioGroup('symbol', {
     LayerSymbol: 'rdoLayer',
     CorvaneSymbol: 'rdoCorvane',
     CustomSymbol: 'rdoCustom',
   })
-  private clusterType = this.choice('cluster', {
+  private clusterType = this.radioGroup('cluster', {
     CustomCluster: 'defineClusterSymbol',
     ThemeCluster: 'defineThemeClusterSymbol',
   })
-  private iconType = this.choice('icon', { LayerIcon: 'rdoLayerIcon', CustomIcon: 'rdoCustomIcon' })
-  private clustering = this.checkBox('chkClusterSym', 'chkCluster', { onChange: () => this.showChoices() })
+  private iconType = this.radioGroup('icon', { LayerIcon: 'rdoLayerIcon', CustomIcon: 'rdoCustomIcon' })
+  private clustering = this.checkBox('chkClusterSym', 'chkCluster', { onChange: () => this.updateOptions() })
   private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   private clusterPicker = this.own(new SymbolPicker({}, this.attached('clusterPicker')))
   private customSymbol = this.imageChooser('uploadCustomSymbol', 'customSymbolPlaceholder')
@@ -51,7 +51,7 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   constructor(options: Options) {
     super(options)
     const { layer, supportsDynamic } = this.layerInfo
-    this.layerSymbols = symbolsOf(this.layerInfo)
+    this.layerSymbols = getLayerSymbols(this.layerInfo)
     const isPoint = layer.geometryType === 'corvaneGeometryPoint'
     this.attached('layerSym').append(...this.layerSymbols.map((symbol) => drawIcon(symbol, sizes.dialog)))
     this.attached('parent_div_rdoCorvaneSym').hidden = !supportsDynamic
@@ -59,16 +59,16 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     this.attached('parent_div_clusterOptions').hidden = !isPoint
     this.show(this.symbolInfo ?? {})
     for (const choice of [this.symbolType, this.clusterType, this.iconType])
-      choice.on('change', () => this.showChoices())
+      choice.on('change', () => this.updateOptions())
     this.listen(this.attached('btnOk'), 'click', () => this.emit('ok', this.getSymbolData()))
     this.listen(this.attached('btnCancel'), 'click', () => this.emit('cancel', null))
   }
 
   /** Creates an image chooser that shows its image in `area`. */
-  private imageChooser(place: string, area: string): ImageChooser {
-    const chooser = this.own(new ImageChooser({ label: this.nls.uploadImage }, this.attached(place)))
+  private imageChooser(attachPoint: string, area: string): ImageChooser {
+    const chooser = this.own(new ImageChooser({ label: this.nls.uploadImage }, this.attached(attachPoint)))
     this.attached(area).append(chooser.selfImg)
-    chooser.on('image-change', () => this.showChoices())
+    chooser.on('image-change', () => this.updateOptions())
     return chooser
   }
 
@@ -83,17 +83,17 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     else this.clusterPicker.showByType('fill')
     if (symbolType === 'CustomSymbol' && symbol instanceof PictureMarkerSymbol)
       this.customSymbol.setDefaultSelfSrc(symbol.url)
-    if (typeof icon === 'string') this.customIcon.setDefaultSelfSrc(sourceOf(icon))
+    if (typeof icon === 'string') this.customIcon.setDefaultSelfSrc(getImageSource(icon))
     this.symbolType.value = symbolType
     this.clusterType.value = clusterType ?? 'CustomCluster'
     this.iconType.value = iconType
     this.clustering.setValue(data.clusteringEnabled)
-    this.showChoices()
+    this.updateOptions()
   }
 
   /** Shows only the settings that belong to the selected options. */
-  private showChoices(): void {
-    const shown = {
+  private updateOptions(): void {
+    const visibility = {
       layerSym: this.symbolType.value === 'LayerSymbol',
       corvaneSym: this.symbolType.value === 'CorvaneSymbol',
       customSym: this.symbolType.value === 'CustomSymbol',
@@ -101,7 +101,7 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
       customCluster: this.clusterType.value === 'CustomCluster',
       customIcon: this.iconType.value === 'CustomIcon',
     }
-    for (const [place, isShown] of Object.entries(shown)) this.attached(place).hidden = !isShown
+    for (const [name, isShown] of Object.entries(visibility)) this.attached(name).hidden = !isShown
     for (const { selfImg, imageData } of [this.customSymbol, this.customIcon]) selfImg.hidden = !imageData
   }
 
@@ -121,29 +121,29 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     const isPoint = layerInfo.layer.geometryType === 'corvaneGeometryPoint'
     const clusteringEnabled = isPoint && this.clustering.getValue()
     const clusterSymbol = clusterType === 'ThemeCluster' ? 'custom' : this.clusterPicker.getSymbol()?.toJson()
-    const picture = iconType === 'CustomIcon' ? this.customIcon.imageData : ''
-    const ownIcon = picture
-      ? make('img', 'customPlaceholder', { src: picture, alt: '' }).outerHTML
+    const image = iconType === 'CustomIcon' ? this.customIcon.imageData : ''
+    const customIconMarkup = image
+      ? make('img', 'customPlaceholder', { src: image, alt: '' }).outerHTML
       : undefined
-    const isUsual = symbolType === 'LayerSymbol' && iconType === 'LayerIcon' && !clusteringEnabled
+    const isDefault = symbolType === 'LayerSymbol' && iconType === 'LayerIcon' && !clusteringEnabled
     return {
       symbolType,
       symbol: symbol?.toJson(),
       ...(clusteringEnabled && { clusterSymbol }),
       clusteringEnabled,
-      icon: iconType === 'CustomIcon' ? ownIcon : symbol && recordOf(symbol),
+      icon: iconType === 'CustomIcon' ? customIconMarkup : symbol && toPlainRecord(symbol),
       ...(clusteringEnabled && { clusterType }),
       iconType,
       renderer: layerInfo.layer.renderer,
-      s: picture || this.attached('layerSym').querySelector('.imageDataGFX')?.innerHTML || '',
-      userDefinedSymbol: !isUsual,
+      s: image || this.attached('layerSym').querySelector('.imageDataGFX')?.innerHTML || '',
+      userDefinedSymbol: !isDefault,
       layerId: layerInfo.title,
     }
   }
 }
 
 /** The URL of the image in a piece of HTML. */
-function sourceOf(markup: string): string {
-  const picture = new DOMParser().parseFromString(markup, 'text/html').querySelector('img')
-  return picture?.getAttribute('src') ?? ''
+function getImageSource(markup: string): string {
+  const image = new DOMParser().parseFromString(markup, 'text/html').querySelector('img')
+  return image?.getAttribute('src') ?? ''
 }

@@ -1,8 +1,8 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import control from '../../../configs/control.json'
@@ -25,49 +25,49 @@ async function open(webMap: string | object, config: object = stored, itemId?: s
   })
 }
 
-const lines = () => page.getByRole('row').elements().slice(1)
-const layersOf = (line: number) => lines()[line]!.querySelector('select')!
-const isFilled = (count = stored.layerInfos!.length) => expect.poll(() => lines().length).toBe(count)
-const choose = (name: string) => userEvent.click(page.getByText(name, { exact: true }))
+const rows = () => page.getByRole('row').elements().slice(1)
+const getLayerSelect = (index: number) => rows()[index]!.querySelector('select')!
+const waitForRows = (count = stored.layerInfos!.length) => expect.poll(() => rows().length).toBe(count)
+const clickText = (name: string) => userEvent.click(page.getByText(name, { exact: true }))
 
 test('stored settings are preserved, even before the layers are found, or if there are none', async () => {
-  const later = { ...stored, later: 1 }
-  const setting = await open('control-room', later)
-  expect(saved(setting)).toEqual(later)
-  await isFilled()
-  expect(saved(setting)).toEqual(later)
+  const newerConfig = { ...stored, later: 1 }
+  const setting = await open('control-room', newerConfig)
+  expect(getSavedConfig(setting)).toEqual(newerConfig)
+  await waitForRows()
+  expect(getSavedConfig(setting)).toEqual(newerConfig)
   // Selecting another layer, and then the stored one again, changes nothing.
-  const { value } = layersOf(0)
+  const { value } = getLayerSelect(0)
   await userEvent.selectOptions(
-    layersOf(0),
-    [...layersOf(0).options].find((option) => option.value !== value)!,
+    getLayerSelect(0),
+    [...getLayerSelect(0).options].find((option) => option.value !== value)!,
   )
-  expect(saved(setting)).not.toEqual(later)
-  await userEvent.selectOptions(layersOf(0), value)
-  expect(saved(setting)).toEqual(later)
+  expect(getSavedConfig(setting)).not.toEqual(newerConfig)
+  await userEvent.selectOptions(getLayerSelect(0), value)
+  expect(getSavedConfig(setting)).toEqual(newerConfig)
 
-  const elsewhere = await open({ operationalLayers: [], baseMap: {} }, later)
+  const onEmptyMap = await open({ operationalLayers: [], baseMap: {} }, newerConfig)
   await expect.element(page.getByText(/only from a web map in the portal/)).toBeVisible()
-  expect(saved(elsewhere)).toEqual(later)
+  expect(getSavedConfig(onEmptyMap)).toEqual(newerConfig)
 })
 
 test('authors see their texts as they typed them, including markup and special characters', async () => {
   const typed = 'R&D <b>trees</b> < 5 m'
   const setting = await open('control-room')
-  await isFilled()
-  const inputs = (of: Setting) => [of.mainPanelText.inputNode, lines()[0]!.querySelector('input')!]
+  await waitForRows()
+  const inputs = (form: Setting) => [form.mainPanelText.inputNode, rows()[0]!.querySelector('input')!]
   for (const input of inputs(setting)) await userEvent.fill(input, typed)
-  const written = saved(setting)
+  const storedConfig = getSavedConfig(setting)
   const markup = 'R&amp;D <b>trees</b> &lt; 5 m'
-  expect([written.mainPanelText, written.layerInfos![0]!.label]).toEqual([markup, markup])
+  expect([storedConfig.mainPanelText, storedConfig.layerInfos![0]!.label]).toEqual([markup, markup])
   setting.destroy()
-  const again = await open('control-room', written)
-  await isFilled()
-  expect(inputs(again).map(({ value }) => value)).toEqual([typed, typed])
-  expect(saved(again)).toEqual(written)
+  const reopened = await open('control-room', storedConfig)
+  await waitForRows()
+  expect(inputs(reopened).map(({ value }) => value)).toEqual([typed, typed])
+  expect(getSavedConfig(reopened)).toEqual(storedConfig)
 })
 
-test('lines identify their layers by ID, and each has its own symbol', async () => {
+test('rows identify their layers by ID, and each has its own symbol', async () => {
   const point = { x: 0, y: 0, spatialReference: { wkid: 4326 } }
   const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 30 }
   const twin = (id: string) => ({
@@ -89,14 +89,14 @@ test('lines identify their layers by ID, and each has its own symbol', async () 
   const webMap = { operationalLayers: [twin('a'), twin('b')], baseMap: {} }
   const gone = { layer: 'Gone', label: 'Gone', id: 'gone', refresh: false, symbolData: {} }
   const setting = await open(webMap, { layerInfos: [gone] }, 'twins')
-  await isFilled(1)
-  for (let turn = 0; turn < 3; turn++) await choose('Add Layer')
-  await userEvent.selectOptions(layersOf(2), '1')
+  await waitForRows(1)
+  for (let i = 0; i < 3; i++) await clickText('Add Layer')
+  await userEvent.selectOptions(getLayerSelect(2), '1')
   await userEvent.click(page.getByRole('button', { name: 'Edit' }).last())
-  await choose('Enable Clustering')
-  await choose('Cluster Symbol from Theme')
+  await clickText('Enable Clustering')
+  await clickText('Cluster Symbol from Theme')
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
-  const { layerInfos = [], refreshEnabled } = saved(setting)
+  const { layerInfos = [], refreshEnabled } = getSavedConfig(setting)
   expect(layerInfos.map(({ id }) => id)).toEqual(['gone', 'b', 'a', 'b'])
   expect(layerInfos[0]).toEqual(gone)
   expect(layerInfos.map(({ symbolData }) => !!symbolData?.clusteringEnabled)).toEqual([
@@ -108,49 +108,49 @@ test('lines identify their layers by ID, and each has its own symbol', async () 
   expect(layerInfos[3]).toMatchObject({ label: 'Places', symbolData: { clusterSymbol: 'custom' } })
   expect(refreshEnabled).toBe(false)
   // Symbols are smaller in the table, but the map's own layer doesn't change.
-  const drawn = (setting.map.getLayer('a_0') as FeatureLayer).renderer as SimpleRenderer
-  expect((drawn.symbol as SimpleMarkerSymbol).size).toBe(40)
+  const renderer = (setting.map.getLayer('a_0') as FeatureLayer).renderer as SimpleRenderer
+  expect((renderer.symbol as SimpleMarkerSymbol).size).toBe(40)
   expect(JSON.parse(JSON.stringify(layerInfos))).toEqual(layerInfos)
 })
 
 test('an uploaded icon appears in the table, and is stored for the clusters’ legend', async () => {
   const setting = await open('control-room')
-  await isFilled()
+  await waitForRows()
   await userEvent.click(page.getByRole('button', { name: 'Edit' }).first())
-  await choose('Upload Custom Icon')
+  await clickText('Upload Custom Icon')
   const canvas = Object.assign(document.createElement('canvas'), { width: 200, height: 400 })
-  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
-  const chooser = document.querySelector('[data-attach-point=customIcon] input[type=file]')!
-  await userEvent.upload(chooser, new File([picture!], 'icon.png', { type: 'image/png' }))
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+  const fileInput = document.querySelector('[data-attach-point=customIcon] input[type=file]')!
+  await userEvent.upload(fileInput, new File([blob!], 'icon.png', { type: 'image/png' }))
   await expect
     .poll(() => document.querySelector('[data-attach-point=customIcon] img[src^=data]'))
     .toBeTruthy()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
-  const drawn = () => lines()[0]!.querySelector('img')
-  expect(drawn()?.src).toMatch(/^data:image/)
-  expect(drawn()!.getBoundingClientRect().height).toBeLessThanOrEqual(28)
-  const { layerInfos = [], ...others } = saved(setting)
+  const getIconImage = () => rows()[0]!.querySelector('img')
+  expect(getIconImage()?.src).toMatch(/^data:image/)
+  expect(getIconImage()!.getBoundingClientRect().height).toBeLessThanOrEqual(28)
+  const { layerInfos = [], ...others } = getSavedConfig(setting)
   const [first, ...rest] = layerInfos
   expect(first!.imageData).toBe(first!.symbolData!.icon)
   setting.destroy()
   // Older settings have no image in `imageData` for an uploaded icon.
   const older = { ...others, layerInfos: [{ ...first!, imageData: '<div></div>' }, ...rest] }
-  const again = await open('control-room', older)
-  await isFilled()
-  expect(drawn()?.src).toMatch(/^data:image/)
-  expect(saved(again)).toEqual(older)
+  const reopened = await open('control-room', older)
+  await waitForRows()
+  expect(getIconImage()?.src).toMatch(/^data:image/)
+  expect(getSavedConfig(reopened)).toEqual(older)
 })
 
 test('the settings can’t be confirmed while the refresh interval is invalid', async () => {
   const setting = await open('control-room')
   const allowed: boolean[] = []
   setting.on('allow-ok', (isAllowed) => allowed.push(isAllowed))
-  await isFilled()
+  await waitForRows()
   const interval = page.getByLabelText('Refresh Interval')
   await userEvent.fill(interval, 'soon')
   expect(allowed.at(-1)).toBe(false)
   await expect.element(page.getByText('Only numeric characters supported.')).toBeVisible()
   await userEvent.fill(interval, '5')
   expect(allowed.at(-1)).toBe(true)
-  expect(saved(setting)).toEqual({ ...stored, refreshInterval: '5' })
+  expect(getSavedConfig(setting)).toEqual({ ...stored, refreshInterval: '5' })
 })

@@ -3,16 +3,16 @@ import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
-import asTyped from 'toolkit/asTyped'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import showMarkup from 'toolkit/showMarkup'
+import unescapeLabel from 'toolkit/unescapeLabel'
 import defaults from '../config.json'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
 import type { LayerRecord } from '../InfoSummaryConfig'
 import { findSources, type Source } from '../js/findSource'
-import LayerLine from './LayerLine'
-import layerOptions, { type LayerOption } from './layerOptions'
+import LayerRow from './LayerRow'
+import loadLayerOptions, { type LayerOption } from './loadLayerOptions'
 import MySymbolPicker from './MySymbolPicker'
 import type texts from './nls/strings.json'
 
@@ -24,7 +24,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   static override defaults = defaults
 
   displayLayerTable = this.own(
-    new SimpleTable<LayerLine>(
+    new SimpleTable<LayerRow>(
       {
         fields: [
           { name: 'layer', title: this.nls.layerName, type: 'empty', class: 'label' },
@@ -51,13 +51,13 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
   private panelIcon = ''
 
   layerInfos = this.bound('layerInfos', {
-    getValue: () => this.displayLayerTable.getValue().map((line) => line.getRecord()),
-    setValue: (records: LayerRecord[] = []) => this.list(records),
+    getValue: () => this.displayLayerTable.getValue().map((layerRow) => layerRow.getRecord()),
+    setValue: (records: LayerRecord[] = []) => this.listLayers(records),
   })
   mainPanelText = this.bound(
     'mainPanelText',
     this.textBox('mainPanelText', 'mainPanelText', { placeholder: this.nls.mainPanelTextPlaceholder }),
-    { show: asTyped, store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
+    { show: unescapeLabel, store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
   )
   mainPanelIcon = this.bound('mainPanelIcon', {
     getValue: () => this.panelIcon,
@@ -74,8 +74,8 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     { show: (minutes?: string | number) => (minutes == null ? undefined : String(minutes)) },
   )
   refreshEnabled = this.bound('refreshEnabled', {
-    getValue: () => this.refreshes,
-    setValue: () => this.showRefresh(),
+    getValue: () => this.isRefreshOn,
+    setValue: () => this.updateRefresh(),
   })
   displayPanelIcon = this.bound(
     'displayPanelIcon',
@@ -90,7 +90,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     super.postCreate()
     const { nls } = this
     this.own({ remove: () => this.popup?.close() })
-    this.own({ remove: () => this.destroyLines() })
+    this.own({ remove: () => this.destroyRows() })
     const chooser = new ImageChooser({ label: nls.uploadImage }, this.attached('uploadImage'))
     this.own(chooser).on('image-change', (src) =>
       this.showIcon(make('img', 'innerMainPanelIcon', { src, title: nls.mainPanelIcon, alt: '' }).outerHTML),
@@ -98,63 +98,68 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     this.displayLayerTable.on('actions-edit', (row) => this._pickSymbol(row))
     this.displayLayerTable.on('row-delete', (row) => {
       this.displayLayerTable.entryOf(row)?.destroy()
-      this.showRefresh()
+      this.updateRefresh()
     })
     this.listen(this.attached('btnAddLayer'), 'click', () => this._addLayerRow())
     this.listen(this.refreshInterval.inputNode, 'input', () => this._updateOK())
   }
 
-  /** Loads the map's layers, so that each line can offer them. */
+  /** Loads the map's layers, so that each row can offer them. */
   protected override complete(config: InfoSummaryConfig) {
     return async (): Promise<InfoSummaryConfig> => {
       const { map, nls } = this
       if (!map?.itemId) throw new Error(nls.noWebMap)
       this.model = await LayerInfos.getInstance(map, map.itemInfo)
-      const { options, refused } = await layerOptions(this.model)
+      const { options, unsupported } = await loadLayerOptions(this.model)
       this.layer_options = options
-      this.attached('refusedNode').textContent = refused.length
-        ? nls.layer_type_not_supported + refused.join(', ')
+      this.attached('unsupportedNode').textContent = unsupported.length
+        ? nls.layer_type_not_supported + unsupported.join(', ')
         : ''
       return config
     }
   }
 
-  // Lines
+  // Rows
 
-  private list(records: LayerRecord[]): void {
-    this.destroyLines()
+  private listLayers(records: LayerRecord[]): void {
+    this.destroyRows()
     const sources = findSources(this.model, records)
-    for (const [index, record] of records.entries()) this.addLine(record, sources[index])
+    for (const [index, record] of records.entries()) this.addRow(record, sources[index])
     this.attached<HTMLButtonElement>('btnAddLayer').disabled = !this.layer_options.length
-    this.showRefresh()
+    this.updateRefresh()
   }
 
-  private destroyLines(): void {
-    for (const line of this.displayLayerTable.getValue()) line.destroy()
+  private destroyRows(): void {
+    for (const layerRow of this.displayLayerTable.getValue()) layerRow.destroy()
     this.displayLayerTable.clear()
   }
 
   _addLayerRow(): void {
-    this.addLine().selectNode.focus()
-    this.showRefresh()
+    this.addRow().selectNode.focus()
+    this.updateRefresh()
   }
 
-  private addLine(record?: LayerRecord, source?: Source | null): LayerLine {
+  private addRow(record?: LayerRecord, source?: Source | null): LayerRow {
     const { layer_options: options, nls } = this
-    const option = options.find((each) => each.info === source?.info)
-    const line = new LayerLine({ options, nls, record, option, isGone: source === undefined })
-    const { tr } = this.displayLayerTable.keep(line)
-    const parts = [line.selectNode, line.labelNode, line.imageNode, line.refreshBox.domNode]
-    for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
-    line.on('change', () => this.showRefresh())
-    return line
+    const option = options.find((other) => other.info === source?.info)
+    const layerRow = new LayerRow({ options, nls, record, option, isMissing: source === undefined })
+    const { tr } = this.displayLayerTable.putEntry(layerRow)
+    const controls = [
+      layerRow.selectNode,
+      layerRow.labelNode,
+      layerRow.imageNode,
+      layerRow.refreshBox.domNode,
+    ]
+    for (const [index, control] of controls.entries()) tr!.cells[index]!.append(control)
+    layerRow.on('change', () => this.updateRefresh())
+    return layerRow
   }
 
   _pickSymbol(row: Row): void {
-    const line = this.displayLayerTable.entryOf(row)
+    const layerRow = this.displayLayerTable.entryOf(row)
     const { nls, map, appConfig } = this
-    if (!line?.option) return
-    const { option: layerInfo, symbolData: symbolInfo } = line
+    if (!layerRow?.option) return
+    const { option: layerInfo, symbolData: symbolInfo } = layerRow
     const dialog = new MySymbolPicker({ nls, map, appConfig, layerInfo, symbolInfo })
     const popup = new Popup({
       title: nls.sympolPopupTitle,
@@ -165,7 +170,7 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     })
     popup.own(dialog)
     dialog.on('ok', (symbolData) => {
-      line.takeSymbol(symbolData)
+      layerRow.setSymbol(symbolData)
       popup.close()
     })
     dialog.on('cancel', () => popup.close())
@@ -185,15 +190,15 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     classList.toggle('mainPanelPreviewContainerOff', !isShown)
   }
 
-  private get refreshes(): boolean {
-    return this.displayLayerTable.getValue().some((line) => line.refreshBox.getValue())
+  private get isRefreshOn(): boolean {
+    return this.displayLayerTable.getValue().some((layerRow) => layerRow.refreshBox.getValue())
   }
 
-  private showRefresh(): void {
-    const { refreshes } = this
+  private updateRefresh(): void {
+    const { isRefreshOn } = this
     const node = this.attached('refreshOptions')
-    node.className = refreshes ? 'refreshOn' : 'refreshOff'
-    node.hidden = !refreshes
+    node.className = isRefreshOn ? 'refreshOn' : 'refreshOff'
+    node.hidden = !isRefreshOn
     this.attached('emptyNode').hidden = this.displayLayerTable.getRows().length > 0
     this._updateOK()
   }
@@ -203,6 +208,6 @@ export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts
     const { invalidInterval, missingRefreshValue } = this.nls
     refreshInterval.invalidMessage = refreshInterval.value ? invalidInterval : missingRefreshValue
     // Show the error, because the settings can't be confirmed.
-    this.allowOk(!this.refreshes || refreshInterval.reportValidity())
+    this.allowOk(!this.isRefreshOn || refreshInterval.reportValidity())
   }
 }

@@ -1,4 +1,4 @@
-import saved from 'kesto/saved.fixture'
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import freshPage from 'kesto/testPage'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -34,6 +34,6 @@ test('edits the menu options, and preserves unknown settings', async () => {
 })
 
 test('without menu options in the configuration, all are on', () => {
-  const { showLegend, contextMenu = {} } = saved(open({}))
+  const { showLegend, contextMenu = {} } = getSavedConfig(open({}))
   expect([showLegend, Object.values(contextMenu)]).toEqual([false, Array(6).fill(true)])
 })

@@ -9,8 +9,8 @@ interface Config extends Record<string, unknown> {
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-measurement-setting'
 
-  selectAreaUnit = this.unitChoice('defaultAreaUnit', 'selectAreaUnit')
-  selectLengthUnit = this.unitChoice('defaultLengthUnit', 'selectLengthUnit')
+  selectAreaUnit = this.bindUnitSelect('defaultAreaUnit', 'selectAreaUnit')
+  selectLengthUnit = this.bindUnitSelect('defaultLengthUnit', 'selectLengthUnit')
 
   protected override complete(config: Config) {
     config.measurement ??= {}
@@ -22,9 +22,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     }
   }
 
-  private unitChoice(name: string, place: string): HTMLSelectElement {
+  private bindUnitSelect(name: string, attachPoint: string): HTMLSelectElement {
     // A unit that isn't in the list stays configured until the author selects another one.
     const store = (unit: string) => unit || undefined
-    return this.bound(`measurement.${name}`, this.attached<HTMLSelectElement>(place), { store })
+    return this.bound(`measurement.${name}`, this.attached<HTMLSelectElement>(attachPoint), { store })
   }
 }

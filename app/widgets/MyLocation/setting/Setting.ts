@@ -12,18 +12,22 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-mylocation-setting'
 
   // With a timeout of 0 or less, locating would always fail.
-  timeout = this.bound('locateButton.geolocationOptions.timeout', this.positive('timeout', 'timeout', 1), {
-    show: (milliseconds) => milliseconds || undefined,
-    store: Math.trunc,
-  })
-  scale = this.bound('locateButton.scale', this.positive('scale', 'zoomScale'), {
+  timeout = this.bound(
+    'locateButton.geolocationOptions.timeout',
+    this.positiveNumberBox('timeout', 'timeout', 1),
+    {
+      show: (milliseconds) => milliseconds || undefined,
+      store: Math.trunc,
+    },
+  )
+  scale = this.bound('locateButton.scale', this.positiveNumberBox('scale', 'zoomScale'), {
     show: (scale) => scale || undefined,
   })
-  highlightLocation = this.usuallyOn('highlightLocation')
-  useTracking = this.usuallyOn('useTracking')
+  highlightLocation = this.defaultOnCheckBox('highlightLocation')
+  useTracking = this.defaultOnCheckBox('useTracking')
 
-  private positive(place: string, text: keyof typeof texts, min?: number): NumberBox {
-    return this.numberBox(place, text, {
+  private positiveNumberBox(attachPoint: string, text: keyof typeof texts, min?: number): NumberBox {
+    return this.numberBox(attachPoint, text, {
       required: true,
       min,
       invalidMessage: this.nls.warning,
@@ -31,7 +35,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     })
   }
 
-  private usuallyOn(name: 'highlightLocation' | 'useTracking'): CheckBox {
+  private defaultOnCheckBox(name: 'highlightLocation' | 'useTracking'): CheckBox {
     return this.bound(`locateButton.${name}`, this.checkBox(name), {
       show: (isOn) => isOn === undefined || !!isOn,
     })

@@ -1,6 +1,6 @@
 import LayerChooserFromMap from 'kesto/controls/LayerChooserFromMap'
 import EntryEditor from 'kesto/EntryEditor'
-import { asOnMap, placeOf } from 'kesto/places/layerDetails'
+import { splitLayerUrl, updateFromWebMap } from 'kesto/places/layerDetails'
 import type { NearMeSearchLayer } from '../NearMeConfig'
 
 /** Selects any of the map's feature layers that come from a service. */
@@ -22,10 +22,10 @@ export default class LayerChooser extends EntryEditor {
   }
 
   getSearchLayers(): NearMeSearchLayer[] {
-    const chosen = this.chooser.getSelectedItems().map(({ url, layerInfo: { id, title, layerObject } }) => {
+    const selected = this.chooser.getSelectedItems().map(({ url, layerInfo: { id, title, layerObject } }) => {
       const { geometryType } = layerObject as { geometryType?: string }
-      return { ...placeOf(url), geometryType, id, title }
+      return { ...splitLayerUrl(url), geometryType, id, title }
     })
-    return asOnMap(this.map, chosen)
+    return updateFromWebMap(this.map, selected)
   }
 }

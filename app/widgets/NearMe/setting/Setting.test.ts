@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -29,7 +29,7 @@ test('stored settings are preserved, and the web map provides the layers’ pop-
     symbols: { routeSymbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 3 } },
     searchExtent: 1,
   }
-  const { searchLayers, ...others } = saved(await open(config))
+  const { searchLayers, ...others } = getSavedConfig(await open(config))
   const { searchLayers: before, ...rest } = config
   expect(others).toEqual(rest)
   expect(searchLayers).toMatchObject(before!)
@@ -42,7 +42,7 @@ test('layers selected in the tree replace the previous ones, and distances are r
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Select the layers')
   await userEvent.click(button('OK'))
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
-  const choose = async (...names: string[]) => {
+  const selectLayers = async (...names: string[]) => {
     await userEvent.click(button('Set').first())
     const tree = page.getByRole('tree')
     await userEvent.click(tree.getByText('Neighborhood'))
@@ -50,11 +50,12 @@ test('layers selected in the tree replace the previous ones, and distances are r
     await userEvent.click(button('OK'))
     await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)
   }
-  await choose('Schools', 'Parks')
-  await choose('Bicycle routes')
+  await selectLayers('Schools', 'Parks')
+  await selectLayers('Bicycle routes')
   setting.maxBufferDistance.setValue(20.4)
   setting.defaultBufferDistance.setValue(12.6)
-  const { searchLayers, maxBufferDistance, defaultBufferDistance, fontColor, symbols } = saved(setting)
+  const { searchLayers, maxBufferDistance, defaultBufferDistance, fontColor, symbols } =
+    getSavedConfig(setting)
   const { title, url, layerId, baseURL, geometryType } = stored.searchLayers![3]!
   expect(searchLayers).toMatchObject([{ title, url, layerId, baseURL, geometryType }])
   expect([maxBufferDistance, defaultBufferDistance]).toEqual([20, 13])

@@ -7,7 +7,7 @@ import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import findRouteServices from 'kesto/places/findRouteServices'
-import { asOnMap } from 'kesto/places/layerDetails'
+import { updateFromWebMap } from 'kesto/places/layerDetails'
 import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
@@ -15,7 +15,7 @@ import NumberBox from 'toolkit/NumberBox'
 import defaults from '../config.json'
 import type NearMeConfig from '../NearMeConfig'
 import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from '../NearMeConfig'
-import checkDistances, { type Entered } from './checkDistances'
+import checkDistances, { type BoxContent } from './checkDistances'
 import LayerChooser from './LayerChooser'
 import type texts from './nls/strings.json'
 
@@ -37,37 +37,37 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   static override defaults = defaults
 
   declare defaults: typeof defaults
-  _unitsDetails = unitsIn(this.nls)
-  defaultBufferDistance = this.distance('defaultBufferDistance')
-  maxBufferDistance = this.distance('maxBufferDistance')
-  private way = this.own(
+  _unitsDetails = createUnits(this.nls)
+  defaultBufferDistance = this.distanceBox('defaultBufferDistance')
+  maxBufferDistance = this.distanceBox('maxBufferDistance')
+  private routeFields = this.own(
     new RouteFields(
       {
         map: this.map,
         portalUrl: this.appConfig.portalUrl,
-        words: {
+        nls: {
           ...this.nls.routeSetting,
           set: this.nls.routeSetting.buttonSet,
           lengthUnit: this.nls.routeSetting.directionLengthUnit,
         },
         units: this.unitLabels,
-        usualSymbol: this.usualSymbol('routeSymbol'),
+        defaultSymbol: this.defaultSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
   )
-  routeService = this.bound('routeService', this.way.routeService)
-  travelModeService = this.bound('travelModeService', this.way.travelModeService)
+  routeService = this.bound('routeService', this.routeFields.routeService)
+  travelModeService = this.bound('travelModeService', this.routeFields.travelModeService)
   private searchLayers: NearMeSearchLayer[] = []
   private fontColor = ''
   private dialog: Popup | null = null
 
   override postCreate(): void {
     super.postCreate()
-    const { nls, way } = this
+    const { nls, routeFields } = this
     const tabs = [
       { title: nls.searchSetting.searchSettingTabTitle, content: this.attached('searchTabNode') },
-      { title: nls.routeSetting.routeSettingTabTitle, content: way.domNode },
+      { title: nls.routeSetting.routeSettingTabTitle, content: routeFields.domNode },
     ]
     this.own(new TabContainer3({ tabs }, this.attached('tabDiv'))).startup()
     this.bound('searchLayers', {
@@ -82,16 +82,16 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
       ),
     )
     this.bindUnit('bufferDistanceUnit', bufferUnit)
-    this.bindUnit('directionLengthUnit', way.lengthUnit)
+    this.bindUnit('directionLengthUnit', routeFields.lengthUnit)
     // A symbol is stored only if the author has selected one.
-    const chosen = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
-    const location = this.usualSymbol('graphicLocationSymbol')
+    const symbolOptions = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
+    const locationSymbol = this.defaultSymbol('graphicLocationSymbol')
     this.bound(
       'symbols.graphicLocationSymbol',
-      this.own(new SymbolField(location, this.attached('locationSymbol'))),
-      chosen,
+      this.own(new SymbolField(locationSymbol, this.attached('locationSymbol'))),
+      symbolOptions,
     )
-    this.bound('symbols.routeSymbol', way.routeSymbol, chosen)
+    this.bound('symbols.routeSymbol', routeFields.routeSymbol, symbolOptions)
     this.bindColor()
     this.own({ remove: () => this.dialog?.close() })
   }
@@ -100,30 +100,30 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   override getConfig(): NearMeConfig | false {
     if (!this.isFilled) return super.getConfig()
     const { errorStrings } = this.nls
-    const { maxBufferDistance: maximum, defaultBufferDistance: usual } = this
-    const wrong = this.searchLayers.length ? checkDistances(enteredIn(maximum), enteredIn(usual)) : null
-    if (this.searchLayers.length && !wrong) return super.getConfig()
+    const { maxBufferDistance: maximumBox, defaultBufferDistance: defaultBox } = this
+    const problem = this.searchLayers.length ? checkDistances(readBox(maximumBox), readBox(defaultBox)) : null
+    if (this.searchLayers.length && !problem) return super.getConfig()
     // The focus returns here when the message is closed.
-    if (wrong) (wrong[1] === 'maximum' ? maximum : usual).focus()
+    if (problem) (problem[1] === 'maximum' ? maximumBox : defaultBox).focus()
     else this.attached('addLayerButton').focus()
-    new Message({ text: errorStrings[wrong?.[0] ?? 'selectLayerErrorString'] })
+    new Message({ text: errorStrings[problem?.[0] ?? 'selectLayerErrorString'] })
     return false
   }
 
   /** Updates the layers from the web map. */
   protected override complete(config: NearMeConfig): NearMeConfig {
-    return { ...config, searchLayers: asOnMap(this.map, config.searchLayers ?? []) }
+    return { ...config, searchLayers: updateFromWebMap(this.map, config.searchLayers ?? []) }
   }
 
   protected override async onFilled(): Promise<void> {
     const { config } = this
     const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
     if (config !== this.config) return
-    this.propose(this.routeService, routeService)
-    this.propose(this.travelModeService, travelModeService)
+    this.showDefault(this.routeService, routeService)
+    this.showDefault(this.travelModeService, travelModeService)
   }
 
-  private usualSymbol(key: SymbolKey) {
+  private defaultSymbol(key: SymbolKey) {
     return fromJson(this.defaults.symbols[key])
   }
 
@@ -131,7 +131,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     return Object.fromEntries(Object.values(this._unitsDetails).map(({ value, label }) => [value, label]))
   }
 
-  private distance(key: 'defaultBufferDistance' | 'maxBufferDistance'): NumberBox {
+  private distanceBox(key: 'defaultBufferDistance' | 'maxBufferDistance'): NumberBox {
     const { searchSetting, errorStrings } = this.nls
     const box = new NumberBox(
       { label: searchSetting[`${key}Label`], invalidMessage: errorStrings.bufferErrorString },
@@ -169,12 +169,12 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     this.attached('layerListNode').replaceChildren(
       ...layers.map(({ title, url, geometryType = '' }) => {
         const text = title || url
-        const line = make('li', 'corvaneCTLayerList', { title: text })
+        const item = make('li', 'corvaneCTLayerList', { title: text })
         const icon = icons[geometryType]
         if (icon)
-          line.append(make('img', 'corvaneCTGeometryTypeIcon', { src: `kesto/css/images/${icon}`, alt: '' }))
-        line.append(make('span', 'corvaneCTLayerListItem', { textContent: text, dir: 'auto' }))
-        return line
+          item.append(make('img', 'corvaneCTGeometryTypeIcon', { src: `kesto/css/images/${icon}`, alt: '' }))
+        item.append(make('span', 'corvaneCTLayerListItem', { textContent: text, dir: 'auto' }))
+        return item
       }),
     )
   }
@@ -194,11 +194,11 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
   }
 }
 
-function enteredIn(box: NumberBox): Entered {
+function readBox(box: NumberBox): BoxContent {
   return { value: box.getValue(), isEmpty: !box.value }
 }
 
-function unitsIn({ units }: typeof texts): Record<NearMeUnit['value'], NearMeUnit> {
+function createUnits({ units }: typeof texts): Record<NearMeUnit['value'], NearMeUnit> {
   const entries = Object.entries(unitNames).map(([name, [bufferUnit, routeUnit]]) => {
     const value = name as NearMeUnit['value']
     const { displayText: label, acronym } = units[value]

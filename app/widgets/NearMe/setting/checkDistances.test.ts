@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import checkDistances from './checkDistances'
 
 /** Returns the content of a box with this text. */
-const entered = (text: string) => ({
+const boxWith = (text: string) => ({
   value: Number.isFinite(Number.parseFloat(text)) ? Number(text) : undefined,
   isEmpty: !text,
 })
@@ -18,6 +18,6 @@ test.each([
   ['10', '0.4', 'defaultBufferValueGreaterThanZero'],
   ['10', '', 'invalidDefaultValue'],
   ['10', '-', 'bufferErrorString'],
-])('a maximum of "%s" and a default of "%s" lead to the message: %s', (maximum, usual, text) => {
-  expect(checkDistances(entered(maximum), entered(usual))?.[0]).toBe(text)
+])('a maximum of "%s" and a default of "%s" lead to the message: %s', (maximum, defaultDistance, text) => {
+  expect(checkDistances(boxWith(maximum), boxWith(defaultDistance))?.[0]).toBe(text)
 })

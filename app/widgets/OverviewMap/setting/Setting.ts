@@ -16,8 +16,8 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   declare position?: Position
   expandBox = this.bound('overviewMap.visible', this.checkBox('expandBox', 'expandText'))
-  private corner = this.bound('overviewMap.attachTo', this.choice('overview', corners), {
-    show: (corner) => corner || this.usualCorner,
+  private corner = this.bound('overviewMap.attachTo', this.radioGroup('overview', corners), {
+    show: (corner) => corner || this.defaultCorner,
   })
   /** This setting has no field on the page. It keeps the configured value, or is true. */
   protected maximizeButton = this.bound('overviewMap.maximizeButton', { value: true })
@@ -30,7 +30,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     this.corner.value = corner
   }
 
-  private get usualCorner(): string {
+  private get defaultCorner(): string {
     if (this.position) return cornerOf(this.position) ?? ''
     return isRTL ? 'top-left' : 'top-right'
   }

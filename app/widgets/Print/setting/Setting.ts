@@ -12,15 +12,14 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     'serviceURL',
     this.textBox('serviceURL', 'serviceURL', { required: true, invalidMessage: this.nls.warning }),
   )
-  defaultTitle = this.plainText('defaultTitle', 'Orlune WebMap')
-  defaultAuthor = this.plainText('defaultAuthor', 'Panelforge for Orlune')
-  defaultCopyright = this.plainText('defaultCopyright')
-  defaultFormat = this.offered('defaultFormat')
-  defaultLayout = this.offered('defaultLayout')
+  defaultTitle = this.plainTextBox('defaultTitle', 'Orlune WebMap')
+  defaultAuthor = this.plainTextBox('defaultAuthor', 'Panelforge for Orlune')
+  defaultCopyright = this.plainTextBox('defaultCopyright')
+  defaultFormat = this.bindChoices('defaultFormat')
+  defaultLayout = this.bindChoices('defaultLayout')
   /** The service that the page showed at first: the configured one, or else the portal's. */
-  #first = ''
-  /** The defaults of the service itself. */
-  #usual: Pick<PrintConfig, 'defaultFormat' | 'defaultLayout'> = {}
+  #initialUrl = ''
+  #serviceDefaults: Pick<PrintConfig, 'defaultFormat' | 'defaultLayout'> = {}
   /** Whether the lists show the choices of the service at the current URL. */
   #isDescribed = false
 
@@ -32,9 +31,9 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   }
 
   override setConfig(config: PrintConfig): void {
-    this.#first = config.serviceURL ?? ''
+    this.#initialUrl = config.serviceURL ?? ''
     super.setConfig(config)
-    if (!this.#first) this.findService()
+    if (!this.#initialUrl) this.findService()
   }
 
   /** Without a title in the configuration, sheets get the application's title. */
@@ -42,53 +41,53 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     const title = stripHTML(this.appConfig?.title)
     if (!title || this.config.defaultTitle) return
     this.defaultTitle.value = ''
-    this.propose(this.defaultTitle, title)
+    this.showDefault(this.defaultTitle, title)
   }
 
   /** Shows the portal's service, unless the user enters another one first. */
   private findService(): void {
     void this.load(
-      () => printServices.offeredBy(this.appConfig.portalUrl),
+      () => printServices.findPortalService(this.appConfig.portalUrl),
       (url = '') => {
         if (this.serviceURL.value) return
-        this.#first = url
-        this.propose(this.serviceURL, url)
+        this.#initialUrl = url
+        this.showDefault(this.serviceURL, url)
       },
-      this.attached('foundNode'),
+      this.attached('serviceStatusNode'),
     )
   }
 
   /** Requests the service's choices, and ignores responses from the previous service. */
   onUrlChange(url: string): void {
-    this.stopLoading(this.attached('foundNode'))
+    this.stopLoading(this.attached('serviceStatusNode'))
     this.#isDescribed = false
     this.showChoices(false)
     if (printServices.isPortalTool(url, this.appConfig.portalUrl)) {
-      this.stopLoading(this.attached('offeredNode'))
+      this.stopLoading(this.attached('choicesStatusNode'))
       this.#isDescribed = true
       return
     }
     void this.load(
       (signal) => printServices.describe(url, signal),
       (description) => this._handlePrintInfo(description),
-      this.attached('offeredNode'),
+      this.attached('choicesStatusNode'),
     )
   }
 
   _handlePrintInfo({ parameters = [] }: PrintServiceDescription): void {
     this.#isDescribed = true
     this.showChoices(true)
-    const isFirst = this.serviceURL.value === this.#first
+    const isInitial = this.serviceURL.value === this.#initialUrl
     for (const [name, key] of [
       ['Format', 'defaultFormat'],
       ['Layout_Template', 'defaultLayout'],
     ] as const) {
-      const parameter = parameters.find((each) => each.name === name)
+      const parameter = parameters.find((entry) => entry.name === name)
       if (!parameter) continue
       const { choiceList, defaultValue } = parameter
-      this.#usual[key] = defaultValue
+      this.#serviceDefaults[key] = defaultValue
       this[key].entries = (choiceList ?? []).map((value) => ({ value, label: value }))
-      this[key].setValue((isFirst && this.config[key]) || defaultValue)
+      this[key].setValue((isInitial && this.config[key]) || defaultValue)
     }
   }
 
@@ -100,7 +99,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     }
   }
 
-  private plainText(key: 'defaultTitle' | 'defaultAuthor' | 'defaultCopyright', value = '') {
+  private plainTextBox(key: 'defaultTitle' | 'defaultAuthor' | 'defaultCopyright', value = '') {
     const box = this.textBox(key, key, { value })
     box.on('change', ({ value }) => {
       if (value !== stripHTML(value)) box.value = stripHTML(value)
@@ -110,18 +109,18 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   }
 
   /** Binds a list of the service's choices. The stored value stays until the service has responded. */
-  private offered(key: 'defaultFormat' | 'defaultLayout'): FilteringSelect<string> {
+  private bindChoices(key: 'defaultFormat' | 'defaultLayout'): FilteringSelect<string> {
     const list = this.own(
       new FilteringSelect<string>(
-        { label: this.nls[key], keepsUnlisted: true, takesAny: true },
+        { label: this.nls[key], keepsUnlisted: true, acceptsAnyText: true },
         this.attached(key),
       ),
     )
     const store = () => {
-      const isOther = this.serviceURL.value !== this.#first
+      const hasNewUrl = this.serviceURL.value !== this.#initialUrl
       const value = list.getValue() ?? ''
-      const isLeft = !this.config[key] && value === this.#usual[key]
-      return isLeft || !(this.#isDescribed || isOther) ? undefined : value
+      const isUnchanged = !this.config[key] && value === this.#serviceDefaults[key]
+      return isUnchanged || !(this.#isDescribed || hasNewUrl) ? undefined : value
     }
     this.bound(key, { value: '' }, { store })
     return list

@@ -1,14 +1,14 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
-import { isSameAddress } from 'corvane/urlUtils'
-import chooseLayer from 'kesto/chooseLayer'
+import { isSameUrl } from 'corvane/urlUtils'
 import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import FilterUtils from 'kesto/filterUtils'
 import SettingForm from 'kesto/SettingForm'
+import selectLayer from 'kesto/selectLayer'
 import shared from 'kesto/shared/utils'
 import type { QueryConfig, QueryTaskConfig } from '../QueryConfig'
-import newQuery from './newQuery'
+import createQuery from './createQuery'
 import type texts from './nls/strings.json'
 import SingleQuerySetting from './SingleQuerySetting'
 
@@ -52,7 +52,7 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
 
   /** Returns false if the selected query is invalid, after telling the user why. */
   override getConfig(): QueryConfig | false {
-    return this.keep() && super.getConfig()
+    return this.saveCurrent() && super.getConfig()
   }
 
   /** Regenerates the SQL of each filter from its parts. */
@@ -73,7 +73,7 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
 
   _onQueryItemSelected(row: Row): void {
     if (row === this.row) return
-    if (this.keep()) this.open(row)
+    if (this.saveCurrent()) this.open(row)
     else this.queryList.selectRow(this.row!)
   }
 
@@ -84,19 +84,19 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
   }
 
   _onAddNewClicked(): void {
-    if (!this.keep()) return
-    this.chooseLayer((query) => {
-      const { tr } = this.queryList.keep(query)
+    if (!this.saveCurrent()) return
+    this.openLayerDialog((query) => {
+      const { tr } = this.queryList.putEntry(query)
       if (tr) this.queryList.selectRow(tr)
     })
   }
 
-  private chooseLayer(take: (query: QueryTaskConfig) => void): void {
+  private openLayerDialog(onSelect: (query: QueryTaskConfig) => void): void {
     const { map, appConfig, nls } = this
-    const choice = { map, appConfig, title: nls.setDataSource }
-    chooseLayer(QueryableLayerSourcePopup, choice, (source) => {
+    const options = { map, appConfig, title: nls.setDataSource }
+    selectLayer(QueryableLayerSourcePopup, options, (source) => {
       this.layers.set(source.url, source.definition as LayerDefinitionJSON)
-      take(newQuery(source))
+      onSelect(createQuery(source))
     })
   }
 
@@ -109,9 +109,9 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
     editor.config = this.queryList.entryOf(row) as QueryTaskConfig & Record<string, unknown>
     editor.on('name-change', (name: string) => this.queryList.editRow(row, { name }))
     editor.on('set-source', () =>
-      this.chooseLayer((query) => {
-        if (isSameAddress(query.url, editor.config.url)) {
-          editor.moveTo(query.url)
+      this.openLayerDialog((query) => {
+        if (isSameUrl(query.url, editor.config.url)) {
+          editor.changeUrl(query.url)
           return
         }
         editor.setConfig({ ...query })
@@ -133,9 +133,9 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
   }
 
   /** Stores the edited query in the list. Returns false if it's invalid. */
-  private keep(): boolean {
+  private saveCurrent(): boolean {
     const query = this.currentSQS?.getConfig()
-    if (query) this.queryList.keep(query, this.row)
+    if (query) this.queryList.putEntry(query, this.row)
     return query !== false
   }
 }

@@ -6,14 +6,14 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Filter from 'kesto/controls/Filter'
 import PopupConfig from 'kesto/controls/PopupConfig'
 import SymbolPicker from 'kesto/controls/SymbolPicker'
-import selectColumn from 'kesto/controls/simpleTable/selectColumn'
+import createSelectColumn from 'kesto/controls/simpleTable/createSelectColumn'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import SettingForm from 'kesto/SettingForm'
 import { stripHTML } from 'toolkit/html'
 import completeQuery, { symbolTypeOf } from '../defaults'
 import type { PopupField, QueryTaskConfig, StoredQuery } from '../QueryConfig'
-import { readClause } from './newQuery'
+import { parseClause } from './createQuery'
 import type texts from './nls/strings.json'
 import template from './SingleQuerySetting.html?raw'
 import SortOrder from './SortOrder'
@@ -31,7 +31,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
   private layer: LayerDefinitionJSON = {}
   private filter?: Filter
   /** Whether the stored condition can't be shown. It's kept until the user enters another one. */
-  private isUnread = false
+  private isFilterUnreadable = false
   private tabs = this.own(
     new TabContainer3(
       {
@@ -44,10 +44,10 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     ),
   )
   private popupConfig = this.own(
-    new PopupConfig({ columns: [this.makeKindColumn()] }, this.attached('popupConfig')),
+    new PopupConfig({ columns: [this.createTypeColumn()] }, this.attached('popupConfig')),
   )
   /** The stored symbol until the user changes it, because the picker rounds widths and colors. */
-  private untouchedSymbol?: SymbolJSON | null
+  private unchangedSymbol?: SymbolJSON | null
   private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
 
   urlTextBox = this.bound('url', this.attached<HTMLInputElement>('urlTextBox'))
@@ -73,7 +73,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
         this.filter?.toJson()
       },
     },
-    { store: (filter) => (this.isUnread && !filter?.parts.length ? undefined : filter) },
+    { store: (filter) => (this.isFilterUnreadable && !filter?.parts.length ? undefined : filter) },
   )
   title = this.bound('popup.title', {
     invalidMessage: this.nls.setTitleTip,
@@ -94,14 +94,14 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
         alias: alias || name,
         ...more,
       })),
-    setValue: (chosen: PopupField[] = []) => this.showFields(chosen),
+    setValue: (selected: PopupField[] = []) => this.showFields(selected),
   })
   orderByFields = this.bound(
     'orderByFields',
     this.own(new SortOrder(this.nls, () => this.layer, this.attached('sortOrder'))),
   )
   symbol = this.bound('resultsSymbol', {
-    getValue: () => this.untouchedSymbol ?? this.symbolPicker.getSymbol()?.toJson() ?? null,
+    getValue: () => this.unchangedSymbol ?? this.symbolPicker.getSymbol()?.toJson() ?? null,
     setValue: (symbol?: SymbolJSON | null) => this.showSymbol(symbol),
   })
   objectIdField = this.bound('objectIdField', { value: '' })
@@ -110,13 +110,13 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     super.startup()
     this.listen(this.queryName.inputNode, 'input', () => this.emit('name-change', this.queryName.value))
     this.symbolPicker.on('change', () => {
-      this.untouchedSymbol = null
+      this.unchangedSymbol = null
     })
     this.listen(this.attached('btnSetSource'), 'click', () => this.emit('set-source', {}))
   }
 
   /** Switches to another URL of the same layer, such as after a change to https, and keeps all settings. */
-  moveTo(url: string): void {
+  changeUrl(url: string): void {
     this.urlTextBox.value = url
     if (!this.isFilled) this.setConfig({ ...this.config, url })
   }
@@ -130,16 +130,16 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
       this.layer = layer
       const { filter, ...stored } = withLayerFieldNames(config as StoredQuery, layer.fields)
       // A condition written by hand has no parts.
-      const isRead = !filter?.expr || filter.parts
-      const read = isRead ? filter : readClause(filter.expr!, url, layer.fields)
-      this.isUnread = !!filter && !read
-      return completeQuery({ ...stored, filter: read ?? undefined }, layer) as Config
+      const isStructured = !filter?.expr || filter.parts
+      const parsed = isStructured ? filter : parseClause(filter.expr!, url, layer.fields)
+      this.isFilterUnreadable = !!filter && !parsed
+      return completeQuery({ ...stored, filter: parsed ?? undefined }, layer) as Config
     }
   }
 
-  private makeKindColumn() {
+  private createTypeColumn() {
     const { specialType, none, link, image } = this.nls
-    return selectColumn({ name: 'specialType', title: specialType, width: 110 }, { none, link, image })
+    return createSelectColumn({ name: 'specialType', title: specialType, width: 110 }, { none, link, image })
   }
 
   private showFilter(filter: FilterObject = { logicalOperator: 'AND', parts: [] }): void {
@@ -150,16 +150,16 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
   }
 
   /** Lists the selected fields first, in their order. Fields that the layer no longer has are left out. */
-  private showFields(chosen: PopupField[]): void {
+  private showFields(selected: PopupField[]): void {
     const fields = this.layer.fields ?? []
-    const isChosen = ({ name }: { name: string }) => chosen.some((each) => each.name === name)
+    const isSelected = ({ name }: { name: string }) => selected.some((field) => field.name === name)
     this.popupConfig.clear()
     this.popupConfig.setFields([
-      ...chosen.flatMap((field) => {
-        const own = fields.find(({ name }) => name === field.name)
-        return own ? [{ ...own, ...field }] : []
+      ...selected.flatMap((field) => {
+        const layerField = fields.find(({ name }) => name === field.name)
+        return layerField ? [{ ...layerField, ...field }] : []
       }),
-      ...fields.filter((field) => !isChosen(field)).map((field) => ({ ...field, visible: false })),
+      ...fields.filter((field) => !isSelected(field)).map((field) => ({ ...field, visible: false })),
     ])
   }
 
@@ -169,6 +169,6 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
     const stored = type && fromJson(symbol)
     if (stored) this.symbolPicker.showBySymbol(stored)
     else this.symbolPicker.showByType(type)
-    this.untouchedSymbol = stored ? symbol : null
+    this.unchangedSymbol = stored ? symbol : null
   }
 }

@@ -1,11 +1,11 @@
 import type { FieldJSON } from 'corvane/layers/Field'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import SimpleTable from 'kesto/controls/SimpleTable'
-import selectColumn from 'kesto/controls/simpleTable/selectColumn'
+import createSelectColumn from 'kesto/controls/simpleTable/createSelectColumn'
 import Control from 'toolkit/Control'
 import type texts from './nls/strings.json'
 
-const sortable = [
+const sortableTypes = [
   'corvaneFieldTypeOID',
   ...(['string', 'date', 'number'] as const).flatMap((kind) => typesOf(kind)),
 ]
@@ -29,9 +29,9 @@ export default class SortFields extends Control {
     orderByFields: string[],
   ) {
     super({ template, texts: nls, baseClass: 'kesto-query-setting-sort-fields' })
-    const offered = fields.filter(({ type }) => sortable.includes(type))
-    this.names = offered.map(({ name }) => name)
-    const labels = Object.fromEntries(offered.map(({ name, alias }) => [name, alias || name]))
+    const sortableFields = fields.filter(({ type }) => sortableTypes.includes(type))
+    this.names = sortableFields.map(({ name }) => name)
+    const labels = Object.fromEntries(sortableFields.map(({ name, alias }) => [name, alias || name]))
     const { ascending, descending, field, sortingOrder, actions } = nls
     const directions = { ASC: ascending, DESC: descending }
     this.table = this.own(
@@ -40,8 +40,8 @@ export default class SortFields extends Control {
           selectable: false,
           fields: [
             { name: 'sortTip', title: '', type: 'text', width: 90 },
-            selectColumn({ name: 'fieldName', title: field }, labels),
-            selectColumn({ name: 'sortType', title: sortingOrder, width: 140 }, directions),
+            createSelectColumn({ name: 'fieldName', title: field }, labels),
+            createSelectColumn({ name: 'sortType', title: sortingOrder, width: 140 }, directions),
             {
               name: 'actions',
               title: actions,
@@ -54,7 +54,7 @@ export default class SortFields extends Control {
         this.attached('table'),
       ),
     )
-    for (const { name, direction } of orderByFields.map(readEntry))
+    for (const { name, direction } of orderByFields.map(parseSortEntry))
       if (this.names.includes(name)) this.table.addRow({ fieldName: name, sortType: direction })
     for (const event of ['row-up', 'row-down', 'row-delete'] as const)
       this.table.on(event, () => this.update())
@@ -88,7 +88,7 @@ export default class SortFields extends Control {
 }
 
 /** Reads an entry such as "NAME desc". */
-export function readEntry(entry: string): { name: string; direction: 'ASC' | 'DESC' } {
+export function parseSortEntry(entry: string): { name: string; direction: 'ASC' | 'DESC' } {
   const [name = '', direction = ''] = entry.trim().split(/\s+/)
   return { name, direction: direction.toUpperCase() === 'DESC' ? 'DESC' : 'ASC' }
 }

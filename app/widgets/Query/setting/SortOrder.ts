@@ -3,7 +3,7 @@ import Popup, { okAndCancel } from 'kesto/controls/Popup'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type texts from './nls/strings.json'
-import SortFields, { readEntry } from './SortFields'
+import SortFields, { parseSortEntry } from './SortFields'
 
 const template = `
 <div class="line">
@@ -20,7 +20,7 @@ export default class SortOrder extends Control {
 
   constructor(
     private nls: typeof texts,
-    private layerOf: () => LayerDefinitionJSON,
+    private getLayer: () => LayerDefinitionJSON,
     node: HTMLElement,
   ) {
     super({ template, texts: nls }, node)
@@ -28,26 +28,26 @@ export default class SortOrder extends Control {
   }
 
   getValue(): string[] {
-    return canSort(this.layerOf()) ? this.orderByFields : []
+    return canSort(this.getLayer()) ? this.orderByFields : []
   }
 
   setValue(entries: string[] = []): void {
-    const sorted = entries.map(readEntry)
-    this.orderByFields = sorted.map(({ name, direction }) => `${name} ${direction}`)
-    this.domNode.hidden = !canSort(this.layerOf())
+    const parsed = entries.map(parseSortEntry)
+    this.orderByFields = parsed.map(({ name, direction }) => `${name} ${direction}`)
+    this.domNode.hidden = !canSort(this.getLayer())
     const { unsorted, ascending, descending } = this.nls
-    const shown = sorted.flatMap(({ name, direction }, index) => {
-      const isRising = direction === 'ASC'
-      const arrow = make('span', `sort-arrow ${isRising ? 'asc' : 'desc'}`, { role: 'img' })
-      arrow.ariaLabel = isRising ? ascending : descending
+    const parts = parsed.flatMap(({ name, direction }, index) => {
+      const isAscending = direction === 'ASC'
+      const arrow = make('span', `sort-arrow ${isAscending ? 'asc' : 'desc'}`, { role: 'img' })
+      arrow.ariaLabel = isAscending ? ascending : descending
       return [index ? ', ' : '', name, arrow]
     })
-    this.attached('orderNode').replaceChildren(...(shown.length ? shown : [unsorted]))
+    this.attached('orderNode').replaceChildren(...(parts.length ? parts : [unsorted]))
   }
 
   private openDialog(): void {
     const { nls } = this
-    const content = new SortFields(nls, this.layerOf().fields ?? [], this.orderByFields)
+    const content = new SortFields(nls, this.getLayer().fields ?? [], this.orderByFields)
     const popup = new Popup({
       title: nls.setSortingFields,
       width: 640,

@@ -10,7 +10,7 @@ import { defaultColor } from '../defaults'
 import { type ChartColor, colorTypes, type LayerDetails, noField } from '../RelatedTableChartsConfig'
 import template from './ChartColorChoice.html?raw'
 import ChartThemeSelector from './ChartThemeSelector'
-import { offerFields } from './fields'
+import { createFieldList } from './fields'
 import type texts from './nls/strings.json'
 import ValueColors, { type ColoredValue } from './ValueColors'
 
@@ -25,7 +25,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
 
   declare layerDetails: LayerDetails
   invalidMessage = this.nls.errMsgFieldByValue
-  colorType = this.choice('colorType', {
+  colorType = this.radioGroup('colorType', {
     [colorTypes.singleColor]: 'singleColor',
     [colorTypes.byThemeColor]: 'colorByTheme',
     [colorTypes.byFieldValue]: 'colorByFieldValue',
@@ -35,12 +35,12 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
   )
   chartThemeSelector = this.own(new ChartThemeSelector(this.nls.colorByTheme, this.attached('theme')))
   private fieldNode = this.attached<HTMLSelectElement>('field')
-  private field = offerFields(this.fieldNode, this.relatedFields, this.nls.defaultFieldSelectLabel)
+  private field = createFieldList(this.fieldNode, this.relatedFields, this.nls.defaultFieldSelectLabel)
   private valuesNode = this.attached('valuesNode')
   private valueColors = this.own(new ValueColors(this.nls)).placeAt(this.valuesNode)
   /** The stored colors. Those for a field's values are kept until the values have loaded. */
   private stored?: ChartColor
-  private isRead = false
+  private areValuesLoaded = false
 
   constructor(options: Options) {
     super(options)
@@ -65,8 +65,8 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     const layerField = this.field.getValue()
     const isStored =
       stored?.colorType === colorTypes.byFieldValue && stored.colorInfo.layerField === layerField
-    if (!this.isRead && isStored) return structuredClone(stored)
-    const layerFieldValues = this.isRead ? this.valueColors.values : {}
+    if (!this.areValuesLoaded && isStored) return structuredClone(stored)
+    const layerFieldValues = this.areValuesLoaded ? this.valueColors.values : {}
     return { colorType: colorTypes.byFieldValue, colorInfo: { layerField, layerFieldValues } }
   }
 
@@ -103,22 +103,22 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
 
   private readValues(): void {
     const name = this.field.getValue()
-    this.isRead = false
+    this.areValuesLoaded = false
     this.valueColors.show([])
     this.showValues()
     if (name === noField) this.stopLoading(this.valuesNode)
     else
       void this.load(
-        (signal) => this.askValues(name, signal),
+        (signal) => this.queryValues(name, signal),
         (values) => {
-          this.isRead = true
+          this.areValuesLoaded = true
           this.valueColors.show(values)
         },
         this.valuesNode,
       )
   }
 
-  private async askValues(name: string, signal: AbortSignal): Promise<ColoredValue[]> {
+  private async queryValues(name: string, signal: AbortSignal): Promise<ColoredValue[]> {
     const { url = '' } = this.layerDetails.relatedLayerInfo
     const query = new Query({
       where: '1=1',
@@ -127,17 +127,17 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
       outFields: [name],
     })
     const { errMsgFieldValuesNotFound } = this.nls
-    const found = await abortable(new QueryTask(url).execute(query), signal).catch((cause) => {
+    const result = await abortable(new QueryTask(url).execute(query), signal).catch((cause) => {
       throw new Error(errMsgFieldValuesNotFound, { cause })
     })
-    const values = found.features.map(({ attributes }) => attributes[name]).sort(compare)
+    const values = result.features.map(({ attributes }) => attributes[name]).sort(compare)
     if (!values.length) throw new Error(errMsgFieldValuesNotFound)
     const field = this.relatedFields.find((entry) => entry.name === name)
-    const known = this.storedColors(name)
+    const colors = this.storedColors(name)
     return [...new Set(values)].map((value) => ({
       value: String(value),
       text: textOf(value, field?.type, field?.['domain'] as CodedDomain),
-      color: known[String(value)] ?? defaultColor,
+      color: colors[String(value)] ?? defaultColor,
     }))
   }
 

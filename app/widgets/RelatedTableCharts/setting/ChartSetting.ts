@@ -6,10 +6,10 @@ import completeChart, { isNumeric } from '../defaults'
 import type { ChartConfig, LayerDetails } from '../RelatedTableChartsConfig'
 import ChartColorChoice from './ChartColorChoice'
 import template from './ChartSetting.html?raw'
+import createPreviewData from './createPreviewData'
 import FieldSelector from './FieldSelector'
-import { offerFields } from './fields'
+import { createFieldList } from './fields'
 import type texts from './nls/strings.json'
-import previewData from './previewData'
 
 interface Options extends SettingOptions {
   layerDetails: LayerDetails
@@ -37,15 +37,18 @@ export default class ChartSetting extends SettingForm<
   description = this.bound('description', this.textWithFields('description'))
   chartType = this.bound(
     'chartType',
-    this.choice('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
+    this.radioGroup('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
   )
   dataSeriesField = this.bound(
     'dataSeriesField',
-    offerFields(this.attached<HTMLSelectElement>('dataSeriesField'), this.relatedFields.filter(isNumeric)),
+    createFieldList(
+      this.attached<HTMLSelectElement>('dataSeriesField'),
+      this.relatedFields.filter(isNumeric),
+    ),
   )
   labelField = this.bound(
     'labelField',
-    offerFields(
+    createFieldList(
       this.attached<HTMLSelectElement>('labelField'),
       this.relatedFields,
       this.nls.defaultFieldSelectLabel,
@@ -111,7 +114,7 @@ export default class ChartSetting extends SettingForm<
     this.preview = this.own(
       new ChartLayout(
         { errMsgNoFeaturesFound: '' },
-        { isPreview: true, ...previewData({ ...texts, ...fields }) },
+        { isPreview: true, ...createPreviewData({ ...texts, ...fields }) },
       ),
     )
     this.preview.placeAt(this.layoutNode).startup()
@@ -121,8 +124,8 @@ export default class ChartSetting extends SettingForm<
     return this.layerDetails.relatedLayerInfo.fields ?? []
   }
 
-  private textWithFields(place: string): HTMLInputElement | HTMLTextAreaElement {
-    const node = this.attached<HTMLInputElement>(place)
+  private textWithFields(name: string): HTMLInputElement | HTMLTextAreaElement {
+    const node = this.attached<HTMLInputElement>(name)
     const { fields = [] } = this.layerDetails.polygonLayerInfo
     if (fields.length) this.own(new FieldSelector(this.nls.addField, fields, node))
     return node

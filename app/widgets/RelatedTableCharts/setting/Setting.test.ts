@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -20,30 +20,30 @@ async function open(config: object = stored): Promise<Setting> {
   })
 }
 
-const chartNamed = (name: string) => page.getByRole('row', { name })
-const field = (name: string) => page.getByLabelText(name, { exact: true })
-const isFilled = () => expect.element(page.getByText('Main Street')).toBeVisible()
+const getChart = (name: string) => page.getByRole('row', { name })
+const getField = (name: string) => page.getByLabelText(name, { exact: true })
+const waitForValues = () => expect.element(page.getByText('Main Street')).toBeVisible()
 
 test('looking at charts and settings doesn’t change what is saved', async () => {
   const setting = await open({ ...stored, later: 1 })
-  expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
-  await userEvent.click(chartNamed('Votes in 2025'))
+  expect(getSavedConfig(setting)).toMatchObject({ ...stored, later: 1 })
+  await userEvent.click(getChart('Votes in 2025'))
   // The chart's colors are still loading.
-  expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
-  await isFilled()
-  expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
+  expect(getSavedConfig(setting)).toMatchObject({ ...stored, later: 1 })
+  await waitForValues()
+  expect(getSavedConfig(setting)).toMatchObject({ ...stored, later: 1 })
   await userEvent.click(page.getByText('General settings').first())
-  expect(saved(setting)).toMatchObject({ ...stored, later: 1 })
+  expect(getSavedConfig(setting)).toMatchObject({ ...stored, later: 1 })
 })
 
 test('selecting a color, or a field with the keyboard, also selects the matching color option', async () => {
   const setting = await open({ charts: [votes] })
-  const color = () => saved(setting).charts![0]!.chartConfig.chartColor
+  const getColor = () => getSavedConfig(setting).charts![0]!.chartConfig.chartColor
   await userEvent.click(page.getByRole('button', { name: 'Single color' }))
-  expect(color()!.colorType).toBe('SingleColor')
+  expect(getColor()!.colorType).toBe('SingleColor')
   await userEvent.keyboard('{Escape}')
   await userEvent.selectOptions(page.getByRole('combobox', { name: 'Color by field value' }), 'ELECTION')
-  expect(color()!.colorType).toBe('ColorByFieldValue')
+  expect(getColor()!.colorType).toBe('ColorByFieldValue')
 })
 
 test('colors by value are kept if the values can’t be loaded', async () => {
@@ -53,23 +53,23 @@ test('colors by value are kept if the values can’t be loaded', async () => {
   const setting = await open({ charts: [broken] })
   await expect.element(page.getByText('No values were found for the selected field.')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
-  expect(saved(setting).charts).toMatchObject([broken])
+  expect(getSavedConfig(setting).charts).toMatchObject([broken])
 })
 
 test('a chart can be set up with fields in its texts, a theme, and a type', async () => {
   const setting = await open({ charts: [budget] })
-  await userEvent.fill(field('Section title'), 'Money')
-  await expect.element(chartNamed('Money')).toBeVisible()
-  const title = field('Chart title').element() as HTMLInputElement
+  await userEvent.fill(getField('Section title'), 'Money')
+  await expect.element(getChart('Money')).toBeVisible()
+  const title = getField('Chart title').element() as HTMLInputElement
   title.value = 'In '
   title.setSelectionRange(0, 2)
   await userEvent.click(page.getByRole('button', { name: 'Insert field' }).first())
   await userEvent.click(page.getByRole('menuitem', { name: 'Name {NAME}' }))
   await userEvent.click(page.getByText('Pie chart'))
-  expect(field('X-axis title').query()?.checkVisibility() ?? false).toBe(false)
+  expect(getField('X-axis title').query()?.checkVisibility() ?? false).toBe(false)
   await userEvent.click(page.getByRole('button', { name: 'WatersEdge' }))
   await userEvent.click(page.getByRole('option', { name: 'PlotKit.green' }))
-  const { charts } = saved(setting)
+  const { charts } = getSavedConfig(setting)
   expect(charts![0]!.chartConfig).toEqual({
     ...budget.chartConfig,
     sectionTitle: 'Money',
@@ -86,14 +86,14 @@ test('a chart can be set up with fields in its texts, a theme, and a type', asyn
 
 test('setting a color for one selected value changes all selected values', async () => {
   const setting = await open({ charts: [votes] })
-  await isFilled()
+  await waitForValues()
   for (const name of ['Free List', 'Main Street'])
     await userEvent.click(page.getByRole('button', { name, exact: true }))
   await userEvent.click(page.getByRole('button', { name: 'Color: Main Street' }))
   const hex = page.getByRole('dialog').getByRole('textbox').first()
   await userEvent.fill(hex, '#ff0000')
   await userEvent.keyboard('{Enter}')
-  const color = saved(setting).charts![0]!.chartConfig.chartColor!.colorInfo as {
+  const color = getSavedConfig(setting).charts![0]!.chartConfig.chartColor!.colorInfo as {
     layerFieldValues: Record<string, string>
   }
   expect(color.layerFieldValues).toMatchObject({
@@ -105,19 +105,19 @@ test('setting a color for one selected value changes all selected values', async
 
 test('a new chart starts with the selected layer and its related table', async () => {
   const setting = await open({})
-  expect(saved(setting).charts).toEqual([])
+  expect(getSavedConfig(setting).charts).toEqual([])
   await userEvent.click(page.getByRole('button', { name: 'Add chart' }))
   const ok = page.getByRole('button', { name: 'OK' })
   await expect.element(ok).toBeDisabled()
   await userEvent.click(page.getByTitle('Select a layer'))
-  const inTree = page.getByRole('tree').getByText('Districts')
-  await userEvent.click(inTree)
-  await expect.poll(() => inTree.elements()).toHaveLength(2)
-  await userEvent.click(inTree.last())
+  const treeItem = page.getByRole('tree').getByText('Districts')
+  await userEvent.click(treeItem)
+  await expect.poll(() => treeItem.elements()).toHaveLength(2)
+  await userEvent.click(treeItem.last())
   await expect.element(page.getByRole('option', { name: 'Votes' })).toBeInTheDocument()
   await userEvent.selectOptions(page.getByLabelText('Select related table'), 'Votes')
   await userEvent.click(ok)
-  const [chart] = saved(setting).charts!
+  const [chart] = getSavedConfig(setting).charts!
   expect(chart).toMatchObject({
     layerDetails: {
       polygonLayerInfo: { geometryType: 'polygon', supportsDistinct: true, layerId: '0', title: 'Districts' },
@@ -135,21 +135,21 @@ test('a new chart starts with the selected layer and its related table', async (
 
 test('invalid settings are rejected with a message, and can be corrected', async () => {
   const setting = await open()
-  await userEvent.fill(field('Section title'), ' ')
+  await userEvent.fill(getField('Section title'), ' ')
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog').getByText('Enter a section title.')).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
   // The dialog fades out.
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
-  await userEvent.fill(field('Section title'), 'Budget')
+  await userEvent.fill(getField('Section title'), 'Budget')
 
   await userEvent.click(page.getByRole('button', { name: 'General settings' }))
-  await userEvent.fill(field('Refresh interval'), '1441')
-  await userEvent.click(chartNamed('Votes in 2025'))
+  await userEvent.fill(getField('Refresh interval'), '1441')
+  await userEvent.click(getChart('Votes in 2025'))
   expect(setting.getConfig()).toBe(false)
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
-  await userEvent.fill(field('Refresh interval'), '1440')
-  expect(saved(setting).generalSettings).toEqual({
+  await userEvent.fill(getField('Refresh interval'), '1440')
+  expect(getSavedConfig(setting).generalSettings).toEqual({
     symbol: { graphicLocationSymbol: null },
     refreshInterval: 1440,
   })

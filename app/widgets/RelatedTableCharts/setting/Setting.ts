@@ -2,14 +2,14 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
-import { undrawn } from 'kesto/places/layerDetails'
+import { updateWithoutRenderer } from 'kesto/places/layerDetails'
 import SettingForm from 'kesto/SettingForm'
 import NumberBox from 'toolkit/NumberBox'
-import chartsOnMap from '../chartsOnMap'
 import completeChart from '../defaults'
-import { locationSymbol } from '../marks'
 import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
+import { locationSymbol } from '../symbols'
+import updateChartLayers from '../updateChartLayers'
 import ChartSetting from './ChartSetting'
 import LayerChooser from './LayerChooser'
 import type texts from './nls/strings.json'
@@ -80,7 +80,7 @@ export default class Setting extends SettingForm<
       this.selectFirst()
     })
     this.listen(this.attached('btnAdd'), 'click', () => this._onAddNewClicked())
-    this.listen(this.attached('btnGeneral'), 'click', () => this.showGeneral(true))
+    this.listen(this.attached('btnGeneral'), 'click', () => this.showGeneralSettings(true))
     this.refreshInterval.on('change', () => {
       if (this.refreshInterval.getValue() === undefined) this.refreshInterval.setValue(0)
     })
@@ -88,26 +88,28 @@ export default class Setting extends SettingForm<
 
   /** Stored details of layers may be out of date, so use those of the web map. */
   protected override complete(config: RelatedTableChartsConfig & Record<string, unknown>) {
-    return config.charts ? { ...config, charts: chartsOnMap(this.map, config.charts, undrawn) } : config
+    return config.charts
+      ? { ...config, charts: updateChartLayers(this.map, config.charts, updateWithoutRenderer) }
+      : config
   }
 
   /** Returns false if a setting is invalid, after telling the user why. */
   override getConfig(): (RelatedTableChartsConfig & Record<string, unknown>) | false {
-    if (!this.keep()) {
-      this.showGeneral(false)
+    if (!this.saveCurrent()) {
+      this.showGeneralSettings(false)
       return false
     }
     // Show the invalid setting, so that the user can correct it.
-    if (!this.refreshInterval.isValid()) this.showGeneral(true)
+    if (!this.refreshInterval.isValid()) this.showGeneralSettings(true)
     return super.getConfig()
   }
 
   /** Offers only layers with the first chart's geometry type, because others couldn't be found at the same location. */
   _onAddNewClicked(): void {
-    if (!this.keep()) return
+    if (!this.saveCurrent()) return
     const { map, appConfig, nls } = this
     const [first] = this.chartList.getValue()
-    const chooser = new LayerChooser({ nls: wordsOf(nls), map, appConfig })
+    const chooser = new LayerChooser({ nls: getChooserTexts(nls), map, appConfig })
     this.chooser = chooser
     chooser.geometryType = first?.layerDetails?.polygonLayerInfo?.geometryType ?? '*'
     chooser.openDialog({
@@ -120,16 +122,16 @@ export default class Setting extends SettingForm<
           return
         }
         chooser.popup?.close()
-        const { tr } = this.chartList.keep({ layerDetails: details, chartConfig: completeChart(details) })
+        const { tr } = this.chartList.putEntry({ layerDetails: details, chartConfig: completeChart(details) })
         if (tr) this.chartList.selectRow(tr)
       },
     })
   }
 
   private select(row: Row): void {
-    this.showGeneral(false)
+    this.showGeneralSettings(false)
     if (row === this.row) return
-    if (this.keep()) this.open(row)
+    if (this.saveCurrent()) this.open(row)
     else this.chartList.selectRow(this.row!)
   }
 
@@ -163,28 +165,28 @@ export default class Setting extends SettingForm<
   }
 
   /** Stores the edited chart in the list. Returns false if it's invalid. */
-  private keep(): boolean {
+  private saveCurrent(): boolean {
     if (!this.row || !this.currentChartSettings) return true
     const chartConfig = this.currentChartSettings.getConfig()
     if (!chartConfig) return false
-    this.chartList.keep({ ...this.chartList.entryOf(this.row)!, chartConfig }, this.row)
+    this.chartList.putEntry({ ...this.chartList.entryOf(this.row)!, chartConfig }, this.row)
     return true
   }
 
-  private showGeneral(isShown: boolean): void {
+  private showGeneralSettings(isShown: boolean): void {
     this.attached('generalArea').classList.toggle('corvaneCTHidden', !isShown)
     this.attached('chartArea').classList.toggle('corvaneCTHidden', isShown)
     this.attached('btnGeneral').ariaPressed = String(isShown)
   }
 }
 
-function wordsOf({ layerChooser: words }: typeof texts) {
+function getChooserTexts({ layerChooser: chooserTexts }: typeof texts) {
   return {
-    ...words,
-    relatedLabel: words.selectRelatedTableLayerLabel,
-    relatedHint: words.selectRelatedTableLayerHintText,
-    nothingRelated: words.polygonLayerNotHavingRelationships,
-    ok: words.okButton,
-    cancel: words.cancelButton,
+    ...chooserTexts,
+    relatedLabel: chooserTexts.selectRelatedTableLayerLabel,
+    relatedHint: chooserTexts.selectRelatedTableLayerHintText,
+    nothingRelated: chooserTexts.polygonLayerNotHavingRelationships,
+    ok: chooserTexts.okButton,
+    cancel: chooserTexts.cancelButton,
   }
 }

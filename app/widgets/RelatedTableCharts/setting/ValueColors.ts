@@ -9,15 +9,15 @@ export interface ColoredValue {
   color: string
 }
 
-interface Line extends ColoredValue {
+interface ColorRow extends ColoredValue {
   swatch: HTMLButtonElement
   name: HTMLButtonElement
 }
 
 /** Sets a color for each value of a field. Users can select several values and change their color together. */
 export default class ValueColors extends Control<{ change: object }> {
-  private lines: Line[] = []
-  private edited: Line | null = null
+  private colorRows: ColorRow[] = []
+  private edited: ColorRow | null = null
   /** A single picker for all values, because a field may have hundreds of them. */
   private picker = this.own(new ColorPicker())
 
@@ -27,12 +27,12 @@ export default class ValueColors extends Control<{ change: object }> {
     this.picker.tooltipDialog.on('close', () => {
       const { edited } = this
       this.edited = null
-      if (edited && isMarked(edited)) for (const line of this.lines) mark(line, false)
+      if (edited && isSelected(edited)) for (const colorRow of this.colorRows) setSelected(colorRow, false)
     })
   }
 
   get values(): Record<string, string> {
-    return Object.fromEntries(this.lines.map(({ value, color }) => [value, color]))
+    return Object.fromEntries(this.colorRows.map(({ value, color }) => [value, color]))
   }
 
   show(values: ColoredValue[]): void {
@@ -40,8 +40,8 @@ export default class ValueColors extends Control<{ change: object }> {
     const { fieldColorColor, fieldColorLabel } = this.texts
     const head = make('div', 'head')
     head.append(...[fieldColorColor, fieldColorLabel].map((textContent) => make('span', '', { textContent })))
-    this.lines = values.map((value) => this.makeLine(value))
-    const rows = this.lines.map(({ swatch, name }) => {
+    this.colorRows = values.map((value) => this.createRow(value))
+    const rows = this.colorRows.map(({ swatch, name }) => {
       const row = make('div', 'line')
       row.append(swatch, name)
       return row
@@ -49,8 +49,8 @@ export default class ValueColors extends Control<{ change: object }> {
     this.domNode.replaceChildren(head, ...rows)
   }
 
-  private makeLine(given: ColoredValue): Line {
-    const { text, color } = given
+  private createRow(coloredValue: ColoredValue): ColorRow {
+    const { text, color } = coloredValue
     const swatch = make('button', 'fieldColorPicker', {
       type: 'button',
       ariaLabel: `${this.texts.fieldColorColor}: ${text}`,
@@ -59,40 +59,40 @@ export default class ValueColors extends Control<{ change: object }> {
     swatch.style.background = color
     const name = make('button', 'name', { type: 'button', ariaPressed: 'false' })
     name.append(make('bdi', '', { textContent: text }))
-    const line = { ...given, swatch, name }
-    swatch.addEventListener('click', () => this.edit(line))
-    name.addEventListener('click', () => mark(line, !isMarked(line)))
-    return line
+    const colorRow = { ...coloredValue, swatch, name }
+    swatch.addEventListener('click', () => this.edit(colorRow))
+    name.addEventListener('click', () => setSelected(colorRow, !isSelected(colorRow)))
+    return colorRow
   }
 
-  private edit(line: Line): void {
+  private edit(colorRow: ColorRow): void {
     const { picker } = this
-    const isOpen = this.edited === line
+    const isOpen = this.edited === colorRow
     picker.hideTooltipDialog()
     if (isOpen) return
     // `edited` isn't set yet, so `paint` ignores these changes.
-    picker.setColor(new Color(line.color))
-    picker.picker.setColor(line.color, true)
-    this.edited = line
-    picker.tooltipDialog.open(line.swatch)
+    picker.setColor(new Color(colorRow.color))
+    picker.picker.setColor(colorRow.color, true)
+    this.edited = colorRow
+    picker.tooltipDialog.open(colorRow.swatch)
   }
 
   private paint(color: string): void {
-    const { edited, lines } = this
+    const { edited, colorRows } = this
     if (!edited) return
-    for (const line of isMarked(edited) ? lines.filter(isMarked) : [edited]) {
-      line.color = color
-      line.swatch.style.background = color
+    for (const colorRow of isSelected(edited) ? colorRows.filter(isSelected) : [edited]) {
+      colorRow.color = color
+      colorRow.swatch.style.background = color
     }
     this.emit('change', {})
   }
 }
 
-function isMarked({ name }: Line): boolean {
+function isSelected({ name }: ColorRow): boolean {
   return name.ariaPressed === 'true'
 }
 
-function mark({ name }: Line, isOn: boolean): void {
+function setSelected({ name }: ColorRow, isOn: boolean): void {
   name.ariaPressed = String(isOn)
   name.parentElement?.classList.toggle('kesto-state-active', isOn)
 }

@@ -2,11 +2,11 @@ import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import make from 'toolkit/make'
 import { noField } from '../RelatedTableChartsConfig'
 
-/** Fills a list with the names of fields. `none` is the text of an additional option for no field. */
-export function offerFields(select: HTMLSelectElement, fields: FieldJSON[], none?: string) {
+/** Fills a list with the names of fields. `placeholder` is the text of an additional option for no field. */
+export function createFieldList(select: HTMLSelectElement, fields: FieldJSON[], placeholder?: string) {
   const add = (value: string, textContent = value) =>
     select.append(make('option', '', { value, textContent }))
-  if (none !== undefined) add(noField, none)
+  if (placeholder !== undefined) add(noField, placeholder)
   for (const { name } of fields) add(name)
   return {
     domNode: select,

@@ -2,8 +2,8 @@ import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type CorvaneMap from 'corvane/map'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
-import { tableDetails, undrawn } from 'kesto/places/layerDetails'
-import relatedLayers from 'kesto/places/relatedLayers'
+import { getTableDetails, updateWithoutRenderer } from 'kesto/places/layerDetails'
+import loadRelatedLayers from 'kesto/places/loadRelatedLayers'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import { isNumeric } from '../defaults'
 import type { LayerDetails, PolygonLayerInfo } from '../RelatedTableChartsConfig'
@@ -13,16 +13,16 @@ export default async function findTables(
   map: CorvaneMap,
   url: string,
   signal: AbortSignal,
-  shown?: LayerInfo,
+  layerInfo?: LayerInfo,
 ): Promise<LayerDetails[]> {
-  const { baseURL, layer, related } = await relatedLayers(url, signal)
-  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer, shown)
+  const { baseURL, layer, related } = await loadRelatedLayers(url, signal)
+  const polygonLayerInfo = toPolygonLayerInfo(map, url, baseURL, layer, layerInfo)
   return related.flatMap(({ relationShipId, name, layerId, description }) => {
     const fields = (description.fields ?? []) as unknown as FieldJSON[]
     if (!fields.some(isNumeric)) return []
     const info = { url: `${baseURL}${layerId}`, baseURL, relationShipId, layerId, fields }
-    const [details] = undrawn(map, [info])
-    const relatedLayerInfo = { title: name, ...details!, ...tableDetails(map, baseURL, layerId) }
+    const [details] = updateWithoutRenderer(map, [info])
+    const relatedLayerInfo = { title: name, ...details!, ...getTableDetails(map, baseURL, layerId) }
     return relatedLayerInfo.title ? [{ polygonLayerInfo, relatedLayerInfo }] : []
   })
 }
@@ -45,5 +45,5 @@ function toPolygonLayerInfo(
     layerId,
     baseURL,
   }
-  return undrawn(map, [info])[0]!
+  return updateWithoutRenderer(map, [info])[0]!
 }

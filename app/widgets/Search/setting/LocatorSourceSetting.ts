@@ -4,9 +4,9 @@ import { stripHTML } from 'toolkit/html'
 import type { LocatorSource } from '../SearchConfig'
 import utils, { type GeocoderDescription } from '../utils'
 import openLocatorDialog from './openLocatorDialog'
-import SourceSetting, { formOf, row } from './SourceSetting'
+import SourceSetting, { createFormTemplate, row } from './SourceSetting'
 
-const country = `
+const countryContent = `
   <div class="with-help">
     <div data-attach-point="countryCode"></div>
     <a target="_blank" rel="noopener noreferrer" data-attach-point="coverageNode">?</a>
@@ -16,11 +16,11 @@ const country = `
 /** Edits a geocoding service as a source. */
 export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
   static override baseClass = 'kesto-widget-search-locator-source-setting'
-  static override templateString = formOf({
+  static override templateString = createFormTemplate({
     url: 'locatorUrl',
     name: 'locatorName',
     tips: 'locatorTips',
-    rows: row('countryCode', country, 'hidden data-attach-point="countryCodeRow"'),
+    rows: row('countryCode', countryContent, 'hidden data-attach-point="countryCodeRow"'),
   })
 
   countryCode = this.textBox('countryCode', 'countryCode', {
@@ -33,28 +33,31 @@ export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
     return this.nls.locatorUrl
   }
 
-  protected override get ownBoxes() {
+  protected override get extraBoxes() {
     return [this.countryCode]
   }
 
-  protected override fill({ url, countryCode, singleLineFieldName = '' }: LocatorSource): void {
+  protected override fillForm({ url, countryCode, singleLineFieldName = '' }: LocatorSource): void {
     this.countryCode.value = stripHTML(countryCode)
     this.#singleLineFieldName = singleLineFieldName
-    this.attached('countryCodeRow').hidden = !worldGeocoder.isAt(url)
+    this.attached('countryCodeRow').hidden = !worldGeocoder.matchesUrl(url)
     this.attached<HTMLAnchorElement>('coverageNode').href = url
   }
 
-  protected override ask(url: string, signal: AbortSignal): Promise<GeocoderDescription> {
+  protected override loadDescription(url: string, signal: AbortSignal): Promise<GeocoderDescription> {
     return utils.describeGeocoder(url, signal)
   }
 
-  protected override follow({ singleLineAddressField, capabilities = '' }: GeocoderDescription): void {
+  protected override applyDescription({
+    singleLineAddressField,
+    capabilities = '',
+  }: GeocoderDescription): void {
     this.#singleLineFieldName ||= singleLineAddressField?.name ?? ''
     this.showSuggestible(capabilities.includes('Suggest'))
   }
 
   /** Replaces the service, but keeps the other settings. */
-  protected override choose(): Popup {
+  protected override openServiceDialog(): Popup {
     return openLocatorDialog(this.nls, this.config.url, ({ url, singleLineFieldName }, description) => {
       this.descriptions.set(url, description)
       const { name, countryCode, ...source } = this.getConfig()
@@ -63,13 +66,13 @@ export default class LocatorSourceSetting extends SourceSetting<LocatorSource> {
         url,
         singleLineFieldName,
         name: name || utils.getGeocoderName(url),
-        countryCode: worldGeocoder.isAt(url) ? '' : countryCode,
+        countryCode: worldGeocoder.matchesUrl(url) ? '' : countryCode,
       })
     })
   }
 
   override getConfig(): LocatorSource {
-    const { url, name, placeholder, ...rest } = this.common
+    const { url, name, placeholder, ...rest } = this.commonSettings
     return {
       url,
       name,

@@ -5,7 +5,7 @@ import make from 'toolkit/make'
 import type { LayerSource } from '../SearchConfig'
 import openLayerDialog from './openLayerDialog'
 import openSearchFieldsDialog from './openSearchFieldsDialog'
-import SourceSetting, { formOf, row } from './SourceSetting'
+import SourceSetting, { createFormTemplate, row } from './SourceSetting'
 
 export interface Field {
   name: string
@@ -19,7 +19,7 @@ interface LayerDescription {
   advancedQueryCapabilities?: { supportsPagination?: boolean }
 }
 
-const searchFields = `
+const searchFieldsContent = `
   <div class="address">
     <div data-attach-point="searchFields"></div>
     <button type="button" class="kesto-btn kesto-btn-vacation search-fields-selector" aria-label="\${nls.setSearchFields}" data-attach-point="fieldsSelectorNode">\${nls.set}</button>
@@ -28,12 +28,12 @@ const searchFields = `
 /** Edits a layer whose records are searched. */
 export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   static override baseClass = 'kesto-widget-search-query-source-setting'
-  static override templateString = formOf({
+  static override templateString = createFormTemplate({
     url: 'layerSource',
     name: 'name',
     tips: 'searchLayerTips',
     rows:
-      row('searchFields', searchFields) +
+      row('searchFields', searchFieldsContent) +
       row(
         'displayField',
         '<select class="kesto-input" aria-label="${nls.displayField}" data-attach-point="displayField"></select>',
@@ -45,15 +45,14 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   displayField = this.attached<HTMLSelectElement>('displayField')
   searchFields = this.textBox('searchFields', 'searchFields', { disabled: true })
   #selector = this.attached<HTMLButtonElement>('fieldsSelectorNode')
-  /** The names of the fields to search. */
-  #searched: string[] = []
+  #searchedFields: string[] = []
   #fields: Field[] = []
 
   override postCreate(): void {
     super.postCreate()
     this.listen(this.#selector, 'click', () => {
-      const take = (names: string[]) => this.showSearched(names)
-      this.own(openSearchFieldsDialog(this.nls, this.#fields, this.#searched, take))
+      const onSelect = (names: string[]) => this.setSearchedFields(names)
+      this.own(openSearchFieldsDialog(this.nls, this.#fields, this.#searchedFields, onSelect))
     })
   }
 
@@ -61,18 +60,18 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     return this.nls.layerSource
   }
 
-  protected override get ownBoxes() {
+  protected override get extraBoxes() {
     return [this.displayField, this.#selector]
   }
 
-  protected override fill({ searchFields = [], displayField = '', exactMatch }: LayerSource): void {
+  protected override fillForm({ searchFields = [], displayField = '', exactMatch }: LayerSource): void {
     this.#fields = []
-    this.showSearched(searchFields)
-    this.offerNames(displayField ? [{ name: displayField }] : [], displayField)
+    this.setSearchedFields(searchFields)
+    this.fillDisplayField(displayField ? [{ name: displayField }] : [], displayField)
     this.exactMatch.setValue(!!exactMatch)
   }
 
-  protected override ask(url: string, signal: AbortSignal): Promise<LayerDescription> {
+  protected override loadDescription(url: string, signal: AbortSignal): Promise<LayerDescription> {
     return request<LayerDescription>({
       url,
       content: { f: 'json' },
@@ -82,20 +81,20 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     })
   }
 
-  protected override follow(description: LayerDescription): void {
+  protected override applyDescription(description: LayerDescription): void {
     const { fields = [], geometryType, advancedQueryCapabilities } = description
     this.#fields = fields
-    const isThere = (name: string) => !fields.length || fields.some((field) => field.name === name)
+    const exists = (name: string) => !fields.length || fields.some((field) => field.name === name)
     const { displayField } = this.config
-    const own = withLayerFieldNames({ searchFields: this.#searched, displayField }, fields)
-    this.showSearched(own.searchFields.filter(isThere))
-    if (fields.length) this.offerNames(fields, own.displayField || description.displayField)
+    const current = withLayerFieldNames({ searchFields: this.#searchedFields, displayField }, fields)
+    this.setSearchedFields(current.searchFields.filter(exists))
+    if (fields.length) this.fillDisplayField(fields, current.displayField || description.displayField)
     this.showSuggestible(!!advancedQueryCapabilities?.supportsPagination)
     this.attached('zoomScaleRow').hidden = geometryType !== 'corvaneGeometryPoint'
   }
 
   /** Selecting another layer resets all settings. */
-  protected override choose(): Popup {
+  protected override openServiceDialog(): Popup {
     return openLayerDialog(this, (source, description) => {
       this.descriptions.set(source.url, description)
       this.setConfig(source)
@@ -103,13 +102,13 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
   }
 
   override getConfig(): LayerSource {
-    const { url, name, placeholder, searchInCurrentMapExtent, ...numbers } = this.common
+    const { url, name, placeholder, searchInCurrentMapExtent, ...numbers } = this.commonSettings
     return {
       layerId: this.config.layerId,
       url,
       name,
       placeholder,
-      searchFields: this.#searched,
+      searchFields: this.#searchedFields,
       displayField: this.displayField.value,
       exactMatch: this.exactMatch.getValue(),
       searchInCurrentMapExtent,
@@ -118,17 +117,17 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     }
   }
 
-  private showSearched(names: string[]): void {
-    this.#searched = names
-    const nameOf = (name: string) => this.#fields.find((field) => field.name === name)?.alias || name
-    this.searchFields.value = names.map(nameOf).join(',')
+  private setSearchedFields(names: string[]): void {
+    this.#searchedFields = names
+    const aliasOf = (name: string) => this.#fields.find((field) => field.name === name)?.alias || name
+    this.searchFields.value = names.map(aliasOf).join(',')
   }
 
-  private offerNames(fields: Field[], chosen: string | undefined): void {
+  private fillDisplayField(fields: Field[], selected: string | undefined): void {
     const options = fields.map(({ name, alias }) =>
       make('option', '', { value: name, textContent: alias || name }),
     )
     this.displayField.replaceChildren(...options)
-    if (fields.some(({ name }) => name === chosen)) this.displayField.value = chosen!
+    if (fields.some(({ name }) => name === selected)) this.displayField.value = selected!
   }
 }

@@ -49,7 +49,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   )
   sources = this.bound('sources', {
     getValue: () => this.allSources,
-    setValue: (sources: ConfiguredSource[]) => this.list(sources, 0),
+    setValue: (sources: ConfiguredSource[]) => this.showSources(sources, 0),
   })
 
   override postCreate(): void {
@@ -82,31 +82,31 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   }
 
   private get allSources(): ConfiguredSource[] {
-    this.keep()
+    this.storeSource()
     return this.sourceList.getValue()
   }
 
   /** Lists sources, and opens one of them. */
-  private list(sources: ConfiguredSource[], opened: number): void {
+  private showSources(sources: ConfiguredSource[], openIndex: number): void {
     this.closePanel()
     this.sourceList.setValue(sources.filter(Boolean))
-    const row = this.sourceList.getRows().at(opened)
+    const row = this.sourceList.getRows().at(openIndex)
     if (row) this.sourceList.selectRow(row)
   }
 
   private addLocator(): Popup {
     return openLocatorDialog(this.nls, '', ({ url, name, singleLineFieldName }, description) => {
       this.#descriptions.set(url, description)
-      const set = { placeholder: '', countryCode: '', searchInCurrentMapExtent: false }
-      const source = { url, name, singleLineFieldName, ...set, ...defaults, type: 'locator' as const }
-      this.list([...this.allSources, source], -1)
+      const settings = { placeholder: '', countryCode: '', searchInCurrentMapExtent: false }
+      const source = { url, name, singleLineFieldName, ...settings, ...defaults, type: 'locator' as const }
+      this.showSources([...this.allSources, source], -1)
     })
   }
 
   private addLayer(): Popup {
     return openLayerDialog(this, (source, description) => {
       this.#descriptions.set(source.url, description)
-      this.list([source, ...this.allSources], 0)
+      this.showSources([source, ...this.allSources], 0)
     })
   }
 
@@ -118,7 +118,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
       this.sourceList.selectRow(this.#row!)
       return
     }
-    this.keep()
+    this.storeSource()
     this.closePanel()
     const source = this.sourceList.entryOf(row)
     const Class = source && panels[source.type]
@@ -141,8 +141,8 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   }
 
   /** Stores the edited source in the list. */
-  private keep(): void {
-    if (this.#panel && this.#row) this.sourceList.keep(this.#panel.getConfig(), this.#row)
+  private storeSource(): void {
+    if (this.#panel && this.#row) this.sourceList.putEntry(this.#panel.getConfig(), this.#row)
   }
 
   private closePanel(): void {

@@ -19,28 +19,28 @@ interface Parts {
 }
 
 /** A row of the form, with a label above its content. */
-export const row = (text: string, content: string, more = '') =>
-  `<div class="field" ${more}><span>\${nls.${text}}</span>${content}</div>`
+export const row = (text: string, content: string, attributes = '') =>
+  `<div class="field" ${attributes}><span>\${nls.${text}}</span>${content}</div>`
 
-const place = (name: string) => `<div data-attach-point="${name}"></div>`
+const attachPoint = (name: string) => `<div data-attach-point="${name}"></div>`
 
 /** The form that all types of sources share, with the additional rows of one type. */
-export function formOf({ url, name, tips, rows = '', boxes = '' }: Parts): string {
-  const set = `<button type="button" class="kesto-btn" data-attach-point="setNode">\${nls.set}</button>`
+export function createFormTemplate({ url, name, tips, rows = '', boxes = '' }: Parts): string {
+  const setButton = `<button type="button" class="kesto-btn" data-attach-point="setNode">\${nls.set}</button>`
   return `
     <div class="kesto-setting-rows">
-      ${row(url, `<div class="address">${place('url')}${set}</div>${place('messageNode')}`)}
-      ${row(name, place('sourceName'))}
-      ${row('placeholder', place('placeholder'))}
+      ${row(url, `<div class="address">${attachPoint('url')}${setButton}</div>${attachPoint('messageNode')}`)}
+      ${row(name, attachPoint('sourceName'))}
+      ${row('placeholder', attachPoint('placeholder'))}
       ${rows}
       <p class="source-tips" title="\${nls.${tips}}" hidden data-attach-point="tipsNode">\${nls.${tips}}</p>
       <div class="numbers">
-        ${row('maxSuggestions', place('maxSuggestions'), 'data-attach-point="maxSuggestionsRow"')}
-        ${row('maxResults', place('maxResults'))}
-        ${row('zoomScale', `<div class="scale"><span>1:</span>${place('zoomScale')}</div>`, 'data-attach-point="zoomScaleRow"')}
+        ${row('maxSuggestions', attachPoint('maxSuggestions'), 'data-attach-point="maxSuggestionsRow"')}
+        ${row('maxResults', attachPoint('maxResults'))}
+        ${row('zoomScale', `<div class="scale"><span>1:</span>${attachPoint('zoomScale')}</div>`, 'data-attach-point="zoomScaleRow"')}
       </div>
       ${boxes}
-      ${place('searchInCurrentMapExtent')}
+      ${attachPoint('searchInCurrentMapExtent')}
     </div>`
 }
 
@@ -69,20 +69,19 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
   override postCreate(): void {
     super.postCreate()
     Object.assign(this.#url.inputNode, { ariaLabel: this.urlLabel, dir: 'ltr' })
-    this.listen(this.attached('setNode'), 'click', () => this.own(this.choose()))
+    this.listen(this.attached('setNode'), 'click', () => this.own(this.openServiceDialog()))
     this.own(this.sourceName.on('change', ({ value }) => value && this.emit('rename', stripHTML(value))))
   }
 
-  /** The label of the URL. */
   protected abstract get urlLabel(): string
   /** Opens the dialog for selecting another service. */
-  protected abstract choose(): Popup
-  protected abstract ask(url: string, signal: AbortSignal): Promise<object>
+  protected abstract openServiceDialog(): Popup
+  protected abstract loadDescription(url: string, signal: AbortSignal): Promise<object>
   /** Shows what depends on the service's description. */
-  protected abstract follow(description: object): void
+  protected abstract applyDescription(description: object): void
   /** Controls that are disabled until the service's description has loaded. */
-  protected abstract get ownBoxes(): { disabled: boolean }[]
-  protected abstract fill(source: Source): void
+  protected abstract get extraBoxes(): { disabled: boolean }[]
+  protected abstract fillForm(source: Source): void
 
   override setConfig(source: Source): void {
     this.config = source
@@ -94,19 +93,19 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     this.maxSuggestions.setValue(maxSuggestions || defaults.maxSuggestions)
     this.maxResults.setValue(maxResults || defaults.maxResults)
     this.searchInCurrentMapExtent.setValue(!!source.searchInCurrentMapExtent)
-    this.fill(source)
+    this.fillForm(source)
     this.enable(false)
     void this.load(
-      (signal) => this.describe(url, signal),
+      (signal) => this.getDescription(url, signal),
       (description) => {
         this.enable(true)
-        this.follow(description)
+        this.applyDescription(description)
       },
       this.attached('messageNode'),
     )
   }
 
-  protected get common() {
+  protected get commonSettings() {
     return {
       url: this.config.url,
       name: stripHTML(this.sourceName.value),
@@ -137,15 +136,15 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
 
   private enable(isEnabled: boolean): void {
     const { sourceName, placeholder, maxSuggestions, maxResults, zoomScale } = this
-    for (const box of [sourceName, placeholder, maxSuggestions, maxResults, zoomScale, ...this.ownBoxes])
+    for (const box of [sourceName, placeholder, maxSuggestions, maxResults, zoomScale, ...this.extraBoxes])
       box.disabled = !isEnabled
   }
 
-  private async describe(url: string, signal: AbortSignal): Promise<object> {
-    const known = this.descriptions.get(url)
-    if (known) return known
+  private async getDescription(url: string, signal: AbortSignal): Promise<object> {
+    const cached = this.descriptions.get(url)
+    if (cached) return cached
     try {
-      const description = await this.ask(url, signal)
+      const description = await this.loadDescription(url, signal)
       this.descriptions.set(url, description)
       return description
     } catch (cause) {
@@ -156,11 +155,11 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     }
   }
 
-  private countBox(place: 'maxSuggestions' | 'maxResults'): NumberBox {
-    return this.numberBox(place, place, {
+  private countBox(name: 'maxSuggestions' | 'maxResults'): NumberBox {
+    return this.numberBox(name, name, {
       min: 1,
       step: 1,
-      value: defaults[place],
+      value: defaults[name],
       invalidMessage: this.nls.needNumber,
     })
   }

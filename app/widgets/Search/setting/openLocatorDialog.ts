@@ -6,13 +6,13 @@ import type { LocatorSource } from '../SearchConfig'
 import utils, { type GeocoderDescription } from '../utils'
 import type texts from './nls/strings.json'
 
-type Chosen = Required<Pick<LocatorSource, 'url' | 'name' | 'singleLineFieldName'>>
+type SelectedLocator = Required<Pick<LocatorSource, 'url' | 'name' | 'singleLineFieldName'>>
 
 /** Lets the user select a geocoding service by URL. If it can't search addresses, the dialog stays open. */
 export default function openLocatorDialog(
   nls: typeof texts,
   url: string,
-  take: (chosen: Chosen, description: GeocoderDescription) => void,
+  onSelect: (locator: SelectedLocator, description: GeocoderDescription) => void,
 ): Popup {
   const chooser = new GeocodeServiceChooserContent({ url })
   const popup = new Popup({
@@ -35,7 +35,7 @@ export default function openLocatorDialog(
       const singleLineFieldName = description.singleLineAddressField?.name
       if (singleLineFieldName) {
         popup.close()
-        take({ url, name: utils.getGeocoderName(url), singleLineFieldName }, description)
+        onSelect({ url, name: utils.getGeocoderName(url), singleLineFieldName }, description)
       } else new Message({ text: nls.locatorWarning })
     } catch (error) {
       console.error(error)

@@ -5,12 +5,12 @@ import { escapeHTML } from 'toolkit/template'
 import type texts from './nls/strings.json'
 import type { Field } from './QuerySourceSetting'
 
-/** Lets the user select the fields to search. `take` receives them in the layer's order. */
+/** Lets the user select the fields to search. `onSelect` receives them in the layer's order. */
 export default function openSearchFieldsDialog(
   nls: typeof texts,
   fields: Field[],
   searched: string[],
-  take: (names: string[]) => void,
+  onSelect: (names: string[]) => void,
 ): Popup {
   const content = make('div', 'kesto-widget-search-query-source-setting-fields')
   const boxes = fields.map(({ name, alias }) => {
@@ -34,7 +34,7 @@ export default function openSearchFieldsDialog(
       {
         label: nls.ok,
         onClick: () => {
-          take(boxes.filter(({ box }) => box.getValue()).map(({ name }) => name))
+          onSelect(boxes.filter(({ box }) => box.getValue()).map(({ name }) => name))
           popup.close()
         },
       },

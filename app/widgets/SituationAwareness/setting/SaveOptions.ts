@@ -14,7 +14,7 @@ export interface SaveLayer {
   id: string
   names: LayerNames
   layer?: FeatureLayer
-  isGone?: boolean
+  isMissing?: boolean
 }
 
 /** Sets whether incidents are saved, in which layer, and with the attributes of which template. */
@@ -35,21 +35,21 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     this.listen(this.selectSaveLayer, 'change', () => {
-      this.forget()
+      this.clearTemplate()
       this._updateTemplatePicker()
     })
     this.own({ remove: () => this.templatePicker?.destroy() })
   }
 
   /** Lists the layers. `stored` is the configured one. */
-  offer(layers: SaveLayer[], stored?: SaveLayer): void {
+  listLayers(layers: SaveLayer[], stored?: SaveLayer): void {
     this.layers = layers
     this.stored = stored
     const { select_lbl } = this.nls
     this.selectSaveLayer.replaceChildren(
       new Option(select_lbl, ''),
-      ...layers.map(({ id, names, isGone }) => {
-        return isGone ? missingLayerOption(names.title || id, id) : new Option(names.title || id, id)
+      ...layers.map(({ id, names, isMissing }) => {
+        return isMissing ? missingLayerOption(names.title || id, id) : new Option(names.title || id, id)
       }),
     )
     this.chk_save.setStatus(layers.length)
@@ -58,8 +58,8 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   show({ saveEnabled, editTemplate, selectedTemplateIndex }: IncidentConfig): void {
     // If the configured layer can no longer store polygons, select none.
     this.selectSaveLayer.selectedIndex = this.layers.indexOf(this.stored!) + 1
-    const isKnown = !!this.selectSaveLayer.value
-    this.selectedTemplate = (isKnown && (editTemplate as FeatureTemplateJSON)) || null
+    const isListed = !!this.selectSaveLayer.value
+    this.selectedTemplate = (isListed && (editTemplate as FeatureTemplateJSON)) || null
     this.selectedTemplateIndex = selectedTemplateIndex
     this.chk_save.setValue(saveEnabled)
   }
@@ -70,13 +70,18 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   }
 
   /** If saving is turned off, the layer stays configured in case it's turned on again. */
-  getChosen(): object {
+  getSaveSettings(): object {
     if (!this.chk_save.getValue()) return { editTemplate: null, selectedTemplateIndex: null }
-    const { selectedTemplate: editTemplate, selectedTemplateIndex, chosen } = this
-    return { editTemplate, selectedTemplateIndex, editLayer: chosen?.id ?? '', editLayerNames: chosen?.names }
+    const { selectedTemplate: editTemplate, selectedTemplateIndex, selectedLayer } = this
+    return {
+      editTemplate,
+      selectedTemplateIndex,
+      editLayer: selectedLayer?.id ?? '',
+      editLayerNames: selectedLayer?.names,
+    }
   }
 
-  private get chosen(): SaveLayer | undefined {
+  private get selectedLayer(): SaveLayer | undefined {
     // The first option means no layer.
     return this.layers[this.selectSaveLayer.selectedIndex - 1]
   }
@@ -84,12 +89,12 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   private showSaving(): void {
     const isOn = this.chk_save.getValue()
     this.selectSaveLayer.disabled = !isOn
-    if (!isOn) this.forget()
+    if (!isOn) this.clearTemplate()
     this.allowOk(true)
     this._updateTemplatePicker()
   }
 
-  private forget(): void {
+  private clearTemplate(): void {
     this.selectedTemplate = null
     this.selectedTemplateIndex = undefined
   }
@@ -97,12 +102,12 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   _updateTemplatePicker(): void {
     this.templatePicker?.destroy()
     this.templatePicker = undefined
-    const { layer } = this.chosen ?? {}
+    const { layer } = this.selectedLayer ?? {}
     if (!layer || !this.chk_save.getValue()) return
     const { templates, types } = layer
-    const only = templates.length ? templates : types.length === 1 ? types[0]!.templates : []
+    const candidates = templates.length ? templates : types.length === 1 ? types[0]!.templates : []
     if (templates.length > 1 || types.length > 1) this.createTemplatePicker(layer)
-    else this.selectedTemplate ??= only[0]?.toJson() ?? null
+    else this.selectedTemplate ??= candidates[0]?.toJson() ?? null
   }
 
   createTemplatePicker(layer: FeatureLayer): void {
@@ -117,20 +122,22 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     picker.domNode.id = 'divTemplatePicker'
     picker.startup()
     this.templatePicker = picker
-    this.chooseStored(picker)
-    picker.on('selection-change', () => this.take(picker))
+    this.selectStored(picker)
+    picker.on('selection-change', () => this.updateSelection(picker))
   }
 
   /** Selects the configured template. If the service has reordered its templates, it's found by name. */
-  private chooseStored({ grid, _flItems: [items = []] }: TemplatePicker): void {
+  private selectStored({ grid, _flItems: [items = []] }: TemplatePicker): void {
     const { selectedTemplate, selectedTemplateIndex: column = -1 } = this
-    const isIt = (template?: FeatureTemplate) => !!template && template.name === selectedTemplate?.name
-    const found = isIt(items[column]?.template) ? column : items.findIndex(({ template }) => isIt(template))
+    const isStored = (template?: FeatureTemplate) => !!template && template.name === selectedTemplate?.name
+    const found = isStored(items[column]?.template)
+      ? column
+      : items.findIndex(({ template }) => isStored(template))
     grid.cells[found]?.click()
   }
 
-  private take({ grid, _selectedCell: cell, _selectedItem: item }: TemplatePicker): void {
-    this.forget()
+  private updateSelection({ grid, _selectedCell: cell, _selectedItem: item }: TemplatePicker): void {
+    this.clearTemplate()
     if (item?.template && cell) {
       this.selectedTemplate = item.template.toJson()
       this.selectedTemplateIndex = grid.cells.indexOf(cell)

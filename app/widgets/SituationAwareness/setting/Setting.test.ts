@@ -1,6 +1,6 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import example from '../../../configs/incident.json'
@@ -10,9 +10,9 @@ import type Setting from './Setting'
 
 const stored = exampleConfig<IncidentConfig>(example, 'awareness')
 
-async function open(config: object = {}, lost?: string): Promise<Setting> {
+async function open(config: object = {}, missingLayer?: string): Promise<Setting> {
   const map = await openWebMap('incidents')
-  if (lost) map.removeLayer(map.getLayer(lost)!)
+  if (missingLayer) map.removeLayer(map.getLayer(missingLayer)!)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   const setting = await openSetting<Setting>('SituationAwareness', {
     map,
@@ -26,16 +26,21 @@ async function open(config: object = {}, lost?: string): Promise<Setting> {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const option = (name: string) => page.getByRole('option', { name, exact: true })
-const saving = ({ saveEnabled, editLayer, editTemplate, selectedTemplateIndex }: IncidentConfig) => [
+const pickSaveSettings = ({
+  saveEnabled,
+  editLayer,
+  editTemplate,
+  selectedTemplateIndex,
+}: IncidentConfig) => [
   ...[saveEnabled, editLayer],
   ...[editTemplate?.prototype?.attributes?.['KIND'], selectedTemplateIndex],
 ]
 
 test('saving keeps the stored settings, even while the layer for incidents is missing', async () => {
-  expect(saved(await open())).toMatchObject(stored)
-  expect(saved(await open({}, 'incidents'))).toMatchObject(stored)
-  const ofAnother = { ...stored, editLayer: 'of another map' }
-  expect(saved(await open(ofAnother))).toMatchObject(ofAnother)
+  expect(getSavedConfig(await open())).toMatchObject(stored)
+  expect(getSavedConfig(await open({}, 'incidents'))).toMatchObject(stored)
+  const otherMapConfig = { ...stored, editLayer: 'of another map' }
+  expect(getSavedConfig(await open(otherMapConfig))).toMatchObject(otherMapConfig)
 })
 
 test('opening and confirming the settings of a tab changes nothing', async () => {
@@ -45,14 +50,14 @@ test('opening and confirming the settings of a tab changes nothing', async () =>
     await expect.element(button('Ok')).toBeEnabled()
     await userEvent.click(button('Ok'))
   }
-  expect(saved(setting)).toMatchObject(stored)
+  expect(getSavedConfig(setting)).toMatchObject(stored)
 })
 
 test('saving incidents requires a layer and a template', async () => {
   const setting = await open({ saveEnabled: false, editLayer: '', editTemplate: null })
-  const heard: boolean[] = []
-  setting.on('allow-ok', (isComplete: boolean) => heard.push(isComplete))
-  expect(saving(saved(setting))).toEqual([false, '', undefined, null])
+  const events: boolean[] = []
+  setting.on('allow-ok', (isComplete: boolean) => events.push(isComplete))
+  expect(pickSaveSettings(getSavedConfig(setting))).toEqual([false, '', undefined, null])
   await userEvent.click(page.getByRole('checkbox', { name: 'Enable Save' }))
   await userEvent.selectOptions(setting.saving.selectSaveLayer, 'Incidents')
   expect(setting.getConfig()).toBe(false)
@@ -61,12 +66,12 @@ test('saving incidents requires a layer and a template', async () => {
     .toHaveTextContent('Please select one of the edit templates')
   await userEvent.click(button('OK'))
   await userEvent.click(option('Gas leak'))
-  expect(saving(saved(setting))).toEqual([true, 'incidents', 'gas', 2])
+  expect(pickSaveSettings(getSavedConfig(setting))).toEqual([true, 'incidents', 'gas', 2])
   await userEvent.click(option('Gas leak'))
-  expect(heard.at(-1)).toBe(false)
+  expect(events.at(-1)).toBe(false)
   await userEvent.click(page.getByRole('checkbox', { name: 'Enable Save' }))
-  expect(heard.at(-1)).toBe(true)
-  expect(saving(saved(setting))).toEqual([false, 'incidents', undefined, null])
+  expect(events.at(-1)).toBe(true)
+  expect(pickSaveSettings(getSavedConfig(setting))).toEqual([false, 'incidents', undefined, null])
 })
 
 test('totals and statistics can have custom labels', async () => {
@@ -81,19 +86,19 @@ test('totals and statistics can have custom labels', async () => {
   await userEvent.click(button('Add Field'))
   const field = picker.getByRole('combobox', { name: 'Field' })
   await userEvent.selectOptions(field.nth(1), 'Stories')
-  const long = 'Stories of all the houses that lie in the area'
-  await userEvent.fill(box('Label').last(), long)
+  const longLabel = 'Stories of all the houses that lie in the area'
+  await userEvent.fill(box('Label').last(), longLabel)
   await userEvent.tab()
   await userEvent.click(box('Label').last())
   await expect.element(page.getByText('The value is too long.')).toBeVisible()
   await userEvent.click(button('Ok'))
-  const [, { advStat }] = saved(setting).tabs as [unknown, IncidentConfig['tabs'][0]]
+  const [, { advStat }] = getSavedConfig(setting).tabs as [unknown, IncidentConfig['tabs'][0]]
   const entry = (expression: string, label: string) => [{ value: 0, expression, label }]
   expect(advStat!.stats).toEqual({
     count: entry('OBJECTID', '<b>All</b> &amp; more'),
     area: entry('OBJECTID', 'AREA'),
     max: entry('STOREYS', 'Most stories'),
-    sum: entry('STOREYS', long),
+    sum: entry('STOREYS', longLabel),
   })
   await userEvent.click(button('Edit').first())
   await expect.element(box('Count Label')).toHaveValue('<b>All</b> & more')

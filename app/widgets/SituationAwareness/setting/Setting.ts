@@ -1,18 +1,18 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import Message from 'kesto/controls/Message'
-import findLayersOnMap, { namesBeside, namesOf } from 'kesto/findLayersOnMap'
+import findLayersOnMap, { getStoredNames, namesOf } from 'kesto/findLayersOnMap'
 import type { LayerNames } from 'kesto/findStoredLayers'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
-import { byKind } from 'kesto/incident/setting/storing'
+import { advStatStorage } from 'kesto/incident/setting/tabStorage'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import defaults from '../config.json'
 import type texts from './nls/strings.json'
 import SaveOptions, { type SaveLayer } from './SaveOptions'
 
 export default class Setting extends IncidentSetting<typeof texts> {
-  protected override storing = byKind
+  protected override storage = advStatStorage
   static override defaults = defaults
   saving = this.own(new SaveOptions({ nls: this.nls }, this.attached('moreNode')))
 
@@ -36,30 +36,30 @@ export default class Setting extends IncidentSetting<typeof texts> {
       return false
     }
     const config = super.getConfig()
-    return config && this.isFilled ? Object.assign(config, this.saving.getChosen()) : config
+    return config && this.isFilled ? Object.assign(config, this.saving.getSaveSettings()) : config
   }
 
-  protected override takeLayers(infos: LayerInfo[]): void {
-    const refused = infos.filter((info) => info.isLeaf() && info.getUrl()?.includes('ImageServer'))
-    super.takeLayers(infos.filter((info) => !refused.includes(info)))
-    if (refused.length) {
-      const addresses = refused.map((info) => info.getUrl()).join(', ')
-      this.attached('layerStatus').append(this.nls.layer_type_not_supported + addresses)
+  protected override setLayers(infos: LayerInfo[]): void {
+    const unsupported = infos.filter((info) => info.isLeaf() && info.getUrl()?.includes('ImageServer'))
+    super.setLayers(infos.filter((info) => !unsupported.includes(info)))
+    if (unsupported.length) {
+      const urls = unsupported.map((info) => info.getUrl()).join(', ')
+      this.attached('layerStatus').append(this.nls.layer_type_not_supported + urls)
     }
     const layers = this.layers.flatMap((info): SaveLayer[] => {
       const layer = info.layerObject as FeatureLayer
-      return canTakeAreas(layer) ? [{ id: info.id, names: namesOf(info), layer }] : []
+      return canStorePolygons(layer) ? [{ id: info.id, names: namesOf(info), layer }] : []
     })
     const { editLayer: id = '', editLayerNames } = this.config
-    const names = namesBeside(id, editLayerNames)
+    const names = getStoredNames(id, editLayerNames)
     const [found] = findLayersOnMap([names], this.layers, namesOf, this.map)
     // Keep the configured layer even if the map doesn't have it at the moment.
     let stored = layers.find((layer) => layer.id === found?.id)
     if (id && !found) {
-      stored = { id, names: { ...this.namesInMap(id), ...names }, isGone: found !== null }
+      stored = { id, names: { ...this.namesInMap(id), ...names }, isMissing: found !== null }
       layers.push(stored)
     }
-    this.saving.offer(layers, stored)
+    this.saving.listLayers(layers, stored)
   }
 
   private namesInMap(id: string): LayerNames {
@@ -69,6 +69,6 @@ export default class Setting extends IncidentSetting<typeof texts> {
   }
 }
 
-function canTakeAreas({ geometryType, capabilities }: FeatureLayer): boolean {
+function canStorePolygons({ geometryType, capabilities }: FeatureLayer): boolean {
   return geometryType === 'corvaneGeometryPolygon' && /Edit|Create/.test(capabilities ?? '')
 }

@@ -26,8 +26,8 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   })
   colorPicker = this.own(new ColorPicker({ label: this.nls.background }, this.attached('colorPicker')))
   private choices = {
-    yes: this.closing('requireConfirm', true),
-    no: this.closing('noRequireConfirm', false),
+    yes: this.createChoice('requireConfirm', true),
+    no: this.createChoice('noRequireConfirm', false),
   }
   #requireConfirm = false
 
@@ -66,7 +66,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   override getConfig(): Config | false {
     // Show the page to the author again, even if it was confirmed before.
-    confirmation.renew()
+    confirmation.reset()
     return super.getConfig()
   }
 
@@ -86,7 +86,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     Object.assign(this.editor.area.style, { background, color: textColorOn(background) })
   }
 
-  private closing(text: keyof typeof texts, isRequired: boolean) {
+  private createChoice(text: keyof typeof texts, isRequired: boolean) {
     return this.radioButton(`${text}Splash`, text, 'confirm', () => (this.requireConfirm = isRequired))
   }
 }

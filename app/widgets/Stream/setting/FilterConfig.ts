@@ -74,7 +74,7 @@ export default class FilterConfig extends Control {
     const { nls, streamLayer } = this.options
     const editor = this.own(new SingleFilter({ nls, streamLayer, entry }))
     editor.domNode.hidden = true
-    const { tr } = filterTable.keep(editor.placeAt(this.attached('editorsNode')))
+    const { tr } = filterTable.putEntry(editor.placeAt(this.attached('editorsNode')))
     editor.on('filterNameChanged', (name: string) => filterTable.editRow(tr!, { name }))
     return tr
   }

@@ -1,5 +1,5 @@
+import getSavedConfig from 'kesto/getSavedConfig.fixture'
 import openWebMap from 'kesto/openWebMap.fixture'
-import saved from 'kesto/saved.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openSetting } from '../../openWidget.fixture'
@@ -8,12 +8,12 @@ import nls from './nls/strings.json'
 import type Setting from './Setting'
 
 const server = `${inject('services')}/server/rest/services`
-const stream = (id: string, service: string, more: object = {}) => ({
+const stream = (id: string, service: string, options: object = {}) => ({
   id,
   title: id,
   url: `${server}/${service}/StreamServer`,
   layerType: 'OrluneStreamLayer',
-  ...more,
+  ...options,
 })
 
 async function open(config?: StreamConfig): Promise<Setting> {
@@ -34,7 +34,7 @@ async function open(config?: StreamConfig): Promise<Setting> {
 }
 
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
-const close = async (name: string) => {
+const closeDialog = async (name: string) => {
   await press(name)
   await expect.poll(() => document.querySelector('.kesto-popup')).toBeNull()
 }
@@ -82,23 +82,23 @@ const entry: StreamLayerEntry = {
 }
 
 test('saving keeps the stored settings, even for layers that aren’t on the map', async () => {
-  const lost = ['lost', 'of another map'].map((layerId) => ({
+  const missing = ['lost', 'of another map'].map((layerId) => ({
     ...entry,
     ...{ layerId, layerName: layerId, title: layerId, url: `${server}/Nowhere/StreamServer` },
   }))
-  const stored = { streamLayers: [entry, ...lost], theirs: 1 }
+  const stored = { streamLayers: [entry, ...missing], theirs: 1 }
   const setting = await open(structuredClone(stored))
-  const { streamLayers, theirs } = saved(setting)
+  const { streamLayers, theirs } = getSavedConfig(setting)
   expect(theirs).toBe(1)
   expect(streamLayers![0]!.layerId).toBe('ploughs')
   expect(streamLayers!.slice(1)).toEqual(stored.streamLayers)
   await expect.element(page.getByText('Not on this map: of another map')).toBeVisible()
   await press('Delete')
-  expect(saved(setting).streamLayers!.slice(1)).toEqual(stored.streamLayers.slice(0, 2))
+  expect(getSavedConfig(setting).streamLayers!.slice(1)).toEqual(stored.streamLayers.slice(0, 2))
 })
 
 test('the default settings of a new layer depend on its settings in the web map', async () => {
-  const usual = {
+  const defaults = {
     startStop: true,
     clear: true,
     spatialFilter: false,
@@ -106,41 +106,46 @@ test('the default settings of a new layer depend on its settings in the web map'
     drawExtentFilter: false,
   }
   const setting = await open()
-  const [ploughs, buses] = saved(setting).streamLayers!
+  const [ploughs, buses] = getSavedConfig(setting).streamLayers!
   expect(buses).toEqual({
     layerId: 'buses',
     layerName: 'Buses',
     title: 'buses',
     url: entry.url,
-    ...usual,
+    ...defaults,
     drawPrevious: true,
     attrFilter: false,
     filterList: [],
   })
   const definitionExpression = "TASK = 'salting' AND SALT < 50"
-  expect(ploughs).toMatchObject({ ...usual, layerName: 'SnowPloughs', drawPrevious: false, attrFilter: true })
+  expect(ploughs).toMatchObject({
+    ...defaults,
+    layerName: 'SnowPloughs',
+    drawPrevious: false,
+    attrFilter: true,
+  })
   expect(ploughs!.filterList).toMatchObject([
     { inherited: true, definitionExpression, name: nls.newFilter, filterInfo: { parts: [{}, {}] } },
   ])
   await press(nls.configFilter)
   await expect.element(page.getByText(nls.filterReadOnly)).toBeVisible()
-  await close('OK')
-  expect(saved(setting).streamLayers![0]!.filterList).toEqual(ploughs!.filterList)
+  await closeDialog('OK')
+  expect(getSavedConfig(setting).streamLayers![0]!.filterList).toEqual(ploughs!.filterList)
 })
 
 test('filters can be added, named, moved, and deleted in their dialog', async () => {
   const setting = await open({ streamLayers: [structuredClone(entry)] })
-  const filters = () => saved(setting).streamLayers![1]!.filterList!
+  const filters = () => getSavedConfig(setting).streamLayers![1]!.filterList!
   setting.streamList.selectRow(setting.streamList.getRows()[1]!)
   await press(nls.configFilter)
-  await close('OK')
+  await closeDialog('OK')
   expect(filters()).toMatchObject(entry.filterList!)
 
   await press(nls.configFilter)
   await press(nls.addNew)
   await userEvent.fill(page.getByRole('textbox', { name: nls.filterName }), 'Mine')
   await userEvent.click(page.getByRole('button', { name: /up/i }).last())
-  await close('OK')
+  await closeDialog('OK')
   expect(filters()).toMatchObject([
     {
       inherited: false,
@@ -156,6 +161,6 @@ test('filters can be added, named, moved, and deleted in their dialog', async ()
   await expect.element(page.getByText(nls.setFilterTip)).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await userEvent.click(page.getByRole('button', { name: /delete/i }).first())
-  await close('Cancel')
+  await closeDialog('Cancel')
   expect(filters()).toHaveLength(2)
 })

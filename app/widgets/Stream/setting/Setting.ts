@@ -23,9 +23,12 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
     ),
   )
   /** Settings for layers that aren't on the map now. They may come back. */
-  private absent: StreamLayerEntry[] = []
+  private unavailableEntries: StreamLayerEntry[] = []
   streamLayers = this.bound('streamLayers', {
-    getValue: () => [...this.streamList.getValue().map((setting) => setting.getConfig()), ...this.absent],
+    getValue: () => [
+      ...this.streamList.getValue().map((setting) => setting.getConfig()),
+      ...this.unavailableEntries,
+    ],
     setValue: (entries?: StreamLayerEntry[]) => this.showLayers(entries),
   })
 
@@ -42,16 +45,16 @@ export default class Setting extends SettingForm<StreamConfig, typeof texts> {
     for (const streamLayer of getStreamLayers(map)) {
       const config = entries[found.indexOf(streamLayer)]
       const setting = this.own(new StreamSetting({ map, nls, streamLayer, saved: config }))
-      streamList.keep(setting.placeAt(this.attached('settingsNode')))
+      streamList.putEntry(setting.placeAt(this.attached('settingsNode')))
     }
     const [first] = streamList.getRows()
     if (first) streamList.selectRow(first)
-    this.absent = entries.filter((_, index) => !found[index])
-    const gone = entries.filter((_, index) => found[index] === undefined)
-    const names = gone.map(({ layerName, layerId }) => layerName || layerId)
-    const node = this.attached('goneNode')
+    this.unavailableEntries = entries.filter((_, index) => !found[index])
+    const missing = entries.filter((_, index) => found[index] === undefined)
+    const names = missing.map(({ layerName, layerId }) => layerName || layerId)
+    const node = this.attached('missingLayersNode')
     showMissingLayers(node, names, () => {
-      this.absent = this.absent.filter((entry) => !gone.includes(entry))
+      this.unavailableEntries = this.unavailableEntries.filter((entry) => !missing.includes(entry))
       showMissingLayers(node, [])
     })
   }

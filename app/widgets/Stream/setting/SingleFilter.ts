@@ -19,7 +19,7 @@ const template = `
   <div data-attach-point="filterNode"></div>
 </div>`
 
-/** Edits one filter. Until its expressions are shown, or if they can't be, they stay as they were. */
+/** Edits one filter. Expressions that haven't loaded yet, or can't be shown, stay unchanged. */
 export default class SingleFilter extends BaseWidgetSetting<typeof texts> {
   static override baseClass = 'kesto-widget-stream-single-filter'
   static override templateString = template

@@ -42,17 +42,17 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
 
   constructor(options: Options) {
     super(options)
-    const { givenTrackPoints } = this.streamLayer
-    this.drawPrevious.setValue(givenTrackPoints > 1)
+    const { originalTrackPoints } = this.streamLayer
+    this.drawPrevious.setValue(originalTrackPoints > 1)
     // A layer that shows only the latest positions has no previous ones to offer.
-    this.drawPrevious.setStatus(givenTrackPoints !== 1)
+    this.drawPrevious.setStatus(originalTrackPoints !== 1)
     this.symbolPicker.on('change', (symbol) => (this.drawSymbol = symbol.toJson()))
     for (const box of [this.spatialFilter, this.drawExtentFilter, this.attrFilter])
-      box.onChange = () => this.showParts()
+      box.onChange = () => this.updateVisibility()
     this.listen(this.attached('filterIcon'), 'click', () => this.editFilters())
     if (this.saved) this.show(this.saved)
     else this.inheritFilter()
-    this.showParts()
+    this.updateVisibility()
   }
 
   override getConfig(): StreamLayerEntry {
@@ -96,7 +96,7 @@ export default class StreamSetting extends BaseWidgetSetting<typeof texts> {
     this.attrFilter.setStatus(false)
   }
 
-  private showParts(): void {
+  private updateVisibility(): void {
     this.attached('areasNode').hidden = !this.spatialFilter.getValue()
     this.symbolPicker.domNode.hidden = !this.drawExtentFilter.getValue()
     const filterIcon = this.attached<HTMLButtonElement>('filterIcon')

@@ -26,17 +26,17 @@ const stored: SummaryConfig = {
 const open = async (map: string | object, config: SummaryConfig) =>
   openSetting<Setting>('Summary', { map: await openWebMap(map), config: structuredClone(config) })
 
-const choose = (select: HTMLSelectElement, value: string) => {
+const selectValue = (select: HTMLSelectElement, value: string) => {
   select.value = value
   select.dispatchEvent(new Event('change'))
 }
-const textsOf = (select: Element) => [...(select as HTMLSelectElement).options].map(({ text }) => text)
+const optionTexts = (select: Element) => [...(select as HTMLSelectElement).options].map(({ text }) => text)
 
 it('saves the stored settings unchanged, and lists the fields of each layer', async () => {
   const page = await open('demonstration', stored)
   expect(page.getConfig()).toEqual(stored)
   const { selectLayer, filterSelect, domNode } = page
-  expect(textsOf(selectLayer)).toEqual(['Building Projects', 'Bicycle Routes', 'Citizen Requests'])
+  expect(optionTexts(selectLayer)).toEqual(['Building Projects', 'Bicycle Routes', 'Citizen Requests'])
   expect(page.featureCountLabel.inputNode.readOnly).toBe(true)
   page.showFeatureCount.check()
   expect([page.featureCountLabel.inputNode.readOnly, page.featureCountLabel.value]).toEqual([
@@ -44,13 +44,13 @@ it('saves the stored settings unchanged, and lists the fields of each layer', as
     'Projects',
   ])
 
-  choose(selectLayer, 'requests')
-  expect(textsOf(filterSelect)[0]).toBe('-')
+  selectValue(selectLayer, 'requests')
+  expect(optionTexts(filterSelect)[0]).toBe('-')
   domNode.querySelector<HTMLElement>('.fields > .kesto-btn')!.click()
-  expect(textsOf(domNode.querySelector('.field select')!)).not.toContain('OBJECTID')
-  choose(selectLayer, 'projects')
+  expect(optionTexts(domNode.querySelector('.field select')!)).not.toContain('OBJECTID')
+  selectValue(selectLayer, 'projects')
   expect(page.getConfig()).toEqual({ ...stored, showFeatureCount: true })
-  choose(selectLayer, 'bicycle-routes')
+  selectValue(selectLayer, 'bicycle-routes')
   expect(page.getConfig()).toMatchObject({
     summaryLayer: { id: 'bicycle-routes', name: 'Bicycle Routes', url: 'bicycle-routes', fields: [] },
   })
@@ -58,9 +58,9 @@ it('saves the stored settings unchanged, and lists the fields of each layer', as
 
 it('keeps a layer and fields that no longer exist', async () => {
   const summaryLayer = { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone', layerUrl: '/gone' }
-  const gone = { ...stored, summaryLayer }
-  const page = await open('demonstration', gone)
-  expect(page.getConfig()).toEqual(gone)
+  const missing = { ...stored, summaryLayer }
+  const page = await open('demonstration', missing)
+  expect(page.getConfig()).toEqual(missing)
   expect(page.selectLayer.selectedOptions[0]!.text).toBe('Not on this map: Gone')
   const old = structuredClone(stored)
   Object.assign(old.summaryLayer!, {
@@ -72,7 +72,7 @@ it('keeps a layer and fields that no longer exist', async () => {
 
 it('lists the layers of a collection separately, and shows a message if there is no layer', async () => {
   const page = await open('every-kind', {})
-  expect(textsOf(page.selectLayer).slice(0, 3)).toEqual(['Sketch', 'Sketch: 1', 'Sketch: 2'])
+  expect(optionTexts(page.selectLayer).slice(0, 3)).toEqual(['Sketch', 'Sketch: 1', 'Sketch: 2'])
   expect(page.getConfig()).toMatchObject({ summaryLayer: { id: 'sketch_0' } })
 
   const empty = await open('light-base-map', { showFeatureCount: true })

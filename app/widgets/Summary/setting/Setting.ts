@@ -1,7 +1,7 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import Message from 'kesto/controls/Message'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
-import selectColumn from 'kesto/controls/simpleTable/selectColumn'
+import createSelectColumn from 'kesto/controls/simpleTable/createSelectColumn'
 import findLayersOnMap from 'kesto/findLayersOnMap'
 import SettingForm from 'kesto/SettingForm'
 import { missingLayerOption } from 'kesto/showMissingLayers'
@@ -12,7 +12,7 @@ import type texts from './nls/strings.json'
 import summaryLayers, { type ListedLayer } from './summaryLayers'
 
 /** The types of fields that can be summarized. */
-const numeric = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFieldTypeSmallInteger']
+const numericTypes = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFieldTypeSmallInteger']
 
 /** Sets the layer to summarize, and the statistics of its fields. */
 export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
@@ -75,7 +75,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const choices = Object.fromEntries(layers.map((listed) => [listed.id, listed.label]))
     // If the layer's service doesn't respond, the layer may come back.
     if (id && found === null) choices[id] = title || id
-    offer(selectLayer, choices, id)
+    fillSelect(selectLayer, choices, id)
     if (id && found === undefined) selectLayer.prepend(missingLayerOption(title || id, id))
     const isEmpty = !selectLayer.options.length
     this.btnAdd.hidden = isEmpty
@@ -84,7 +84,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   }
 
   /** Undefined if the selected layer isn't on the map, even if another one has its ID now. */
-  private get chosen(): ListedLayer | undefined {
+  private get selectedLayer(): ListedLayer | undefined {
     const { value, selectedOptions } = this.selectLayer
     return selectedOptions[0]?.disabled ? undefined : summaryLayers(this.map).find(({ id }) => id === value)
   }
@@ -92,31 +92,31 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   /** Lists the fields of the selected layer. Stored fields are listed even if the layer no longer has them. */
   private showFields(): void {
     const { filterField, fields } = this.stored
-    const layer = this.chosen?.layer
+    const layer = this.selectedLayer?.layer
     const isStored = layer === this.storedLayer
-    const offered = (layer?.fields ?? []).filter(({ name }) => name !== layer!.objectIdField)
-    const labelsOf = (list: typeof offered) =>
+    const layerFields = (layer?.fields ?? []).filter(({ name }) => name !== layer!.objectIdField)
+    const labelsOf = (list: typeof layerFields) =>
       Object.fromEntries(list.map(({ name, alias }) => [name, alias]))
-    const filters: Record<string, string> = { '': '-', ...labelsOf(offered) }
+    const filters: Record<string, string> = { '': '-', ...labelsOf(layerFields) }
     if (isStored && filterField) filters[filterField] ??= filterField
-    offer(this.filterSelect, filters, filterField)
+    fillSelect(this.filterSelect, filters, filterField)
 
-    const lines = (isStored && fields) || []
-    const numbers = labelsOf(offered.filter(({ type }) => numeric.includes(type)))
-    for (const { field } of lines) numbers[field] ??= field
+    const summaryFields = (isStored && fields) || []
+    const numericFields = labelsOf(layerFields.filter(({ type }) => numericTypes.includes(type)))
+    for (const { field } of summaryFields) numericFields[field] ??= field
     this.summaryTable?.destroy()
-    this.summaryTable = this.makeTable(numbers)
-    for (const line of lines) this.summaryTable.addRow({ ...line })
+    this.summaryTable = this.makeTable(numericFields)
+    for (const field of summaryFields) this.summaryTable.addRow({ ...field })
   }
 
-  private makeTable(numbers: Record<string, string>): SimpleTable {
+  private makeTable(numericFields: Record<string, string>): SimpleTable {
     const { nls } = this
     const types = { SUM: nls.sum, AVG: nls.avg, MIN: nls.min, MAX: nls.max }
     const table = new SimpleTable({
       selectable: false,
       fields: [
-        selectColumn({ name: 'type', title: nls.type, width: 100 }, types),
-        selectColumn({ name: 'field', title: nls.field }, numbers),
+        createSelectColumn({ name: 'type', title: nls.type, width: 100 }, types),
+        createSelectColumn({ name: 'field', title: nls.field }, numericFields),
         textColumn('label', nls.label),
         {
           name: 'actions',
@@ -132,18 +132,20 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
 
   private readLayer(): SummaryLayer {
     const { selectLayer, filterSelect, summaryTable } = this
-    const lines = (summaryTable?.getData() ?? []) as unknown as SummaryField[]
-    const fields = lines.map(({ type, label, field }) => ({ type, label, field }))
+    const rows = (summaryTable?.getData() ?? []) as unknown as SummaryField[]
+    const fields = rows.map(({ type, label, field }) => ({ type, label, field }))
     const { value: id } = selectLayer
     if (!id) return { fields }
-    const { chosen } = this
-    const { name, layerUrl } = chosen ? { name: chosen.label, layerUrl: chosen.layer.url } : this.stored
+    const { selectedLayer } = this
+    const { name, layerUrl } = selectedLayer
+      ? { name: selectedLayer.label, layerUrl: selectedLayer.layer.url }
+      : this.stored
     return { id, name, url: id, ...(layerUrl && { layerUrl }), filterField: filterSelect.value, fields }
   }
 }
 
 /** Fills a list. If it doesn't contain the value, the first option is selected. */
-function offer(select: HTMLSelectElement, choices: Record<string, string>, value = ''): void {
+function fillSelect(select: HTMLSelectElement, choices: Record<string, string>, value = ''): void {
   select.replaceChildren(...Object.entries(choices).map(([name, text]) => new Option(text, name)))
   if (Object.hasOwn(choices, value)) select.value = value
 }

@@ -15,10 +15,10 @@ const open = async (config: DashboardConfig) =>
     width: 780,
     config: structuredClone(config),
   })
-const names = (setting: Setting) =>
+const fieldNames = (setting: Setting) =>
   setting.displayFieldsTable.getData().map(({ dashboardFieldName }) => dashboardFieldName)
 
-async function refuses(setting: Setting, reason: string): Promise<void> {
+async function expectInvalid(setting: Setting, reason: string): Promise<void> {
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(reason)
   await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
@@ -27,8 +27,8 @@ async function refuses(setting: Setting, reason: string): Promise<void> {
 
 test('a new list has all fields but one, and severity is the default', async () => {
   const setting = await open({ vqsSOEURL })
-  await expect.poll(() => names(setting).at(-1)).toBe('LIFECYCLEPHASE')
-  expect(names(setting)).not.toContain('batchjobcheckgroup')
+  await expect.poll(() => fieldNames(setting).at(-1)).toBe('LIFECYCLEPHASE')
+  expect(fieldNames(setting)).not.toContain('batchjobcheckgroup')
   const { dashboardFieldNames, ...others } = setting.getConfig() as DashboardConfig
   expect(dashboardFieldNames![0]).toEqual({
     dashboardFieldName: 'severity',
@@ -59,23 +59,23 @@ test('stored fields keep their names, and stay if the service doesn’t respond'
     dashboardFieldNames: [field, { ...field, dashboardFieldName: 'gone', isDefault: false }],
   }
   const setting = await open(stored)
-  await expect.poll(() => names(setting)).toContain('LIFECYCLEPHASE')
+  await expect.poll(() => fieldNames(setting)).toContain('LIFECYCLEPHASE')
   const saved = setting.getConfig() as DashboardConfig
   expect(saved).toMatchObject({ ...stored, dashboardFieldNames: expect.arrayContaining([field]) })
-  expect(names(setting)).not.toContain('gone')
+  expect(fieldNames(setting)).not.toContain('gone')
   // Without this setting, users can select areas.
   setting.setConfig({ ...stored, includeGeographicFilter: undefined })
   expect(setting.getConfig()).toMatchObject({ includeGeographicFilter: 'true' })
 
-  const lost = { ...stored, vqsSOEURL: `${inject('services')}/switch/status:503${extension}` }
-  const other = await open(lost)
+  const unavailable = { ...stored, vqsSOEURL: `${inject('services')}/switch/status:503${extension}` }
+  const other = await open(unavailable)
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
-  expect(other.getConfig()).toEqual(lost)
+  expect(other.getConfig()).toEqual(unavailable)
 })
 
 test('saving requires a default field that is visible', async () => {
   const setting = await open({})
-  await refuses(setting, nls.selectFieldWarning)
+  await expectInvalid(setting, nls.selectFieldWarning)
   const [first, second] = ['a', 'b'].map((name) => ({
     dashboardFieldName: name,
     alias: name,
@@ -83,7 +83,7 @@ test('saving requires a default field that is visible', async () => {
   }))
   const show = (...fields: object[]) => setting.setConfig({ dashboardFieldNames: fields as never })
   show({ ...first, isVisible: true }, second!)
-  await refuses(setting, nls.includeDefaultFieldName)
+  await expectInvalid(setting, nls.includeDefaultFieldName)
   show({ ...first, isVisible: true }, { ...second, isDefault: true })
-  await refuses(setting, nls.defaultFieldNotVisible)
+  await expectInvalid(setting, nls.defaultFieldNotVisible)
 })

@@ -1,11 +1,11 @@
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
-import onPage from 'kesto/utils/onPage'
+import removeOwnHost from 'kesto/utils/removeOwnHost'
 import defaults from '../config.json'
-import countedFields from '../countedFields'
 import type DashboardConfig from '../DashboardConfig'
 import type { DashboardFieldInfo } from '../DashboardConfig'
+import loadCountedFields from '../loadCountedFields'
 import type texts from './nls/strings.json'
 
 /** Sets the review service, the fields to count by, and the services for selecting areas. */
@@ -13,10 +13,10 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
   static override baseClass = 'vqs-widget-dashboard-setting'
   static override defaults = defaults
 
-  vqsSOEURL = this.address('vqsSOEURL')
-  selectUrl = this.address('selectUrl')
-  selectMapUrl = this.address('selectMapUrl')
-  geometryServiceURL = this.address('geometryServiceURL')
+  vqsSOEURL = this.urlBox('vqsSOEURL')
+  selectUrl = this.urlBox('selectUrl')
+  selectMapUrl = this.urlBox('selectMapUrl')
+  geometryServiceURL = this.urlBox('geometryServiceURL')
   chartDataSections = this.bound(
     'numberChartSections',
     this.numberBox('chartDataSections', 'chartSection', {
@@ -58,7 +58,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
       getValue: () => this.#fields,
       setValue: (stored: DashboardFieldInfo[] = []) => {
         // Stored fields stay if the service doesn't respond.
-        this.#list(stored)
+        this.#showFields(stored)
         this.getDashboardFieldInfos(this.config.vqsSOEURL, stored)
       },
     })
@@ -72,30 +72,30 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     if (!this.isFilled) return super.getConfig()
     const { nls } = this
     const fields = this.#fields
-    const usual = fields.find(({ isDefault }) => isDefault)
-    const wrong = !fields.some(({ isVisible }) => isVisible)
+    const defaultField = fields.find(({ isDefault }) => isDefault)
+    const warning = !fields.some(({ isVisible }) => isVisible)
       ? nls.selectFieldWarning
-      : !usual
+      : !defaultField
         ? nls.includeDefaultFieldName
-        : !usual.isVisible && nls.defaultFieldNotVisible
-    if (!wrong) return super.getConfig()
-    new Message({ text: wrong })
+        : !defaultField.isVisible && nls.defaultFieldNotVisible
+    if (!warning) return super.getConfig()
+    new Message({ text: warning })
     return false
   }
 
   /** Lists the fields that a service counts by, with their stored settings. */
   getDashboardFieldInfos(url = '', stored: DashboardFieldInfo[] = []): void {
-    const place = this.attached('dashboardFieldNameInfos')
-    this.stopLoading(place)
+    const container = this.attached('dashboardFieldNameInfos')
+    this.stopLoading(container)
     if (!url) return
     void this.load(
-      () => countedFields(url, stored),
-      (fields) => this.#list(fields),
-      place,
+      () => loadCountedFields(url, stored),
+      (fields) => this.#showFields(fields),
+      container,
     )
   }
 
-  #list(fields: DashboardFieldInfo[]): void {
+  #showFields(fields: DashboardFieldInfo[]): void {
     this.displayFieldsTable.clear()
     for (const field of fields) this.displayFieldsTable.addRow({ ...field })
   }
@@ -110,13 +110,13 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
     }))
   }
 
-  #showGeoSettings(shown: boolean): void {
-    this.attached('geoFilterSettings').hidden = !shown
+  #showGeoSettings(isShown: boolean): void {
+    this.attached('geoFilterSettings').hidden = !isShown
   }
 
-  private address(name: 'vqsSOEURL' | 'selectUrl' | 'selectMapUrl' | 'geometryServiceURL') {
+  private urlBox(name: 'vqsSOEURL' | 'selectUrl' | 'selectMapUrl' | 'geometryServiceURL') {
     const box = this.textBox(name, name, { trim: true })
     box.inputNode.dir = 'ltr'
-    return this.bound(name, box, { store: onPage })
+    return this.bound(name, box, { store: removeOwnHost })
   }
 }

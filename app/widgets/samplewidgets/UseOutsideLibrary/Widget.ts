@@ -1,16 +1,16 @@
 import BaseWidget from 'kesto/BaseWidget'
 import loadLibrary from 'kesto/loaderplugins/library-loader'
 
-interface Picked {
-  on(type: string, listener: () => void): Picked
-  text(value: string): Picked
+interface ElementList {
+  on(type: string, listener: () => void): ElementList
+  text(value: string): ElementList
 }
 
 /** Any library that finds elements by CSS class works. One from another server needs its digest after a "#". */
 const library = 'libs/pick.js'
 
 // biome-ignore lint/plugin: only the code that opens the widget imports this module
-const $ = (await loadLibrary(library)) as (selector: string) => Picked
+const $ = (await loadLibrary(library)) as (selector: string) => ElementList
 
 /** Uses a library that isn't part of the application. */
 export default class Widget extends BaseWidget {

@@ -1,14 +1,14 @@
-import Field, { optionsOf, select } from './Field'
+import Field, { createOptions, createSelect } from './Field'
 
 /** A list from which the user selects one value. */
 export default class ChoiceField<Value extends string = string> extends Field<Value> {
-  #select = this.labelled(select())
+  #select = this.connectInput(createSelect())
 
   /** `choices` has a label for each of the service's values. The first one is the default. */
   constructor(label: string, choices: Record<Value, string>) {
     super(label)
     this.inputs.append(this.#select)
-    this.offer(choices)
+    this.setChoices(choices)
   }
 
   get value(): Value {
@@ -17,7 +17,7 @@ export default class ChoiceField<Value extends string = string> extends Field<Va
 
   set value(value: Value) {
     this.#select.value = value
-    this.changed()
+    this.reportChange()
   }
 
   read(): Value {
@@ -25,9 +25,9 @@ export default class ChoiceField<Value extends string = string> extends Field<Va
   }
 
   /** Replaces the choices, and keeps the selected value if it is still one of them. */
-  protected offer(choices: Record<string, string>): void {
+  protected setChoices(choices: Record<string, string>): void {
     const { value } = this
-    this.#select.replaceChildren(...optionsOf(Object.entries(choices)))
+    this.#select.replaceChildren(...createOptions(Object.entries(choices)))
     if (value in choices) this.#select.value = value
   }
 }

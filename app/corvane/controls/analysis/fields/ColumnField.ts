@@ -1,20 +1,20 @@
 import type Column from '../../../layers/Field'
 import kindOf, { type FieldKind } from '../../../layers/fieldKinds'
 import analysis from '../../../nls/analysis'
-import Field, { optionsOf, select } from './Field'
+import Field, { createOptions, createSelect } from './Field'
 import type LayerField from './LayerField'
 
 const texts = analysis.analysisTools.form
 
 interface Options {
   /** The label for selecting no field. Without it, a field is required. */
-  nothing?: string
+  emptyLabel?: string
   kinds?: readonly FieldKind[]
 }
 
 /** Selects one of the fields of the layer in `source`. By default, only numeric ones are offered. */
 export default class ColumnField extends Field<string> {
-  #select = this.labelled(select())
+  #select = this.connectInput(createSelect())
 
   constructor(
     label: string,
@@ -22,17 +22,17 @@ export default class ColumnField extends Field<string> {
     private options: Options = {},
   ) {
     super(label)
-    this.isOptional = options.nothing !== undefined
+    this.isOptional = options.emptyLabel !== undefined
     this.inputs.append(this.#select)
-    this.own(source.on('change', () => this.#list()))
-    this.#list()
+    this.own(source.on('change', () => this.#updateOptions()))
+    this.#updateOptions()
   }
 
   /** Makes a selection required or optional, and relabels the empty option accordingly. */
-  need(isNeeded: boolean): void {
-    if (this.isOptional !== isNeeded) return
-    this.isOptional = !isNeeded
-    this.#list()
+  setRequired(isRequired: boolean): void {
+    if (this.isOptional !== isRequired) return
+    this.isOptional = !isRequired
+    this.#updateOptions()
   }
 
   get value(): string {
@@ -43,25 +43,25 @@ export default class ColumnField extends Field<string> {
     return this.value || undefined
   }
 
-  protected override problem(): string {
+  protected override getProblem(): string {
     return this.value || this.isOptional ? '' : texts.fieldMissing
   }
 
-  #list(): void {
-    const { nothing = '', kinds } = this.options
-    const columns = columnsOf(this.source, kinds)
+  #updateOptions(): void {
+    const { emptyLabel = '', kinds } = this.options
+    const columns = getColumns(this.source, kinds)
     const { value } = this
     this.#select.replaceChildren(
-      ...optionsOf([
-        ['', this.isOptional ? nothing : texts.chooseField],
+      ...createOptions([
+        ['', this.isOptional ? emptyLabel : texts.chooseField],
         ...columns.map(({ name, alias }) => [name, alias] as const),
       ]),
     )
-    const only = columns.length === 1 && !this.isOptional ? columns[0]!.name : ''
-    this.#select.value = columns.some(({ name }) => name === value) ? value : only
+    const defaultName = columns.length === 1 && !this.isOptional ? columns[0]!.name : ''
+    this.#select.value = columns.some(({ name }) => name === value) ? value : defaultName
   }
 }
 
-export function columnsOf({ layer }: LayerField, kinds: readonly FieldKind[] = ['number']): Column[] {
+export function getColumns({ layer }: LayerField, kinds: readonly FieldKind[] = ['number']): Column[] {
   return layer?.fields.filter(({ type }) => kinds.includes(kindOf(type))) ?? []
 }

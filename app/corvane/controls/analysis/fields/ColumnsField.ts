@@ -1,8 +1,8 @@
 import type Column from '../../../layers/Field'
 import type { FieldKind } from '../../../layers/fieldKinds'
 import analysis from '../../../nls/analysis'
-import ChecksField from './ChecksField'
-import { columnsOf } from './ColumnField'
+import CheckboxListField from './CheckboxListField'
+import { getColumns } from './ColumnField'
 import type LayerField from './LayerField'
 
 interface Options {
@@ -13,7 +13,7 @@ interface Options {
 }
 
 /** Selects some of a layer's fields. */
-export default class ColumnsField extends ChecksField<Column> {
+export default class ColumnsField extends CheckboxListField<Column> {
   constructor(
     label: string,
     private source: LayerField,
@@ -22,22 +22,24 @@ export default class ColumnsField extends ChecksField<Column> {
     super(label)
     this.isOptional = options.isOptional ?? false
     for (const field of [source, options.sharedWith]) {
-      if (field) this.own(field.on('change', () => this.#list()))
+      if (field) this.own(field.on('change', () => this.#updateOptions()))
     }
-    this.#list()
+    this.#updateOptions()
   }
 
   read(): string[] | undefined {
-    const names = this.chosen.map(({ name }) => name)
+    const names = this.selected.map(({ name }) => name)
     return names.length ? names : undefined
   }
 
-  #list(): void {
+  #updateOptions(): void {
     const { kinds, sharedWith } = this.options
-    const columns = columnsOf(this.source, kinds)
-    const others = sharedWith && columnsOf(sharedWith, kinds).map(({ name }) => name.toUpperCase())
-    const offered = others ? columns.filter(({ name }) => others.includes(name.toUpperCase())) : columns
-    this.offer(offered, ({ alias }) => alias)
+    const columns = getColumns(this.source, kinds)
+    const sharedNames = sharedWith && getColumns(sharedWith, kinds).map(({ name }) => name.toUpperCase())
+    const offered = sharedNames
+      ? columns.filter(({ name }) => sharedNames.includes(name.toUpperCase()))
+      : columns
+    this.setChoices(offered, ({ alias }) => alias)
     if (!offered.length && this.source.layer && sharedWith?.layer)
       this.inputs.textContent = analysis.analysisTools.form.nothingShared
   }

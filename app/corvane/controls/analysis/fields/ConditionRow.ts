@@ -6,55 +6,61 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import type Column from '../../../layers/Field'
 import kindOf from '../../../layers/fieldKinds'
 import analysis from '../../../nls/analysis'
-import { titleOf } from '../layerText'
-import clauseOf, { comparisonsFor, needsValue } from './clauseOf'
-import { optionsOf, select } from './Field'
+import { titleOf } from '../serializeLayer'
+import { createOptions, createSelect } from './Field'
+import toSqlCondition, { getComparisons, needsValue } from './toSqlCondition'
 
 const texts = analysis.analysisTools.form
 const { relations } = texts
 
 /** One condition: a spatial relation to another layer, or a comparison with a value. */
 export default class ConditionRow extends Control {
-  #operator = select(Object.entries(texts.operators), texts.operator)
-  #subject = select([], texts.condition)
-  #object = select()
+  #operator = createSelect(Object.entries(texts.operators), texts.operator)
+  #conditionSelect = createSelect([], texts.condition)
+  #detailSelect = createSelect()
   #value: HTMLInputElement | HTMLSelectElement = make('input')
   /** The element in the row that contains the value's input. */
-  #valueBox: HTMLElement = this.#value
-  #unit = select(Object.entries(texts.units.lengths), texts.unit)
+  #valueContainer: HTMLElement = this.#value
+  #unit = createSelect(Object.entries(texts.units.lengths), texts.unit)
 
   #columns: Column[] = []
   #layers: FeatureLayer[] = []
 
-  constructor(takesEither: boolean) {
+  constructor(allowsOr: boolean) {
     super({ template: '<div class="condition"></div>' })
-    this.#operator.disabled = !takesEither
-    this.domNode.append(this.#operator, this.#subject, this.#object, this.#valueBox, this.#unit)
-    this.listen(this.#subject, 'change', () => this.#choose())
-    this.listen(this.#object, 'change', () => this.#compare())
+    this.#operator.disabled = !allowsOr
+    this.domNode.append(
+      this.#operator,
+      this.#conditionSelect,
+      this.#detailSelect,
+      this.#valueContainer,
+      this.#unit,
+    )
+    this.listen(this.#conditionSelect, 'change', () => this.#handleConditionChange())
+    this.listen(this.#detailSelect, 'change', () => this.#updateVisibility())
   }
 
   /** Sets the fields and layers to select from. A relation to a layer that is still among them is kept. */
-  offer(columns: Column[], layers: FeatureLayer[]): void {
+  setChoices(columns: Column[], layers: FeatureLayer[]): void {
     const { layer } = this
-    const relation = this.#subject.value
+    const relation = this.#conditionSelect.value
     this.#columns = columns
     this.#layers = layers
     const groups: [string, (readonly [string, string])[]][] = [
       [texts.places, layers.length ? Object.entries(relations) : []],
       [texts.values, columns.map(({ name, alias }) => [`field ${name}`, alias])],
     ]
-    this.#subject.replaceChildren()
+    this.#conditionSelect.replaceChildren()
     for (const [label, entries] of groups) {
       const group = make('optgroup', '', { label })
-      group.append(...optionsOf(entries))
-      if (entries.length) this.#subject.append(group)
+      group.append(...createOptions(entries))
+      if (entries.length) this.#conditionSelect.append(group)
     }
     if (layer && layers.includes(layer)) {
-      this.#subject.value = relation
-      this.#listObjects()
-      this.#object.value = String(layers.indexOf(layer))
-    } else this.#choose()
+      this.#conditionSelect.value = relation
+      this.#updateDetailOptions()
+      this.#detailSelect.value = String(layers.indexOf(layer))
+    } else this.#handleConditionChange()
   }
 
   /** The first condition has no "and" or "or" before it. */
@@ -67,11 +73,11 @@ export default class ConditionRow extends Control {
   }
 
   get layer(): FeatureLayer | undefined {
-    return this.#column ? undefined : this.#layers[Number(this.#object.value)]
+    return this.#column ? undefined : this.#layers[Number(this.#detailSelect.value)]
   }
 
   get #column(): Column | undefined {
-    return this.#columns.find(({ name }) => this.#subject.value === `field ${name}`)
+    return this.#columns.find(({ name }) => this.#conditionSelect.value === `field ${name}`)
   }
 
   /** Undefined if the condition is incomplete. The service gets the layer as an index of `layers`. */
@@ -79,57 +85,57 @@ export default class ConditionRow extends Control {
     const column = this.#column
     const operator = this.#operator.value
     if (column) {
-      const where = clauseOf(column, this.#object.value, this.#value.value.trim())
+      const where = toSqlCondition(column, this.#detailSelect.value, this.#value.value.trim())
       return where ? { operator, where } : undefined
     }
     const { layer } = this
     if (!layer) return
-    const spatialRel = this.#subject.value
+    const spatialRel = this.#conditionSelect.value
     const common = { operator, selectingLayer: layers.indexOf(layer), spatialRel }
-    if (!isDistance(spatialRel)) return common
+    if (!isDistanceRelation(spatialRel)) return common
     const distance = readNumber(this.#value.value)
     return distance > 0 ? { ...common, distance, units: this.#unit.value } : undefined
   }
 
-  #choose(): void {
-    this.#listObjects()
-    this.#takeValue(this.#column)
-    this.#compare()
+  #handleConditionChange(): void {
+    this.#updateDetailOptions()
+    this.#createValueInput(this.#column)
+    this.#updateVisibility()
   }
 
-  #listObjects(): void {
+  #updateDetailOptions(): void {
     const column = this.#column
     const entries = column
-      ? Object.entries(comparisonsFor(column))
+      ? Object.entries(getComparisons(column))
       : this.#layers.map((layer, index) => [String(index), titleOf(layer)] as const)
-    this.#object.ariaLabel = column ? texts.comparison : texts.layer
-    this.#object.replaceChildren(...optionsOf(entries))
+    this.#detailSelect.ariaLabel = column ? texts.comparison : texts.layer
+    this.#detailSelect.replaceChildren(...createOptions(entries))
   }
 
-  #takeValue(column?: Column): void {
+  #createValueInput(column?: Column): void {
     const { codedValues } = column?.domain ?? {}
     const kind = column ? kindOf(column.type) : 'number'
-    const number =
+    const numberBox =
       !codedValues && kind === 'number' && this.own(new NumberBox({ min: column ? undefined : 0 }))
     const value = codedValues
-      ? select(codedValues.map(({ code, name }) => [String(code), name]))
-      : number
-        ? number.inputNode
+      ? createSelect(codedValues.map(({ code, name }) => [String(code), name]))
+      : numberBox
+        ? numberBox.inputNode
         : make('input', 'toolkit-input', { type: kind === 'date' ? 'date' : 'text' })
     value.ariaLabel = column ? texts.value : texts.distance
-    const box = number ? number.domNode : value
-    this.#valueBox.replaceWith(box)
+    const container = numberBox ? numberBox.domNode : value
+    this.#valueContainer.replaceWith(container)
     this.#value = value
-    this.#valueBox = box
+    this.#valueContainer = container
   }
 
-  #compare(): void {
-    const isDistant = !this.#column && isDistance(this.#subject.value)
-    this.#unit.hidden = !isDistant
-    this.#valueBox.hidden = this.#column ? !needsValue(this.#object.value) : !isDistant
+  #updateVisibility(): void {
+    const hasDistance = !this.#column && isDistanceRelation(this.#conditionSelect.value)
+    this.#unit.hidden = !hasDistance
+    this.#valueContainer.hidden = this.#column ? !needsValue(this.#detailSelect.value) : !hasDistance
   }
 }
 
-function isDistance(relation: string): boolean {
+function isDistanceRelation(relation: string): boolean {
   return /withinDistance$/i.test(relation)
 }

@@ -4,7 +4,7 @@ import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import analysis from '../../../nls/analysis'
 
-let count = 0
+let fieldCount = 0
 
 const template = `
 <div class="field">
@@ -14,33 +14,33 @@ const template = `
 </div>`
 
 /** A field of a tool's form, which validates its own value. */
-export default abstract class Field<Sent = unknown> extends Control<{ change: object }> {
+export default abstract class Field<Value = unknown> extends Control<{ change: object }> {
   /** Whether the field can be left empty. */
   isOptional = false
   /** The graphics that show the value on the map. */
-  readonly marks: Graphic[] = []
+  readonly graphics: Graphic[] = []
   /** An additional check by the tool, which returns an error message or an empty string. */
   rule: () => string = () => ''
   protected inputs = this.attached('inputs')
   #problemNode = this.attached('problemNode')
-  #insists = false
+  #showsErrors = false
 
   constructor(readonly label: string) {
     super({ template })
     this.attached('labelNode').textContent = label
-    this.#problemNode.id = `corvaneAnalysisProblem${count++}`
+    this.#problemNode.id = `corvaneAnalysisProblem${fieldCount++}`
     for (const type of ['input', 'change'])
       this.listen(this.inputs, type, ({ target }) => {
         // Text counts while the user types, but a selection only when it is made.
-        if (target instanceof HTMLSelectElement === (type === 'change')) this.changed()
+        if (target instanceof HTMLSelectElement === (type === 'change')) this.reportChange()
       })
   }
 
   /** The value in the service's format. If it is undefined, the parameter isn't sent. */
-  abstract read(): Sent | undefined
+  abstract read(): Value | undefined
 
   /** The parameters that the form sends for this field. */
-  parameters(name: string): Record<string, unknown> {
+  getParameters(name: string): Record<string, unknown> {
     return { [name]: this.read() }
   }
 
@@ -50,7 +50,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
   }
 
   /** The error message for the current value, or an empty string. */
-  protected problem(): string {
+  protected getProblem(): string {
     return ''
   }
 
@@ -58,7 +58,7 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
   clear(): void {}
 
   /** Puts a link to a topic of the tool's help page beside the label. */
-  offerHelp(topic: string): void {
+  addHelpLink(topic: string): void {
     const label = substitute({ label: this.label }, analysis.analysisTools.form.help)
     const link = make('button', 'help', { type: 'button', title: label, ariaLabel: label, textContent: '?' })
     link.setAttribute('corvaneHelpTopic', topic)
@@ -76,36 +76,36 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
 
   /** Shows an error beside the field until the user has corrected it. */
   reportValidity(): boolean {
-    this.#insists = true
-    return this.#check()
+    this.#showsErrors = true
+    return this.#validate()
   }
 
   focus(): void {
-    const first = (selector: string) => this.inputs.querySelector<HTMLElement>(selector)
-    ;(first('[aria-invalid]') ?? first(':is(select, input, button):not(:disabled)'))?.focus()
+    const find = (selector: string) => this.inputs.querySelector<HTMLElement>(selector)
+    ;(find('[aria-invalid]') ?? find(':is(select, input, button):not(:disabled)'))?.focus()
   }
 
-  protected changed(): void {
-    if (this.#insists) this.#check()
+  protected reportChange(): void {
+    if (this.#showsErrors) this.#validate()
     this.emit('change', {})
   }
 
-  #check(): boolean {
-    const problem = this.isShown ? this.problem() || this.rule() : ''
+  #validate(): boolean {
+    const problem = this.isShown ? this.getProblem() || this.rule() : ''
     this.#problemNode.textContent = problem
-    const wrong = problem ? this.wrongInputs() : []
+    const invalidInputs = problem ? this.getInvalidInputs() : []
     for (const input of this.inputs.querySelectorAll('input, select'))
-      input.ariaInvalid = wrong.includes(input) ? 'true' : null
+      input.ariaInvalid = invalidInputs.includes(input) ? 'true' : null
     return !problem
   }
 
   /** The inputs to mark as wrong. */
-  protected wrongInputs(): Element[] {
+  protected getInvalidInputs(): Element[] {
     return [...this.inputs.querySelectorAll(':is(input, select):not(.unit *)')]
   }
 
   /** Connects an input with the field's label and error message. */
-  protected labelled<T extends HTMLInputElement | HTMLSelectElement>(input: T): T {
+  protected connectInput<T extends HTMLInputElement | HTMLSelectElement>(input: T): T {
     input.id = `${this.#problemNode.id}Of`
     input.setAttribute('aria-describedby', this.#problemNode.id)
     ;(this.attached('labelNode') as HTMLLabelElement).htmlFor = input.id
@@ -113,21 +113,21 @@ export default abstract class Field<Sent = unknown> extends Control<{ change: ob
   }
 
   /** For fields with several inputs, which have their own labels. */
-  protected group(): void {
+  protected makeGroup(): void {
     this.domNode.role = 'group'
     this.domNode.ariaLabel = this.label
   }
 }
 
-export function select(entries: Entries = [], label?: string): HTMLSelectElement {
+export function createSelect(entries: Entries = [], label?: string): HTMLSelectElement {
   const node = make('select', 'toolkit-input')
   if (label) node.ariaLabel = label
-  node.append(...optionsOf(entries))
+  node.append(...createOptions(entries))
   return node
 }
 
 export type Entries = (readonly [value: string, label: string])[]
 
-export function optionsOf(entries: Entries): HTMLOptionElement[] {
+export function createOptions(entries: Entries): HTMLOptionElement[] {
   return entries.map(([value, textContent]) => make('option', '', { value, textContent }))
 }

@@ -10,52 +10,52 @@ import type { PortalItem } from '../../browseItems/ItemPortal'
 import type AnalysisTool from '../AnalysisTool'
 import DrawButton from '../DrawButton'
 import Select from '../form/Select'
-import layerText, { titleOf } from '../layerText'
-import type { ReadyLayer } from '../shared/readyToUseLayers'
+import serializeLayer, { titleOf } from '../serializeLayer'
+import type { ReadyToUseLayer } from '../shared/readyToUseLayers'
 import utils from '../utils'
+import { createGraphicSymbol } from './createGraphicSymbol'
 import Field from './Field'
-import { markFor } from './marks'
 
 const texts = analysis.analysisTools.form
-const drawn = 'drawn'
+const drawnValue = 'drawn'
 
 export interface LayerOptions {
   value?: FeatureLayer
   isOptional?: boolean
   /** The label for selecting no layer. */
-  nothing?: string
+  emptyLabel?: string
   /** Lets the user also draw on the map: one shape, or several points. */
-  draws?: 'point' | 'points' | 'polygon' | 'extent'
+  drawType?: 'point' | 'points' | 'polygon' | 'extent'
 }
 
 /** Selects one of the map's layers, or what the user draws instead. */
 export default class LayerField extends Field<string> {
   readonly drawButton: DrawButton | null = null
   readonly select = this.own(new Select())
-  #layers: (FeatureLayer | ReadyLayer)[]
+  #layers: (FeatureLayer | ReadyToUseLayer)[]
 
   constructor(
     label: string,
     layers: FeatureLayer[],
     private tool: AnalysisTool,
-    { value, isOptional = false, nothing = texts.none, draws }: LayerOptions = {},
+    { value, isOptional = false, emptyLabel = texts.none, drawType }: LayerOptions = {},
   ) {
     super(label)
     // A copy, because layers from the portal are only added to this field.
     this.#layers = [...layers]
     this.isOptional = isOptional
-    const missing = layers.length || draws ? texts.chooseLayer : texts.noLayer
+    const prompt = layers.length || drawType ? texts.chooseLayer : texts.noLayer
     this.select.addOption([
-      { value: '', label: isOptional ? nothing : missing },
+      { value: '', label: isOptional ? emptyLabel : prompt },
       ...layers.map((layer, index) => ({ value: index, label: titleOf(layer), selected: layer === value })),
     ])
-    this.labelled(this.select.domNode)
+    this.connectInput(this.select.domNode)
     this.inputs.append(this.select.domNode)
-    if (!draws) return
-    const type = draws === 'points' ? 'point' : draws
-    this.drawButton = this.own(new DrawButton(texts.draw, tool, type, draws === 'points'))
+    if (!drawType) return
+    const type = drawType === 'points' ? 'point' : drawType
+    this.drawButton = this.own(new DrawButton(texts.draw, tool, type, drawType === 'points'))
     this.drawButton.placeAt(this.inputs)
-    this.own(this.drawButton.on('draw', ({ geometry }) => this.#take(geometry, draws === 'points')))
+    this.own(this.drawButton.on('draw', ({ geometry }) => this.#addShape(geometry, drawType === 'points')))
   }
 
   get layer(): FeatureLayer | undefined {
@@ -65,8 +65,8 @@ export default class LayerField extends Field<string> {
   }
 
   /** Whether the user has selected a layer or drawn something. */
-  get hasAnswer(): boolean {
-    return !!this.layer || this.marks.length > 0
+  get hasValue(): boolean {
+    return !!this.layer || this.graphics.length > 0
   }
 
   override get title(): string {
@@ -74,10 +74,10 @@ export default class LayerField extends Field<string> {
   }
 
   read(): string | undefined {
-    if (this.layer) return layerText(this.layer)
-    if (!this.marks.length) return
-    const geometryType = getJsonType(this.marks[0]!.geometry!)
-    const features = this.marks.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
+    if (this.layer) return serializeLayer(this.layer)
+    if (!this.graphics.length) return
+    const geometryType = getJsonType(this.graphics[0]!.geometry!)
+    const features = this.graphics.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
     return JSON.stringify({
       layerDefinition: { name: texts.drawn, geometryType, fields: [] },
       featureSet: { geometryType, features },
@@ -85,17 +85,17 @@ export default class LayerField extends Field<string> {
   }
 
   /** Adds and selects a ready-to-use layer that the user has selected in the portal's dialog. */
-  async takeItem(item: PortalItem): Promise<void> {
+  async selectPortalItem(item: PortalItem): Promise<void> {
     const { select: layersSelect, tool: widget } = this
-    const choice = { item, layersSelect, layers: this.#layers, widget, browseDialog: widget._browsedlg! }
-    await utils.addAnalysisReadyLayer(choice)
+    const options = { item, layersSelect, layers: this.#layers, widget, browseDialog: widget._browsedlg! }
+    await utils.addAnalysisReadyLayer(options)
     if (this.layer) await whenLoaded(this.layer)
-    this.changed()
+    this.reportChange()
   }
 
   override clear(): void {
-    for (const graphic of this.marks.splice(0)) this.tool.map.graphics.remove(graphic)
-    this.select.removeOption(this.select.getOptions().filter(({ value }) => value === drawn))
+    for (const graphic of this.graphics.splice(0)) this.tool.map.graphics.remove(graphic)
+    this.select.removeOption(this.select.getOptions().filter(({ value }) => value === drawnValue))
   }
 
   override destroy(): void {
@@ -103,24 +103,24 @@ export default class LayerField extends Field<string> {
     super.destroy()
   }
 
-  protected override problem(): string {
-    if (this.hasAnswer || this.isOptional) return ''
+  protected override getProblem(): string {
+    if (this.hasValue || this.isOptional) return ''
     return this.drawButton ? texts.placeMissing : texts.layerMissing
   }
 
-  protected override changed(): void {
+  protected override reportChange(): void {
     // While the portal's dialog is open, the previous value still counts.
     if (this.select.value === 'browse') return
-    if (this.select.value !== drawn) this.clear()
-    super.changed()
+    if (this.select.value !== drawnValue) this.clear()
+    super.reportChange()
   }
 
-  #take(geometry: Geometry, isOneMore: boolean): void {
-    if (!isOneMore) this.clear()
+  #addShape(geometry: Geometry, keepsOthers: boolean): void {
+    if (!keepsOthers) this.clear()
     const shape = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
-    this.marks.push(this.tool.map.graphics.add(new Graphic(shape, markFor(shape))))
-    if (this.select.value !== drawn)
-      this.select.addOption({ value: drawn, label: texts.drawn, selected: true })
-    this.changed()
+    this.graphics.push(this.tool.map.graphics.add(new Graphic(shape, createGraphicSymbol(shape))))
+    if (this.select.value !== drawnValue)
+      this.select.addOption({ value: drawnValue, label: texts.drawn, selected: true })
+    this.reportChange()
   }
 }

@@ -1,19 +1,19 @@
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import layerText, { titleOf } from '../layerText'
-import ChecksField from './ChecksField'
+import serializeLayer, { titleOf } from '../serializeLayer'
+import CheckboxListField from './CheckboxListField'
 
 /** Selects some of the map's layers, by default all. */
-export default class LayersField extends ChecksField<FeatureLayer> {
+export default class LayersField extends CheckboxListField<FeatureLayer> {
   constructor(label: string, layers: FeatureLayer[]) {
     super(label)
-    this.offer(layers, titleOf, true)
+    this.setChoices(layers, titleOf, true)
   }
 
   override get title(): string {
-    return this.chosen.map(titleOf).join(', ')
+    return this.selected.map(titleOf).join(', ')
   }
 
   read(): string[] {
-    return this.chosen.map((layer) => layerText(layer))
+    return this.selected.map((layer) => serializeLayer(layer))
   }
 }

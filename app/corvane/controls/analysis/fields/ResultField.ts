@@ -14,12 +14,12 @@ interface User {
 
 /** The name of the result in the portal, and its folder. */
 export default class ResultField extends Field<string> {
-  #name = this.labelled(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
+  #name = this.connectInput(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
   #folder = this.own(new FolderSelect())
   #user: User | null = null
-  #proposed = ''
+  #proposedName = ''
   /** The title that the current proposal is based on. */
-  #title: string | null = null
+  #proposedTitle: string | null = null
 
   constructor(private hasFolder: boolean) {
     super(texts.resultName)
@@ -27,29 +27,29 @@ export default class ResultField extends Field<string> {
   }
 
   /** Proposes a name, unless the user has entered one. */
-  async propose(title: string): Promise<void> {
-    if (title === this.#title || this.#name.value !== this.#proposed) return
-    this.#title = title
-    const usable = usableName(title)
-    this.#name.value = this.#proposed = usable
-    const free = this.#user ? await freeName(usable, this.#user) : usable
-    if (this.#name.value === usable) this.#name.value = this.#proposed = free
+  async proposeName(title: string): Promise<void> {
+    if (title === this.#proposedTitle || this.#name.value !== this.#proposedName) return
+    this.#proposedTitle = title
+    const validName = toValidName(title)
+    this.#name.value = this.#proposedName = validName
+    const uniqueName = this.#user ? await findUniqueName(validName, this.#user) : validName
+    if (this.#name.value === validName) this.#name.value = this.#proposedName = uniqueName
   }
 
   /** Proposes the next available name after a run, because each result needs its own. */
-  async renew(): Promise<void> {
-    const used = this.#name.value
-    const free = this.#user && !this.destroyed ? await freeName(used, this.#user) : used
-    if (this.#name.value !== used) return
-    if (this.#proposed === used) this.#proposed = free
-    this.#name.value = free
+  async proposeNextName(): Promise<void> {
+    const usedName = this.#name.value
+    const uniqueName = this.#user && !this.destroyed ? await findUniqueName(usedName, this.#user) : usedName
+    if (this.#name.value !== usedName) return
+    if (this.#proposedName === usedName) this.#proposedName = uniqueName
+    this.#name.value = uniqueName
   }
 
   /** Offers the folders of the signed-in user. */
-  async welcome(user: User): Promise<void> {
+  async loadFolders(user: User): Promise<void> {
     this.#user = user
     // Let the same name be proposed again: only now can we check whether it is available.
-    this.#title = null
+    this.#proposedTitle = null
     if (!this.hasFolder) return
     const { portalUrl, username } = user
     const url = `${portalUrl}/sharing/rest/content/users/${encodeURIComponent(username)}`
@@ -73,7 +73,7 @@ export default class ResultField extends Field<string> {
     })
   }
 
-  protected override problem(): string {
+  protected override getProblem(): string {
     const textInput = { invalidMessage: '' }
     utils.validateServiceName(this.#name.value, { textInput })
     return textInput.invalidMessage
@@ -81,7 +81,7 @@ export default class ResultField extends Field<string> {
 }
 
 /** Names of layers may contain what isn't allowed in the name of a result. */
-function usableName(title: string): string {
+function toValidName(title: string): string {
   let name = title
     .replace(/[:&<>%#?\\"/+]+/g, ' ')
     .replace(/\s+/g, ' ')
@@ -91,17 +91,18 @@ function usableName(title: string): string {
 }
 
 /** Returns "Buffers 2" if the user already has "Buffers". */
-async function freeName(name: string, { portalUrl, username }: User): Promise<string> {
-  const plain = name.replace(/ \d{1,2}$/, '')
-  const q = `owner:"${username}" title:"${plain}"`
+async function findUniqueName(name: string, { portalUrl, username }: User): Promise<string> {
+  const baseName = name.replace(/ \d{1,2}$/, '')
+  const q = `owner:"${username}" title:"${baseName}"`
   const { results = [] } = await request<{ results?: { title: string }[] }>({
     url: `${portalUrl}/sharing/rest/search`,
     content: { f: 'json', q, num: 100 },
   }).catch(() => ({ results: [] }))
-  const taken = new Set(results.map(({ title }) => title.toLowerCase()))
-  let free = name
-  for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${plain} ${number}`
-  return free
+  const takenNames = new Set(results.map(({ title }) => title.toLowerCase()))
+  let uniqueName = name
+  for (let number = 2; takenNames.has(uniqueName.toLowerCase()); number++)
+    uniqueName = `${baseName} ${number}`
+  return uniqueName
 }
 
 function newId(): string {

@@ -8,11 +8,11 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import analysis from '../../../nls/analysis'
 import type AnalysisTool from '../AnalysisTool'
 import DrawButton from '../DrawButton'
-import layerText from '../layerText'
+import serializeLayer from '../serializeLayer'
+import { createGraphicSymbol } from './createGraphicSymbol'
 import Field from './Field'
 import type LayerField from './LayerField'
-import { markFor } from './marks'
-import { numberText } from './NumbersField'
+import { formatNumber } from './NumbersField'
 
 const texts = analysis.analysisTools.form
 
@@ -20,7 +20,7 @@ const texts = analysis.analysisTools.form
 export default class SelectionField extends Field<never> {
   readonly selectButton: DrawButton
   #layer: FeatureLayer | undefined
-  #following: Handle | undefined
+  #layerListeners: Handle | undefined
   #status = make('span', 'status', { role: 'status' })
 
   constructor(
@@ -29,12 +29,12 @@ export default class SelectionField extends Field<never> {
     private tool: AnalysisTool,
   ) {
     super(label)
-    this.group()
+    this.makeGroup()
     this.selectButton = this.own(new DrawButton(texts.select, tool, 'extent'))
-    this.own(this.selectButton.on('draw', ({ geometry }) => void this.#choose(geometry)))
-    this.own(source.on('change', () => this.#take()))
+    this.own(this.selectButton.on('draw', ({ geometry }) => void this.#selectFeatures(geometry)))
+    this.own(source.on('change', () => this.#updateLayer()))
     this.inputs.append(this.selectButton.domNode, this.#status)
-    this.#take()
+    this.#updateLayer()
   }
 
   get layer(): FeatureLayer | undefined {
@@ -44,13 +44,13 @@ export default class SelectionField extends Field<never> {
   read(): undefined {}
 
   /** Sends the layer with only the selected records. */
-  override parameters(): Record<string, unknown> {
+  override getParameters(): Record<string, unknown> {
     const { layer } = this
     const ids = layer?.getSelectedFeatures().map(({ attributes }) => Number(attributes[layer.objectIdField]))
-    return layer && ids?.length ? { inputLayer: layerText(layer, ids) } : {}
+    return layer && ids?.length ? { inputLayer: serializeLayer(layer, ids) } : {}
   }
 
-  protected override problem(): string {
+  protected override getProblem(): string {
     return this.layer?.getSelectedFeatures().length ? '' : texts.nothingSelected
   }
 
@@ -60,26 +60,26 @@ export default class SelectionField extends Field<never> {
 
   override destroy(): void {
     this.clear()
-    this.#following?.remove()
+    this.#layerListeners?.remove()
     super.destroy()
   }
 
-  #take(): void {
+  #updateLayer(): void {
     const { layer } = this
     if (layer === this.#layer) return
     this.clear()
-    this.#following?.remove()
+    this.#layerListeners?.remove()
     this.#layer = layer
-    this.#following =
+    this.#layerListeners =
       layer &&
       handles(
-        layer.on('selection-complete', () => this.#show()),
-        layer.on('selection-clear', () => this.#show()),
+        layer.on('selection-complete', () => this.#showSelection()),
+        layer.on('selection-clear', () => this.#showSelection()),
       )
-    this.#show()
+    this.#showSelection()
   }
 
-  async #choose(geometry: Geometry): Promise<void> {
+  async #selectFeatures(geometry: Geometry): Promise<void> {
     try {
       await this.layer?.selectFeatures({ geometry })
     } catch (error) {
@@ -87,15 +87,15 @@ export default class SelectionField extends Field<never> {
     }
   }
 
-  #show(): void {
+  #showSelection(): void {
     const selected = this.layer?.getSelectedFeatures() ?? []
-    const { graphics } = this.tool.map
-    for (const mark of this.marks.splice(0)) graphics.remove(mark)
+    const { graphics: mapGraphics } = this.tool.map
+    for (const graphic of this.graphics.splice(0)) mapGraphics.remove(graphic)
     for (const { geometry } of selected)
-      if (geometry) this.marks.push(graphics.add(new Graphic(geometry, markFor(geometry))))
+      if (geometry) this.graphics.push(mapGraphics.add(new Graphic(geometry, createGraphicSymbol(geometry))))
     this.#status.textContent = selected.length
-      ? substitute({ count: numberText(selected.length) }, texts.selected)
+      ? substitute({ count: formatNumber(selected.length) }, texts.selected)
       : ''
-    this.changed()
+    this.reportChange()
   }
 }

@@ -12,13 +12,13 @@ export default class ShapeUnitField extends ChoiceField {
     private source: LayerField,
   ) {
     super(label, lengths)
-    this.own(source.on('change', () => this.#follow()))
-    this.#follow()
+    this.own(source.on('change', () => this.#updateUnits()))
+    this.#updateUnits()
   }
 
-  #follow(): void {
+  #updateUnits(): void {
     const shape = shapeOf(this.source.layer)
-    this.offer(shape === 'area' ? areas : lengths)
+    this.setChoices(shape === 'area' ? areas : lengths)
     this.isShown = shape !== 'point'
   }
 }

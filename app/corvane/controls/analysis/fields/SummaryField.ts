@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 import analysis from '../../../nls/analysis'
-import { columnsOf } from './ColumnField'
-import Field, { select } from './Field'
+import { getColumns } from './ColumnField'
+import Field, { createSelect } from './Field'
 import type LayerField from './LayerField'
 
 const texts = analysis.analysisTools.form
@@ -13,17 +13,17 @@ export default class SummaryField extends Field<string[]> {
     private source: LayerField,
   ) {
     super(label)
-    this.group()
-    this.own(source.on('change', () => this.#begin()))
-    this.listen(this.inputs, 'change', () => this.#tidy())
-    this.#begin()
+    this.makeGroup()
+    this.own(source.on('change', () => this.#reset()))
+    this.listen(this.inputs, 'change', () => this.#updateRows())
+    this.#reset()
   }
 
   read(): string[] | undefined {
-    const chosen = this.#rows.flatMap(([name, statistic]) =>
+    const statistics = this.#rows.flatMap(([name, statistic]) =>
       name.value ? `${name.value} ${statistic.value}` : [],
     )
-    return chosen.length ? [...new Set(chosen)] : undefined
+    return statistics.length ? [...new Set(statistics)] : undefined
   }
 
   get #rows() {
@@ -32,27 +32,27 @@ export default class SummaryField extends Field<string[]> {
     )
   }
 
-  #begin(): void {
+  #reset(): void {
     this.inputs.replaceChildren()
-    this.isShown = columnsOf(this.source).length > 0
-    this.#tidy()
+    this.isShown = getColumns(this.source).length > 0
+    this.#updateRows()
   }
 
-  #tidy(): void {
+  #updateRows(): void {
     const empty = this.#rows.map(([name]) => name).filter(({ value }) => !value)
     // Keep the row that the user has just emptied, because it still has the focus.
     const kept = empty.find((name) => name === document.activeElement) ?? empty.at(-1)
     for (const name of empty) if (name !== kept) name.parentElement!.remove()
-    if (!empty.length) this.inputs.append(this.#line())
+    if (!empty.length) this.inputs.append(this.#createRow())
     for (const [name, statistic] of this.#rows) statistic.disabled = !name.value
   }
 
-  #line(): HTMLElement {
-    const columns = columnsOf(this.source).map(({ name, alias }) => [name, alias] as const)
+  #createRow(): HTMLElement {
+    const columns = getColumns(this.source).map(({ name, alias }) => [name, alias] as const)
     const row = make('div', 'row')
     row.append(
-      select([['', texts.chooseField], ...columns], texts.field),
-      select(Object.entries(texts.statistics), texts.statistic),
+      createSelect([['', texts.chooseField], ...columns], texts.field),
+      createSelect(Object.entries(texts.statistics), texts.statistic),
     )
     return row
   }

@@ -6,7 +6,7 @@ import utils from '../utils'
 import Field from './Field'
 
 const texts = analysis.analysisTools.form
-const straight = 'StraightLine'
+const straightLine = 'StraightLine'
 
 /** Selects one of the portal's travel modes, or a straight line if that is allowed. */
 export default class TravelField extends Field<string> {
@@ -18,7 +18,7 @@ export default class TravelField extends Field<string> {
     private addStraightLine = false,
   ) {
     super(label)
-    this.labelled(this.#select.domNode)
+    this.connectInput(this.#select.domNode)
     this.inputs.append(this.#select.domNode)
     // If the user may not use travel modes, there is nothing to select.
     this.isShown = tool.enableTravelModes
@@ -35,26 +35,26 @@ export default class TravelField extends Field<string> {
           selectDefaultMode: !addStraightLine,
         })
       },
-      () => this.changed(),
+      () => this.reportChange(),
       this.inputs,
     )
   }
 
   /** The kind of travel, such as "DrivingTime". It determines the largest distance or time. */
   get type(): string {
-    return this.#select.option?.kind ?? (this.addStraightLine ? straight : 'DrivingTime')
+    return this.#select.option?.kind ?? (this.addStraightLine ? straightLine : 'DrivingTime')
   }
 
-  get isTimed(): boolean {
+  get isMeasuredInTime(): boolean {
     return this.#select.option ? this.#select.option.units === 'Time' : !this.addStraightLine
   }
 
   read(): string | undefined {
     const mode = this.#select.option?.travelMode
-    return mode ? JSON.stringify(mode) : this.addStraightLine ? straight : undefined
+    return mode ? JSON.stringify(mode) : this.addStraightLine ? straightLine : undefined
   }
 
-  protected override problem(): string {
+  protected override getProblem(): string {
     return this.read() ? '' : texts.modeMissing
   }
 }

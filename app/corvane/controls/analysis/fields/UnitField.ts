@@ -15,8 +15,8 @@ export default class UnitField extends ChoiceField {
     super(analysis.analysisTools.form.unit, lengths)
     this.domNode.classList.add('unit')
     this.domNode.querySelector('select')!.ariaLabel = this.label
-    if (travel) this.own(travel.on('change', () => this.#follow()))
-    this.#follow()
+    if (travel) this.own(travel.on('change', () => this.#updateUnits()))
+    this.#updateUnits()
   }
 
   /** Always places the unit beside its numbers. */
@@ -25,15 +25,15 @@ export default class UnitField extends ChoiceField {
   }
 
   /** Offers units of time if the travel mode is measured in time, and units of length otherwise. */
-  #follow(): void {
-    if (this.travel) this.offer(this.travel.isTimed ? times : lengths)
-    this.changed()
+  #updateUnits(): void {
+    if (this.travel) this.setChoices(this.travel.isMeasuredInTime ? times : lengths)
+    this.reportChange()
   }
 
-  protected override changed(): void {
+  protected override reportChange(): void {
     const type = this.travel?.type ?? 'StraightLine'
     this.amounts.max =
       Number(utils.getMaxInputByMode({ type, units: this.value })) || Number.POSITIVE_INFINITY
-    super.changed()
+    super.reportChange()
   }
 }

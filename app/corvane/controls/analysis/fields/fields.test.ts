@@ -1,7 +1,7 @@
 import { expect, inject, test } from 'vitest'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
-import clauseOf from './clauseOf'
+import toSqlCondition from './toSqlCondition'
 
 const schools = 'Neighbourhood/FeatureServer/0'
 const collisions = 'Transportation/Traffic/MapServer/0'
@@ -22,12 +22,12 @@ test.for([
   ],
 ] as [string, string, string, string, (attributes: Record<string, unknown>) => boolean][])(
   '%s: %s %s "%s" finds the expected records',
-  async ([address, name, comparison, typed, fits]) => {
-    const url = `${inject('services')}/server/rest/services/${address}`
+  async ([servicePath, name, comparison, input, matches]) => {
+    const url = `${inject('services')}/server/rest/services/${servicePath}`
     const layer = await whenLoaded(new FeatureLayer(url))
-    const where = clauseOf(layer.getField(name)!, comparison, typed)!
+    const where = toSqlCondition(layer.getField(name)!, comparison, input)!
     const { features } = await layer.queryFeatures({ outFields: ['*'] })
-    const expected = features.filter(({ attributes }) => fits(attributes))
+    const expected = features.filter(({ attributes }) => matches(attributes))
     expect(await layer.queryCount({ where })).toBe(expected.length)
   },
 )

@@ -19,13 +19,13 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
   declare domNode: HTMLSelectElement
   #options: Option[] = []
   #value: Option['value'] | undefined
-  #before: Option['value'] | undefined
+  #previousValue: Option['value'] | undefined
 
   constructor(options: { label?: string } = {}, node?: HTMLElement | string | null) {
     super({ template: '<select class="corvaneAnalysisSelect toolkit-input"></select>' }, node)
     if (options.label) this.domNode.ariaLabel = options.label
     this.listen(this.domNode, 'change', () => {
-      this.#before = this.#value
+      this.#previousValue = this.#value
       this.#value = this.#options.find(({ value }) => String(value) === this.domNode.value)?.value
       this.emit('change', { value: this.#value! })
     })
@@ -53,9 +53,9 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
 
   /** Ignores a value that no option has. */
   set value(value: Option['value'] | undefined) {
-    const option = this.#options.find((one) => String(one.value) === String(value))
+    const option = this.#options.find((candidate) => String(candidate.value) === String(value))
     if (!option) return
-    this.#before = this.#value
+    this.#previousValue = this.#value
     this.#value = option.value
     this.domNode.value = String(option.value)
   }
@@ -75,32 +75,32 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
   }
 
   addOption(added: Option | readonly Option[]): void {
-    this.show([...this.#options, ...[added].flat()] as Option[])
+    this.setOptions([...this.#options, ...[added].flat()] as Option[])
   }
 
   /** Without an argument, removes all options. */
-  removeOption(gone: Option | readonly Option[] = this.#options): void {
-    const all = [gone].flat() as Option[]
-    this.show(this.#options.filter((option) => !all.includes(option)))
+  removeOption(removed: Option | readonly Option[] = this.#options): void {
+    const removedOptions = [removed].flat() as Option[]
+    this.setOptions(this.#options.filter((option) => !removedOptions.includes(option)))
   }
 
   /** Returns to the previous value. */
   reset(): void {
-    this.value = this.#before
+    this.value = this.#previousValue
   }
 
-  private show(options: Option[]): void {
+  private setOptions(options: Option[]): void {
     const added = options.filter((option) => !this.#options.includes(option))
     this.#options = options
-    this.domNode.replaceChildren(...options.map(elementOf))
+    this.domNode.replaceChildren(...options.map(createElement))
     const choices = options.filter(({ type, disabled }) => !type && !disabled)
-    const kept = choices.find(({ value }) => value === this.#value)
-    this.#value = (added.findLast(({ selected }) => selected) ?? kept ?? choices[0])?.value
+    const current = choices.find(({ value }) => value === this.#value)
+    this.#value = (added.findLast(({ selected }) => selected) ?? current ?? choices[0])?.value
     this.domNode.value = String(this.#value ?? '')
   }
 }
 
-function elementOf({ type, value, label, text = label, disabled = false }: SelectOption): HTMLElement {
+function createElement({ type, value, label, text = label, disabled = false }: SelectOption): HTMLElement {
   if (type) return make('hr')
   return make('option', '', { value: String(value), textContent: text, disabled })
 }

@@ -5,7 +5,7 @@ import type { PortalItem } from '../../browseItems/ItemPortal'
 import Dialog from '../Dialog'
 import type Select from '../form/Select'
 import type ToolControl from './ToolControl'
-import analysisTexts from './texts'
+import getAnalysisTexts from './texts'
 
 export interface BrowseDialog extends Dialog {
   browseItems: BrowseItems
@@ -23,7 +23,7 @@ export default function addBrowseAnalysisDialog({
   widget?: ToolControl | null
 }): BrowseDialog | undefined {
   if (!widget) return
-  const texts = analysisTexts()
+  const texts = getAnalysisTexts()
   const { map, portalUrl, portalSelf } = widget
   const browser = new BrowseItems({
     portalUrl,
@@ -45,19 +45,19 @@ export default function addBrowseAnalysisDialog({
       { label: texts.categoryHexBins, value: 'hex' },
       { label: texts.categoryTransportation, value: 'transportation' },
     ],
-    galleryTemplate: card(texts.addToAnalysis),
-    formatItemTitle: titleOf,
+    galleryTemplate: createCardTemplate(texts.addToAnalysis),
+    formatItemTitle: formatTitle,
     formatThumbnail: ({ thumbnailUrl }) => {
-      const address = thumbnailUrl || `${browser._portal.staticImagesUrl}/desktopapp.png`
-      return `<img class="grid-item galleryThumbnail" alt="" width="120" height="80" src="${escapeHTML(address)}">`
+      const imageUrl = thumbnailUrl || `${browser._portal.staticImagesUrl}/desktopapp.png`
+      return `<img class="grid-item galleryThumbnail" alt="" width="120" height="80" src="${escapeHTML(imageUrl)}">`
     },
     class: 'corvaneBrowseAnalysisLayers itemsGallery corvaneFloatLeading',
   })
-  const [addLayer, isAdded] = checkBox('addlayer', texts.addLayer, false)
-  const [withinArea, isWithin] = checkBox('extentcheck', texts.withinMapArea, true)
-  isWithin.addEventListener('change', () => (browser.useExtent = isWithin.checked))
+  const [addLayerLabel, addLayerBox] = createCheckBox('addlayer', texts.addLayer, false)
+  const [extentLabel, extentBox] = createCheckBox('extentcheck', texts.withinMapArea, true)
+  extentBox.addEventListener('change', () => (browser.useExtent = extentBox.checked))
   const header = make('div', 'options')
-  header.append(addLayer, withinArea)
+  header.append(addLayerLabel, extentLabel)
 
   const dialog = new Dialog(texts.browseAnalysisTitle)
   dialog.containerNode.append(header, browser.domNode)
@@ -68,22 +68,22 @@ export default function addBrowseAnalysisDialog({
     browser.startup()
   })
   widget.own(dialog)
-  return Object.assign(dialog, { browseItems: browser, addlayerCheckBox: isAdded, layersSelect: null })
+  return Object.assign(dialog, { browseItems: browser, addlayerCheckBox: addLayerBox, layersSelect: null })
 }
 
-const card = (action: string) => `
+const createCardTemplate = (action: string) => `
 <div class="grid-item gallery-view galleryNode">
   \${item:_formatThumbnail}
   \${item:_formatItemTitle}
   <div class="galleryLinks" hidden>${escapeHTML(action)}</div>
 </div>`
 
-function titleOf({ title, name }: PortalItem): string {
-  const text = escapeHTML((title || name)?.replaceAll('_', ' ') || analysisTexts().noTitle)
+function formatTitle({ title, name }: PortalItem): string {
+  const text = escapeHTML((title || name)?.replaceAll('_', ' ') || getAnalysisTexts().noTitle)
   return `<div class="galleryLabelContainer"><span dir="auto">${text}</span></div>`
 }
 
-function checkBox(name: string, text: string, checked: boolean): [HTMLLabelElement, HTMLInputElement] {
+function createCheckBox(name: string, text: string, checked: boolean): [HTMLLabelElement, HTMLInputElement] {
   const box = make('input', '', { type: 'checkbox', name, checked })
   const label = make('label')
   label.append(box, ` ${text}`)

@@ -16,23 +16,23 @@ export default function buildReport(
   messages: ReportMessage[],
   texts: Record<string, string> = analysis.analysisMsgCodes,
 ): string {
-  return sanitizeHTML(messages.map((message) => pieceOf(message, texts)).join(''))
+  return sanitizeHTML(messages.map((message) => formatMessage(message, texts)).join(''))
 }
 
-function pieceOf(
+function formatMessage(
   { message, messageCode = '', params = {}, style }: ReportMessage,
   texts: Record<string, string>,
 ): string {
-  const written = (text: string, code: string) => {
-    const shown = Object.hasOwn(texts, code) ? texts[code]! : text
-    return escapeHTML(Object.keys(params).length ? substitute(params, shown) : shown)
+  const formatText = (text: string, code: string) => {
+    const translated = Object.hasOwn(texts, code) ? texts[code]! : text
+    return escapeHTML(Object.keys(params).length ? substitute(params, translated) : translated)
   }
   if (typeof message === 'string') {
-    const text = written(message, messageCode)
+    const text = formatText(message, messageCode)
     return style.includes('</') ? style.replace('</', () => `${text}</`) : `${text}${style}`
   }
   if (!Array.isArray(message)) return ''
-  const all = message.map((text, index) => written(text, `${messageCode}_${index}`))
+  const formatted = message.map((text, index) => formatText(text, `${messageCode}_${index}`))
   let next = 0
-  return style.replaceAll('</', () => `${all[next++] ?? ''}</`)
+  return style.replaceAll('</', () => `${formatted[next++] ?? ''}</`)
 }

@@ -2,7 +2,7 @@ import type Geometry from '../../../geometry/Geometry'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import Query from '../../../tasks/query'
 
-interface Wanted {
+interface CountOptions {
   geometry?: Geometry | null
   where?: string
   geometryType?: string
@@ -11,7 +11,7 @@ interface Wanted {
 /** The number of features that a tool would have to process. */
 export default function getLayerFeatureCount(
   layer: Pick<FeatureLayer, 'queryCount'>,
-  { geometry = null, where = '1=1', geometryType = 'corvaneGeometryEnvelope' }: Wanted = {},
+  { geometry = null, where = '1=1', geometryType = 'corvaneGeometryEnvelope' }: CountOptions = {},
 ): Promise<number> {
   return layer.queryCount(Object.assign(new Query({ geometry, where }), { geometryType }))
 }

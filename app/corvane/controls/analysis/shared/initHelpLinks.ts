@@ -11,7 +11,7 @@ interface HelpLinkOptions {
 /** The same window for all links on the page. */
 let dialog: HelpWindow | undefined
 
-export const helpDialog = () => dialog
+export const getHelpDialog = () => dialog
 
 /**
  * Makes the help links in an element open their topics. If `root` is a tool's form, the tool specifies the help page.

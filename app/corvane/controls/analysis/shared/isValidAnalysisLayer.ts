@@ -1,5 +1,5 @@
 import { substitute } from '../../../lang'
-import analysisTexts, { type AnalysisTexts } from './texts'
+import getAnalysisTexts, { type AnalysisTexts } from './texts'
 
 export interface RuleLayer {
   id?: string | number
@@ -7,7 +7,7 @@ export interface RuleLayer {
   capabilities?: string | null
 }
 
-export interface Question {
+export interface ValidationOptions {
   /** The tool's class name. */
   toolName: string
   /** The map's layers. */
@@ -18,18 +18,18 @@ export interface Question {
   showReadyToUseLayers?: boolean
 }
 
-interface Case {
+interface LayerState {
   layers: RuleLayer[]
-  chosen: RuleLayer | null
+  selected: RuleLayer | null
   /** Whether only the map's own layers are available. */
-  isOnMapOnly: boolean
+  hasOnlyMapLayers: boolean
 }
 
 interface Rule {
   tools: string[]
   /** If this returns false, the rule is skipped. If it returns true, no later rule is checked. */
-  decides?(given: Case): boolean
-  fails(given: Case): boolean
+  decides?(state: LayerState): boolean
+  fails(state: LayerState): boolean
   text: keyof AnalysisTexts
   /** Whether the text leaves out the tool's name. */
   isNameless?: boolean
@@ -44,23 +44,24 @@ const pointLike = [point, 'corvaneGeometryMultipoint']
 const rules: Rule[] = [
   {
     tools: ['CreateDriveTimeAreas', 'PlanRoutes', 'ConnectOriginsToDestinations'],
-    fails: ({ layers, chosen }) => !count(layers, point) || isOther(chosen, point),
+    fails: ({ layers, selected }) => !count(layers, point) || hasOtherType(selected, point),
     text: 'selectPointLayer',
   },
   {
     tools: ['AggregatePoints', 'InterpolatePoints'],
-    fails: ({ layers, chosen }) => isOther(chosen, ...pointLike) || !count(layers, ...pointLike),
+    fails: ({ layers, selected }) => hasOtherType(selected, ...pointLike) || !count(layers, ...pointLike),
     text: 'selectPointLayer',
   },
   {
     tools: ['CalculateDensity'],
-    fails: ({ layers, chosen }) => !count(layers, ...pointLike, line) || isOther(chosen, ...pointLike, line),
+    fails: ({ layers, selected }) =>
+      !count(layers, ...pointLike, line) || hasOtherType(selected, ...pointLike, line),
     text: 'areaFeatureInvalidMsg',
   },
   {
     tools: ['FindHotSpots'],
-    fails: ({ layers, chosen }) =>
-      !count(layers, ...pointLike, polygon) || isOther(chosen, ...pointLike, polygon),
+    fails: ({ layers, selected }) =>
+      !count(layers, ...pointLike, polygon) || hasOtherType(selected, ...pointLike, polygon),
     text: 'hotspotsLineFeatureMsg',
   },
   {
@@ -68,13 +69,14 @@ const rules: Rule[] = [
       ...['OverlayLayers', 'AggregatePoints', 'SummarizeWithin'],
       ...['SummarizeNearby', 'FindNearest', 'MergeLayers'],
     ],
-    fails: ({ layers, chosen, isOnMapOnly }) =>
-      isOnMapOnly && (!layers.length || (layers.length === 1 && (!chosen || isSame(layers[0]!, chosen)))),
+    fails: ({ layers, selected, hasOnlyMapLayers }) =>
+      hasOnlyMapLayers &&
+      (!layers.length || (layers.length === 1 && (!selected || isSame(layers[0]!, selected)))),
     text: 'overlayValidationMsg',
   },
   {
     tools: ['ConnectOriginsToDestinations'],
-    fails: ({ layers, isOnMapOnly }) => isOnMapOnly && count(layers, point) < 2,
+    fails: ({ layers, hasOnlyMapLayers }) => hasOnlyMapLayers && count(layers, point) < 2,
     text: 'odPointMsg',
   },
   {
@@ -84,20 +86,20 @@ const rules: Rule[] = [
   },
   {
     tools: ['AggregatePoints'],
-    decides: ({ layers, isOnMapOnly }) => isOnMapOnly && layers.length > 1,
+    decides: ({ layers, hasOnlyMapLayers }) => hasOnlyMapLayers && layers.length > 1,
     fails: ({ layers }) => !count(layers, polygon),
     text: 'aggregatePolyMsg',
   },
   {
     tools: ['MergeLayers'],
-    decides: ({ layers, isOnMapOnly }) => isOnMapOnly && layers.length > 1,
+    decides: ({ layers, hasOnlyMapLayers }) => hasOnlyMapLayers && layers.length > 1,
     fails: ({ layers }) => [point, line, polygon].every((type) => count(layers, type) < 2),
     text: 'mergeValidationMsg',
     isNameless: true,
   },
   {
     tools: ['SummarizeWithin', 'DissolveBoundaries'],
-    fails: ({ layers, chosen }) => isOther(chosen, polygon) || !count(layers, polygon),
+    fails: ({ layers, selected }) => hasOtherType(selected, polygon) || !count(layers, polygon),
     text: 'selectPolyLayer',
   },
   {
@@ -111,28 +113,28 @@ const rules: Rule[] = [
     (tool): Rule => ({
       tools: [tool],
       decides: ({ layers }) => layers.length > 1,
-      fails: ({ layers, chosen }) =>
-        !layers.some((layer) => layer.geometryType === point && !(chosen && isSame(layer, chosen))),
+      fails: ({ layers, selected }) =>
+        !layers.some((layer) => layer.geometryType === point && !(selected && isSame(layer, selected))),
       text: tool === 'ChooseBestFacilities' ? 'cblPointMsg' : 'odPointMsg',
     }),
   ),
 ]
 
 /** Whether the map offers the layers that a tool needs, and if not, what is missing. */
-export default function isValidAnalysisLayer(question?: Question | null): {
+export default function isValidAnalysisLayer(options?: ValidationOptions | null): {
   isValid: boolean
   validationMessage: string
 } {
-  const { toolName, featureLayers, analysisLayer, showReadyToUseLayers } = question ?? {}
-  const given = {
+  const { toolName, featureLayers, analysisLayer, showReadyToUseLayers } = options ?? {}
+  const state = {
     layers: featureLayers ?? [],
-    chosen: analysisLayer ?? null,
-    isOnMapOnly: !showReadyToUseLayers,
+    selected: analysisLayer ?? null,
+    hasOnlyMapLayers: !showReadyToUseLayers,
   }
   for (const { tools, decides, fails, text, isNameless } of rules) {
-    if (!toolName || !tools.includes(toolName) || decides?.(given) === false) continue
-    if (fails(given)) {
-      const texts = analysisTexts() as Record<string, unknown>
+    if (!toolName || !tools.includes(toolName) || decides?.(state) === false) continue
+    if (fails(state)) {
+      const texts = getAnalysisTexts() as Record<string, unknown>
       const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]
       const validationMessage = substitute(isNameless ? {} : { toolName: name }, String(texts[text]))
       return { isValid: false, validationMessage }
@@ -146,11 +148,11 @@ function count(layers: RuleLayer[], ...types: string[]): number {
   return layers.filter(({ geometryType }) => types.includes(geometryType ?? '')).length
 }
 
-function isOther(chosen: RuleLayer | null, ...types: string[]): boolean {
-  return !!chosen && !types.includes(chosen.geometryType ?? '')
+function hasOtherType(selected: RuleLayer | null, ...types: string[]): boolean {
+  return !!selected && !types.includes(selected.geometryType ?? '')
 }
 
-function isSame(one: RuleLayer, other: RuleLayer): boolean {
+function isSame(a: RuleLayer, b: RuleLayer): boolean {
   // Layers that aren't on the map themselves have an empty ID.
-  return one === other || (!!one.id && one.id === other.id)
+  return a === b || (!!a.id && a.id === b.id)
 }

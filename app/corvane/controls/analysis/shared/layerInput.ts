@@ -1,5 +1,5 @@
 import readWhere from 'rules/where/readWhere'
-import dayText from 'toolkit/dayText'
+import toDateInputValue from 'toolkit/toDateInputValue'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../../../layers/features/description'
 import { urlToObject } from '../../../urlUtils'
@@ -15,14 +15,14 @@ export function isHostedService(url?: string | null): boolean {
 
 /** "2026-05-03 14:30:00", in the user's time zone. */
 export function formatDate(date: Date): string {
-  return `${dayText(date)} ${date.toTimeString().slice(0, 8)}`
+  return `${toDateInputValue(date)} ${date.toTimeString().slice(0, 8)}`
 }
 
 /** Entries for ready-to-use layers have the layer itself in `lyr`. */
-export function constructAnalysisInputLyrObj(given: FeatureLayer | { lyr: FeatureLayer }): InputLayer {
-  const layer = 'lyr' in given ? given.lyr : given
+export function constructAnalysisInputLyrObj(entry: FeatureLayer | { lyr: FeatureLayer }): InputLayer {
+  const layer = 'lyr' in entry ? entry.lyr : entry
   const { url, credential } = layer
-  if (!url || !layer.isServed) return collectionOf(layer)
+  if (!url || !layer.hasService) return toFeatureCollection(layer)
   const { path, query } = urlToObject(url)
   const filter = joinConditions(layer.getDefinitionExpression(), timeClause(layer))
   return {
@@ -34,29 +34,29 @@ export function constructAnalysisInputLyrObj(given: FeatureLayer | { lyr: Featur
 }
 
 /** The content of a layer that exists only on the page, limited to the records that it shows. */
-function collectionOf(layer: FeatureLayer): FeatureCollectionJSON {
+function toFeatureCollection(layer: FeatureLayer): FeatureCollectionJSON {
   const json = layer.toJson()
   const expression = layer.getDefinitionExpression()
   if (!expression || !json.featureSet) return json
-  const fits = readWhere(expression, layer.fields)
-  const features = json.featureSet.features?.filter(({ attributes }) => fits(attributes ?? {}))
+  const matches = readWhere(expression, layer.fields)
+  const features = json.featureSet.features?.filter(({ attributes }) => matches(attributes ?? {}))
   return { ...json, featureSet: { ...json.featureSet, features } }
 }
 
 function joinConditions(expression: string | null, clause: string): string {
   if (!expression || !clause) return expression || clause
-  const isChoice = /\bor\b/i.test(expression.replace(/'[^']*'/g, ''))
-  return `${isChoice ? `(${expression})` : expression} AND ${clause}`
+  const hasOr = /\bor\b/i.test(expression.replace(/'[^']*'/g, ''))
+  return `${hasOr ? `(${expression})` : expression} AND ${clause}`
 }
 
-const firstWithTimestamps = 10.2
+const minTimestampVersion = 10.2
 
 /** A condition for what the layer shows at the map's time. */
 function timeClause(layer: FeatureLayer): string {
   const { url, timeInfo, useMapTime, version } = layer
   const time = layer.getMap()?.timeExtent
   const isHosted = isHostedService(url)
-  if (!useMapTime || !timeInfo || !time || !(isHosted || (version ?? 0) >= firstWithTimestamps)) return ''
+  if (!useMapTime || !timeInfo || !time || !(isHosted || (version ?? 0) >= minTimestampVersion)) return ''
   const field = timeInfo.startTimeField || timeInfo.endTimeField
   const { startTime, endTime } = time
   const literal = (date: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(date)}'`

@@ -16,16 +16,16 @@ const time = { Minutes: 300, Seconds: 18_000, Hours: 5 }
 
 const limits = new Map<string, Record<string, number>>([
   ['StraightLine', straightLine],
-  ...['Driving', 'Trucking', 'Walking'].flatMap((way): [string, Record<string, number>][] => [
-    [`${way}Distance`, distance],
-    [`${way}Time`, time],
+  ...['Driving', 'Trucking', 'Walking'].flatMap((mode): [string, Record<string, number>][] => [
+    [`${mode}Distance`, distance],
+    [`${mode}Time`, time],
   ]),
 ])
 
 /** The largest distance or time that a tool accepts. */
 export function getMaxInputByMode({ type, units }: Measure): number | undefined {
-  const known = limits.get(type ?? '')
-  return known && units && Object.hasOwn(known, units) ? known[units] : undefined
+  const typeLimits = limits.get(type ?? '')
+  return typeLimits && units && Object.hasOwn(typeLimits, units) ? typeLimits[units] : undefined
 }
 
 /** Sets the maximum of a number box. */

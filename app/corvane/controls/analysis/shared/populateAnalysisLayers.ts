@@ -1,6 +1,6 @@
 import type Select from '../form/Select'
 import { getStepNumber } from './stepNumbers'
-import analysisTexts from './texts'
+import getAnalysisTexts from './texts'
 
 type Layer = { name?: string }
 
@@ -27,18 +27,18 @@ export default function populateAnalysisLayers(
   const selected = control.get(selectedName) as Layer | null | undefined
   const layers = (control.get(listName) ?? []) as Layer[]
   // Two layers may have the same name.
-  const chosen = selected
+  const selectedLayer = selected
     ? layers.includes(selected)
       ? selected
       : layers.find(({ name }) => name === selected.name)
     : null
-  const first = posIncrement + (chooseLabel ? 1 : 0)
+  const firstValue = posIncrement + (chooseLabel ? 1 : 0)
   control._analysisSelect.addOption([
-    ...(chooseLabel ? [{ value: -1, label: analysisTexts().chooseLabel }] : []),
+    ...(chooseLabel ? [{ value: -1, label: getAnalysisTexts().chooseLabel }] : []),
     ...layers.map((layer, index) => ({
-      value: first + index,
+      value: firstValue + index,
       label: layer.name ?? '',
-      ...(layer === chosen && { selected: true }),
+      ...(layer === selectedLayer && { selected: true }),
     })),
   ])
   control._analysisSelect.required = true

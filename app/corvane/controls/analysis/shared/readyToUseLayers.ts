@@ -9,10 +9,10 @@ import type { PortalItem } from '../../browseItems/ItemPortal'
 import type Select from '../form/Select'
 import addBrowseAnalysisDialog, { type BrowseDialog } from './addBrowseAnalysisDialog'
 import type ToolControl from './ToolControl'
-import analysisTexts from './texts'
+import getAnalysisTexts from './texts'
 
 /** An entry for a portal's layer among those of the map: its description, with the layer itself in `lyr`. */
-export type ReadyLayer = Partial<FeatureLayer> &
+export type ReadyToUseLayer = Partial<FeatureLayer> &
   LayerDefinitionJSON & {
     itemId: string
     title: string
@@ -21,7 +21,7 @@ export type ReadyLayer = Partial<FeatureLayer> &
     linfo: LayerDefinitionJSON
   }
 
-const browse = 'browse'
+const browseValue = 'browse'
 
 /** Lets the user also select the portal's ready-to-use layers, once the user has signed in. */
 export async function addReadyToUseLayerOption(widget: ToolControl, selects: Select[] = []): Promise<void> {
@@ -40,22 +40,22 @@ export async function addReadyToUseLayerOption(widget: ToolControl, selects: Sel
     )
   dialog.on('hide', () => {
     browseItems._closePopup()
-    for (const select of selects) if (select.value === browse) select.reset()
+    for (const select of selects) if (select.value === browseValue) select.reset()
   })
   for (const select of selects) {
     select.addOption([
       { type: 'separator', value: '', label: '' },
-      { value: browse, label: analysisTexts().browseAnalysisTitle },
+      { value: browseValue, label: getAnalysisTexts().browseAnalysisTitle },
     ])
     select.on('change', ({ value }) => {
-      if (value !== browse) return
+      if (value !== browseValue) return
       dialog.layersSelect = select
       dialog.show()
     })
   }
 }
 
-export interface Choice {
+export interface AddLayerOptions {
   item: PortalItem
   layersSelect: Select
   /** The layers that the select offers, in the order of its options. */
@@ -67,18 +67,20 @@ export interface Choice {
 }
 
 /** Creates a layer from a portal's item, adds it to the tool's layers, and selects it. */
-export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefinitionJSON | undefined> {
-  const { item, layersSelect, layers, browseDialog, widget, posIncrement = 0 } = choice
+export async function addAnalysisReadyLayer(
+  parameters: AddLayerOptions,
+): Promise<LayerDefinitionJSON | undefined> {
+  const { item, layersSelect, layers, browseDialog, widget, posIncrement = 0 } = parameters
   if (!item || !layersSelect || !layers || !browseDialog) return
   const { browseItems } = browseDialog
   browseItems._closePopup()
   browseDialog.hide()
-  const known = layers.findIndex(
-    (layer) => (layer as ReadyLayer).analysisReady && (layer as ReadyLayer).itemId === item.id,
+  const existingIndex = layers.findIndex(
+    (layer) => (layer as ReadyToUseLayer).analysisReady && (layer as ReadyToUseLayer).itemId === item.id,
   )
-  if (known >= 0) {
-    showOnMap(choice, layers[known] as ReadyLayer)
-    layersSelect.value = known + posIncrement
+  if (existingIndex >= 0) {
+    addToMap(parameters, layers[existingIndex] as ReadyToUseLayer)
+    layersSelect.value = existingIndex + posIncrement
     browseItems.clear()
     return
   }
@@ -100,31 +102,31 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
     version: linfo.currentVersion,
     lyr,
     linfo,
-  } as unknown as ReadyLayer
+  } as unknown as ReadyToUseLayer
   lyr.name = title
   const value = layers.length + posIncrement
   const options = layersSelect.getOptions()
-  const last = options.slice(options.findIndex(({ type }) => type === 'separator'))
-  layersSelect.removeOption(last)
-  layersSelect.addOption([{ value, label: title }, ...last])
+  const portalOptions = options.slice(options.findIndex(({ type }) => type === 'separator'))
+  layersSelect.removeOption(portalOptions)
+  layersSelect.addOption([{ value, label: title }, ...portalOptions])
   layersSelect.value = value
   layers.push(entry)
-  showOnMap(choice, entry)
+  addToMap(parameters, entry)
   browseItems.clear()
   return linfo
 }
 
 /** Adds the layer to the map if the user wants it there, and fires an event once it has been added. */
-function showOnMap({ widget, browseDialog }: Choice, entry: ReadyLayer): void {
+function addToMap({ widget, browseDialog }: AddLayerOptions, entry: ReadyToUseLayer): void {
   const { map } = widget
   const { lyr, linfo } = entry
   if (!browseDialog.addlayerCheckBox.checked || (lyr.id && map.getLayer(lyr.id))) return
-  const waiting: Handle = map.on('layer-add', ({ layer }) => {
+  const listener: Handle = map.on('layer-add', ({ layer }) => {
     if (layer !== lyr) return
-    waiting.remove()
+    listener.remove()
     widget.emit('add-ready-to-use-layer', { layer, layerInfo: linfo, item: entry })
   })
   // If the layer can't be read, it is never added, so the tool has to remove the listener.
-  widget.own(waiting)
+  widget.own(listener)
   map.addLayer(lyr)
 }

@@ -22,11 +22,11 @@ export default async function setupFoldersUI(folders: Folders): Promise<void> {
   }
   const found = folderId
     ? await folderStore.get(folderId)
-    : folderName && (await named(folderStore, folderName))
+    : folderName && (await findByName(folderStore, folderName))
   folderSelect.item = found || (await folderStore.get(''))!
 }
 
-function named(store: FolderStore, name: string) {
+function findByName(store: FolderStore, name: string) {
   return new Promise<FolderStore['items'][number] | undefined>((resolve) =>
     store.fetch({ query: { name }, onComplete: ([first]) => resolve(first) }),
   )

@@ -1,4 +1,4 @@
-import analysisTexts from './texts'
+import getAnalysisTexts from './texts'
 
 const labels = [
   ...(['oneLabel', 'twoLabel', 'threeLabel', 'fourLabel', 'fiveLabel'] as const),
@@ -7,7 +7,7 @@ const labels = [
 
 export function _getNumberLabel(index: number): string {
   const label = labels[index]
-  return label ? analysisTexts()[label] : ''
+  return label ? getAnalysisTexts()[label] : ''
 }
 
 /** Numbers the steps of a form in the order in which they are read. */

@@ -3,7 +3,7 @@ import pin from '../images/greenStickpin.png'
 const string = 'corvaneFieldTypeString'
 const integer = 'corvaneFieldTypeInteger'
 
-function fields() {
+function createFields() {
   return [
     { name: 'OBJECTID', alias: 'OBJECTID', type: 'corvaneFieldTypeOID', editable: false },
     { name: 'TITLE', alias: 'Title', type: string, length: 50, editable: true },
@@ -17,7 +17,7 @@ function fields() {
 export function createPolygonFeatureCollection(layerName: string) {
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 0, 255], width: 3 }
   const symbol = { type: 'corvaneSFS', style: 'corvaneSFSNull', color: [0, 0, 0, 255], outline }
-  return collection(layerName, 'corvaneGeometryPolygon', {
+  return createCollection(layerName, 'corvaneGeometryPolygon', {
     currentVersion: 10.2,
     copyrightText: '',
     defaultVisibility: true,
@@ -58,17 +58,17 @@ export function createPointFeatureCollection(layerName: string) {
     xoffset: 0,
     yoffset: 12,
   }
-  return collection(layerName, 'corvaneGeometryPoint', {
+  return createCollection(layerName, 'corvaneGeometryPoint', {
     drawingInfo: {
       renderer: { field1: 'TYPEID', type: 'simple', description: '', value: '0', label: 'Stickpin', symbol },
     },
   })
 }
 
-function collection<Definition extends object>(
+function createCollection<Definition extends object>(
   name: string,
   geometryType: 'corvaneGeometryPolygon' | 'corvaneGeometryPoint',
-  more: Definition,
+  properties: Definition,
 ) {
   const layerDefinition = {
     objectIdField: 'OBJECTID',
@@ -82,8 +82,8 @@ function collection<Definition extends object>(
     capabilities: 'Query',
     types: [],
     geometryType,
-    fields: fields(),
-    ...more,
+    fields: createFields(),
+    ...properties,
   }
   return { layerDefinition, featureSet: { features: [], geometryType } }
 }

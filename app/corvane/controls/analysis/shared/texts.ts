@@ -18,7 +18,7 @@ export type AnalysisTexts = ReturnType<typeof merge>
 let merged: AnalysisTexts | undefined
 
 /** All texts of the tools in one object. On a page in another language, they are already translated. */
-export default function analysisTexts(): AnalysisTexts {
+export default function getAnalysisTexts(): AnalysisTexts {
   merged ??= merge()
   return merged
 }

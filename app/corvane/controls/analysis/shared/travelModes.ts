@@ -6,10 +6,10 @@ import type TravelMode from '../../../tasks/TravelMode'
 import type { SelectOption } from '../form/Select'
 import type ToolControl from './ToolControl'
 import type { PortalSelf } from './ToolControl'
-import analysisTexts from './texts'
+import getAnalysisTexts from './texts'
 
 type Unit = 'Time' | 'Distance' | 'Other'
-type Traveller = Pick<ToolControl, 'get' | 'portalUrl' | 'signInPromise' | '_getSelf' | 'emit'>
+type TravelWidget = Pick<ToolControl, 'get' | 'portalUrl' | 'signInPromise' | '_getSelf' | 'emit'>
 
 /** A way to measure distances. Without a travel mode, it is a straight line. */
 export interface TravelOption extends SelectOption {
@@ -27,7 +27,7 @@ export interface TravelOptions {
     addOption(options: TravelOption[]): void
     set(name: 'value', value: string): void
   }
-  widget: Traveller
+  widget: TravelWidget
   allowmode?: 'all' | 'time' | 'distance' | 'other'
   addStraightLine?: boolean
   /** Replaces the spaces of a mode's name in its value. */
@@ -38,31 +38,38 @@ export interface TravelOptions {
 }
 
 /** Loaded once per page. */
-export const known: { travelModes: TravelMode[]; defaultTravelModeId?: string } = { travelModes: [] }
+export const travelModeCache: { travelModes: TravelMode[]; defaultTravelModeId?: string } = {
+  travelModes: [],
+}
 
-export async function getTravelModes({ widget }: { widget?: Traveller } = {}): Promise<TravelMode[]> {
-  if (known.travelModes.length) return known.travelModes
+export async function getTravelModes({ widget }: { widget?: TravelWidget } = {}): Promise<TravelMode[]> {
+  if (travelModeCache.travelModes.length) return travelModeCache.travelModes
   if (!widget) throw new Error('Missing parameter: params.widget required parameter')
   await widget.signInPromise
-  const own = widget.get('helperServices') as PortalSelf['helperServices']
-  const services = own?.['routingUtilities'] ? own : (await widget._getSelf(widget.portalUrl)).helperServices
+  const helperServices = widget.get('helperServices') as PortalSelf['helperServices']
+  const services = helperServices?.['routingUtilities']
+    ? helperServices
+    : (await widget._getSelf(widget.portalUrl)).helperServices
   const url = services?.['routingUtilities']?.url
   if (!url) throw new Error('Missing Routing Utility Service to get Travel Modes')
-  const [modes, usual] = await new Geoprocessor(`${url}/GetTravelModes`).execute({ locale: locale.current })
+  const [modes, defaultMode] = await new Geoprocessor(`${url}/GetTravelModes`).execute({
+    locale: locale.current,
+  })
   const features = (modes?.value as FeatureSet | null)?.features ?? []
-  known.travelModes = features.map(({ attributes }) => JSON.parse(String(attributes['TravelMode'])))
-  if (usual?.paramName === 'defaultTravelMode') known.defaultTravelModeId = usual.value as string
-  return known.travelModes
+  travelModeCache.travelModes = features.map(({ attributes }) => JSON.parse(String(attributes['TravelMode'])))
+  if (defaultMode?.paramName === 'defaultTravelMode')
+    travelModeCache.defaultTravelModeId = defaultMode.value as string
+  return travelModeCache.travelModes
 }
 
 /** Offers the travel modes. If they can't be loaded, only the straight line is offered. */
 export async function populateTravelModes(options: TravelOptions): Promise<void> {
   const { selectWidget, widget, addStraightLine, value } = options
   if (!selectWidget || !widget) return
-  const travelOptions = addStraightLine ? [straightLine()] : []
+  const travelOptions = addStraightLine ? [createStraightLineOption()] : []
   try {
     const modes = await getTravelModes({ widget })
-    travelOptions.push(...modes.flatMap((mode) => optionFor(mode, options) ?? []))
+    travelOptions.push(...modes.flatMap((mode) => createOption(mode, options) ?? []))
   } catch (error) {
     console.warn("The travel modes can't be read.", error)
     if (!travelOptions.length) return
@@ -73,38 +80,42 @@ export async function populateTravelModes(options: TravelOptions): Promise<void>
   widget.emit('travelmodes-added', { travelOptions })
 }
 
-function straightLine(): TravelOption {
-  const text = analysisTexts().straightLineDistance
-  return { value: 'StraightLine', kind: 'StraightLine', ...labelled('corvaneStraightLineDistanceIcon', text) }
+function createStraightLineOption(): TravelOption {
+  const text = getAnalysisTexts().straightLineDistance
+  return {
+    value: 'StraightLine',
+    kind: 'StraightLine',
+    ...createLabel('corvaneStraightLineDistanceIcon', text),
+  }
 }
 
 const categories: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
 
-function optionFor(travelMode: TravelMode, options: TravelOptions): TravelOption | null {
+function createOption(travelMode: TravelMode, options: TravelOptions): TravelOption | null {
   const { allowmode = 'all', separator = '', enableTravelModes, selectDefaultMode } = options
   const { id, name, type = '' } = travelMode
-  const units = unitOf(travelMode)
+  const units = getUnit(travelMode)
   if (allowmode !== 'all' && allowmode !== units.toLowerCase()) return null
   const category = Object.hasOwn(categories, type) ? categories[type]! : 'Other'
   const value = name.replace(/\s/g, () => separator)
   const kind = `${category}${units}`
   return {
-    ...labelled(`corvane${kind}Icon`, name),
+    ...createLabel(`corvane${kind}Icon`, name),
     value: allowmode === 'all' ? value : value.replace(units, ''),
     kind,
     travelMode,
     disabled: enableTravelModes === false,
     modei18nKey: category.toLowerCase(),
     units,
-    ...(selectDefaultMode && id != null && id === known.defaultTravelModeId && { selected: true }),
+    ...(selectDefaultMode && id != null && id === travelModeCache.defaultTravelModeId && { selected: true }),
   }
 }
 
-function unitOf({ impedanceAttributeName, timeAttributeName, distanceAttributeName }: TravelMode): Unit {
+function getUnit({ impedanceAttributeName, timeAttributeName, distanceAttributeName }: TravelMode): Unit {
   if (impedanceAttributeName === timeAttributeName) return 'Time'
   return impedanceAttributeName === distanceAttributeName ? 'Distance' : 'Other'
 }
 
-function labelled(icon: string, text: string) {
+function createLabel(icon: string, text: string) {
   return { label: `<span class="bufferIcon ${icon}"></span>${escapeHTML(text)}`, text }
 }

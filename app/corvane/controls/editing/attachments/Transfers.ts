@@ -4,9 +4,9 @@ import make from 'toolkit/make'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import jsapi from '../../../nls/jsapi'
-import KeptFile from '../../../unsaved/KeptFile'
-import { preview } from './attachmentEntry'
-import Upload, { news, type Place } from './Upload'
+import StoredFile from '../../../unsaved/StoredFile'
+import { createPreview } from './createAttachmentEntry'
+import Upload, { type UploadTarget, uploadEvents } from './Upload'
 
 const texts = jsapi.widgets.attachmentEditor
 const { saving } = jsapi.widgets.editor
@@ -24,96 +24,96 @@ const template = `
 
 /** Lists the files that are being uploaded to a feature, or wait until it is saved, and everything that failed. */
 export default class Transfers extends Control {
-  #place: Place | undefined
+  #target: UploadTarget | undefined
   /** Files for a feature that isn't saved yet. */
-  #waiting: { file: KeptFile; feature: Graphic }[] = []
+  #pending: { file: StoredFile; feature: Graphic }[] = []
   #failures = new Set<Failure>()
 
   constructor() {
     super({ template })
-    this.own(news.on('change', () => this.#tell()))
+    this.own(uploadEvents.on('change', () => this.#update()))
   }
 
   add(file: File, feature: Graphic): void {
-    const kept = new KeptFile(file)
-    if (this.#place) new Upload(kept, this.#place)
-    else this.#waiting.push({ file: kept, feature })
-    this.#tell()
+    const storedFile = new StoredFile(file)
+    if (this.#target) new Upload(storedFile, this.#target)
+    else this.#pending.push({ file: storedFile, feature })
+    this.#update()
   }
 
   /** Discards files that were selected for another unsaved feature. */
-  show(feature?: Graphic | null, place?: Place): void {
-    this.#place = place
-    for (const entry of this.#waiting) if (feature && entry.feature !== feature) this.#drop(entry.file)
-    this.#tell()
+  show(feature?: Graphic | null, target?: UploadTarget): void {
+    this.#target = target
+    for (const entry of this.#pending) if (feature && entry.feature !== feature) this.#discard(entry.file)
+    this.#update()
   }
 
   /** Returns the files that wait for their feature, and forgets them: the caller has to upload them. */
-  takeWaiting(): KeptFile[] {
-    const files = this.waiting
-    this.#waiting = []
-    this.#tell()
+  takePendingFiles(): StoredFile[] {
+    const files = this.pendingFiles
+    this.#pending = []
+    this.#update()
     return files
   }
 
-  get waiting(): KeptFile[] {
-    return this.#waiting.map(({ file }) => file)
+  get pendingFiles(): StoredFile[] {
+    return this.#pending.map(({ file }) => file)
   }
 
-  fail(text: string, error: unknown, tryAgain?: () => void): void {
+  addFailure(text: string, error: unknown, tryAgain?: () => void): void {
     const { message, details } = error as { message?: string; details?: string[] }
     this.#failures.add({ text: `${text} ${message || details?.[0] || texts.NLS_error}`, tryAgain })
-    this.#tell()
+    this.#update()
   }
 
   /** Removes errors that the user has seen and can't retry. */
-  forgetRead(): void {
+  clearSeenErrors(): void {
     for (const failure of this.#failures) if (!failure.tryAgain) this.#failures.delete(failure)
-    for (const upload of Upload.of(this.#place)) if (upload.isRefused) upload.giveUp()
-    this.#tell()
+    for (const upload of Upload.findFor(this.#target)) if (upload.isRejected) upload.dispose()
+    this.#update()
   }
 
-  #drop(file: KeptFile): void {
-    this.#waiting = this.#waiting.filter((entry) => entry.file !== file)
-    void file.forget()
+  #discard(file: StoredFile): void {
+    this.#pending = this.#pending.filter((entry) => entry.file !== file)
+    void file.delete()
   }
 
-  #tell(): void {
-    const uploads = Upload.of(this.#place)
+  #update(): void {
+    const uploads = Upload.findFor(this.#target)
     const running = uploads.filter(({ failure }) => !failure)
     this.attached('progress').replaceChildren(
-      ...this.waiting.map((file) => this.#waitingRow(file)),
-      ...running.map((upload) => sendingRow(upload)),
+      ...this.pendingFiles.map((file) => this.#createPendingRow(file)),
+      ...running.map((upload) => createProgressRow(upload)),
     )
     this.attached('error').replaceChildren(
-      ...uploads.filter(({ failure }) => failure).map((upload) => this.#uploadRow(upload)),
-      ...[...this.#failures].map((failure) => this.#failureRow(failure)),
+      ...uploads.filter(({ failure }) => failure).map((upload) => this.#createUploadRow(upload)),
+      ...[...this.#failures].map((failure) => this.#createFailureRow(failure)),
     )
   }
 
-  #waitingRow(kept: KeptFile): HTMLElement {
-    const row = fileRow(kept, texts.NLS_waiting)
-    row.append(this.#button(saving.NLS_discard, () => this.#drop(kept)))
+  #createPendingRow(file: StoredFile): HTMLElement {
+    const row = createFileRow(file, texts.NLS_waiting)
+    row.append(this.#createButton(saving.NLS_discard, () => this.#discard(file)))
     return row
   }
 
-  #uploadRow(upload: Upload): HTMLElement {
-    const { failure: text, isRefused } = upload
-    const tryAgain = isRefused ? undefined : () => void upload.send()
-    return this.#problemRow(text, tryAgain, () => upload.giveUp(), tryAgain && saving.NLS_discard)
+  #createUploadRow(upload: Upload): HTMLElement {
+    const { failure: text, isRejected } = upload
+    const tryAgain = isRejected ? undefined : () => void upload.send()
+    return this.#createErrorRow(text, tryAgain, () => upload.dispose(), tryAgain && saving.NLS_discard)
   }
 
-  #failureRow(failure: Failure): HTMLElement {
+  #createFailureRow(failure: Failure): HTMLElement {
     const { text, tryAgain } = failure
-    const end = () => this.#failures.delete(failure)
-    const again = () => {
-      end()
+    const dismiss = () => this.#failures.delete(failure)
+    const retry = () => {
+      dismiss()
       tryAgain!()
     }
-    return this.#problemRow(text, tryAgain && again, end)
+    return this.#createErrorRow(text, tryAgain && retry, dismiss)
   }
 
-  #problemRow(
+  #createErrorRow(
     textContent: string,
     tryAgain: (() => void) | undefined,
     dismiss: () => void,
@@ -121,30 +121,33 @@ export default class Transfers extends Control {
   ): HTMLElement {
     const row = make('div', 'failure')
     row.append(make('span', '', { textContent }))
-    if (tryAgain) row.append(this.#button(texts.NLS_tryAgain, tryAgain))
-    row.append(this.#button(dismissText, dismiss))
+    if (tryAgain) row.append(this.#createButton(texts.NLS_tryAgain, tryAgain))
+    row.append(this.#createButton(dismissText, dismiss))
     return row
   }
 
-  #button(textContent: string, act: () => void): HTMLElement {
+  #createButton(textContent: string, onClick: () => void): HTMLElement {
     const button = make('button', '', { type: 'button', textContent })
     button.addEventListener('click', (event) => {
       if (isSecondClick(event)) return
-      act()
-      this.#tell()
+      onClick()
+      this.#update()
     })
     return button
   }
 }
 
-function sendingRow({ file }: Upload): HTMLElement {
-  const row = fileRow(file, texts.NLS_sending)
+function createProgressRow({ file }: Upload): HTMLElement {
+  const row = createFileRow(file, texts.NLS_sending)
   row.append(make('progress', '', { ariaLabel: row.textContent }))
   return row
 }
 
-function fileRow({ file }: KeptFile, text: string): HTMLElement {
+function createFileRow({ file }: StoredFile, text: string): HTMLElement {
   const row = make('div', 'upload')
-  row.append(preview(file), make('span', 'name', { textContent: substitute({ name: file.name }, text) }))
+  row.append(
+    createPreview(file),
+    make('span', 'name', { textContent: substitute({ name: file.name }, text) }),
+  )
   return row
 }

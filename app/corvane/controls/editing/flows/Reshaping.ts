@@ -13,17 +13,17 @@ export default class Reshaping {
   /** Whether the feature has a new shape that still has to be saved. */
   #isChanged = false
   /** Marks an edited point, which is hard to tell from the points around it. */
-  #ring: Highlight
+  #highlight: Highlight
 
   constructor(private settings: EditorSettings) {
-    this.#ring = new Highlight(settings.map)
-    this.#ring.setVisible(true)
+    this.#highlight = new Highlight(settings.map)
+    this.#highlight.setVisible(true)
   }
 
   /** Call this after the user has changed the feature with the edit toolbar. */
-  changed(): void {
+  handleChange(): void {
     this.#isChanged = this.settings.editToolbar.getCurrentState().isModified
-    this.mark()
+    this.updateHighlight()
   }
 
   /** Returns the feature if it has to be saved, which is then up to the caller. */
@@ -38,33 +38,33 @@ export default class Reshaping {
     this.#resizesNext = true
     feature.getShape()?.moveToFront()
     this.activate(feature)
-    this.mark()
+    this.updateHighlight()
   }
 
   end(): void {
     this.feature = null
-    this.mark()
+    this.updateHighlight()
     this.settings.editToolbar.deactivate()
   }
 
-  /** Moves the ring to the edited point, or hides it while the point is being dragged. */
-  mark(isDragged = false): void {
-    const isOfPoints = /point$/.test(this.feature?.geometry?.type ?? '')
-    this.#ring.moveTo(isOfPoints && !isDragged ? this.feature! : undefined)
+  /** Moves the highlight to the edited point, or hides it while the point is being dragged. */
+  updateHighlight(isDragged = false): void {
+    const isPoint = /point$/.test(this.feature?.geometry?.type ?? '')
+    this.#highlight.moveTo(isPoint && !isDragged ? this.feature! : undefined)
   }
 
   destroy(): void {
-    this.#ring.remove()
+    this.#highlight.remove()
   }
 
   activate(feature: Graphic): void {
     const { editToolbar, layerInfos, userIds } = this.settings
     const layer = layerOf(feature)
-    const entry = layerInfos.find(({ featureLayer }) => featureLayer === layer)
+    const layerInfo = layerInfos.find(({ featureLayer }) => featureLayer === layer)
     const { canUpdate } = layer?.getEditCapabilities({ feature, userId: userIds[layer.id] }) ?? {}
-    const tools = this.#toolsFor(feature, layer)
+    const tools = this.#getTools(feature, layer)
     // The page doesn't load M values, so a new shape would lose them.
-    if (!canUpdate || entry?.disableGeometryUpdate || !layer?.allowGeometryUpdates || layer.hasM) {
+    if (!canUpdate || layerInfo?.disableGeometryUpdate || !layer?.allowGeometryUpdates || layer.hasM) {
       editToolbar.deactivate()
       return
     }
@@ -74,13 +74,13 @@ export default class Reshaping {
     editToolbar._textSymbolEditor?.hide()
   }
 
-  #toolsFor(feature: Graphic, layer: FeatureLayer | null): number {
+  #getTools(feature: Graphic, layer: FeatureLayer | null): number {
     // Points and multipoints can't be scaled.
-    const resizes = !/point$/i.test(layer?.geometryType ?? '') && (isNote(layer) || this.#resizesNext)
+    const isResizing = !/point$/i.test(layer?.geometryType ?? '') && (isNote(layer) || this.#resizesNext)
     // Services don't store text symbols: the text comes from the feature's values.
-    const isText = !resizes && !layer?.url && !!textSymbolOf(feature)
-    this.#resizesNext = !resizes && !isText
-    if (resizes) return Edit.MOVE | Edit.ROTATE | Edit.SCALE
+    const isText = !isResizing && !layer?.url && !!textSymbolOf(feature)
+    this.#resizesNext = !isResizing && !isText
+    if (isResizing) return Edit.MOVE | Edit.ROTATE | Edit.SCALE
     return isText ? Edit.MOVE | Edit.ROTATE | Edit.SCALE | Edit.EDIT_TEXT : Edit.MOVE | Edit.EDIT_VERTICES
   }
 }

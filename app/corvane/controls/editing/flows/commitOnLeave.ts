@@ -1,6 +1,6 @@
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
-import { hasWork } from '../../../unsaved/keepWork'
+import { hasUnsavedWork } from '../../../unsaved/trackWork'
 
 /**
  * Commits the user's input when the page is closed or moves to the background. This runs before other listeners, so
@@ -16,7 +16,7 @@ export default function commitOnLeave(commit: () => void, isValid: () => boolean
       'beforeunload',
       (event) => {
         commit()
-        if (!isValid() || hasWork()) event.preventDefault()
+        if (!isValid() || hasUnsavedWork()) event.preventDefault()
       },
       options,
     ),

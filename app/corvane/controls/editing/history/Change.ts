@@ -1,6 +1,6 @@
 import isSameShape from '../../../geometry/isSameShape'
 import Graphic from '../../../graphic'
-import type { Expectation } from '../saving/changedSince'
+import type { Expectation } from '../saving/listConflicts'
 
 /** What an edit changed in one feature. Undo and redo leave everything else alone, including the feature's IDs. */
 export default class Change {
@@ -18,13 +18,13 @@ export default class Change {
   }
 
   /** The values and shape to send for an undo or redo (`after`), and those that they replace (`before`). */
-  turnTo(isDone: boolean, objectIdField: string): Expectation & { after: Graphic } {
-    const [from, to] = isDone ? [this.#before, this.#after] : [this.#after, this.#before]
+  getDifference(isRedo: boolean, objectIdField: string): Expectation & { after: Graphic } {
+    const [from, to] = isRedo ? [this.#before, this.#after] : [this.#after, this.#before]
     const names = Object.keys({ ...from.attributes, ...to.attributes }).filter(
       (name) => from.attributes[name] !== to.attributes[name],
     )
     const isReshaped = !isSameShape(from.geometry, to.geometry)
-    const part = ({ geometry, attributes }: Graphic) => {
+    const pickChanged = ({ geometry, attributes }: Graphic) => {
       const values = Object.fromEntries(names.map((name) => [name, attributes[name] ?? null]))
       return copyOf({
         geometry: isReshaped ? geometry : null,
@@ -32,7 +32,7 @@ export default class Change {
         attributes: { ...values, [objectIdField]: this.feature.attributes[objectIdField] },
       })
     }
-    return { before: part(from), after: part(to) }
+    return { before: pickChanged(from), after: pickChanged(to) }
   }
 }
 

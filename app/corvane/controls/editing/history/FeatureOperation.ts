@@ -4,15 +4,15 @@ import readStored from '../../../layers/features/readStored'
 import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
-import KeptFile from '../../../unsaved/KeptFile'
-import readFiles, { type DeletedFiles } from '../attachments/readFiles'
+import StoredFile from '../../../unsaved/StoredFile'
+import backUpAttachments, { type DeletedFiles } from '../attachments/backUpAttachments'
 import Upload from '../attachments/Upload'
-import changedSince, { wholeOf } from '../saving/changedSince'
-import refusalIn from '../saving/refusalIn'
+import findEditError from '../saving/findEditError'
+import listConflicts, { toExpectation } from '../saving/listConflicts'
 import Change, { copyOf } from './Change'
 
 /** Someone else has changed a feature after it was checked, but before it was saved. */
-export class ChangedMeanwhile extends Error {}
+export class ConcurrentChangeError extends Error {}
 
 export interface FeatureOperationOptions extends OperationOptions {
   featureLayer?: FeatureLayer
@@ -37,7 +37,7 @@ export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
   /** Whether undo and redo are impossible by now: a changed feature was deleted, or its old state isn't allowed. */
-  isLost = false
+  isObsolete = false
   /** Settles when the last undo or redo has been saved or has failed. */
   outcome: Promise<void> = Promise.resolve()
 
@@ -46,12 +46,12 @@ export default abstract class FeatureOperation extends OperationBase {
   #deleted: Graphic[]
   #changes: Change[]
   /** The original state of the added and deleted features. */
-  #known = new Map<Graphic, Graphic>()
+  #originals = new Map<Graphic, Graphic>()
   /** The attachments of deleted features. */
-  #files: DeletedFiles
+  #deletedFiles: DeletedFiles
   /** The stored state of all these features, as of the last check. */
   #stored: Map<unknown, Graphic> | null = null
-  #isDone = true
+  #isApplied = true
 
   constructor(options: FeatureOperationOptions) {
     super(options)
@@ -60,98 +60,100 @@ export default abstract class FeatureOperation extends OperationBase {
     this.#layer = options.featureLayer
     this.#added = options.addedGraphics ?? []
     this.#deleted = options.deletedGraphics ?? []
-    this.#files = options.deletedFiles ?? new Map()
-    for (const graphic of [...this.#added, ...this.#deleted]) this.#known.set(graphic, copyOf(graphic))
+    this.#deletedFiles = options.deletedFiles ?? new Map()
+    for (const graphic of [...this.#added, ...this.#deleted]) this.#originals.set(graphic, copyOf(graphic))
     this.#changes = postUpdatedGraphics.flatMap((feature, index) =>
       before[index] ? new Change(feature, before[index], postUpdatedStates[index]) : [],
     )
   }
 
   override performUndo(): void {
-    this.#turn(false)
+    this.#apply(false)
   }
 
   override performRedo(): void {
-    this.#turn(true)
+    this.#apply(true)
   }
 
-  onlyDeletes(way: 'undo' | 'redo'): boolean {
-    return !this.#changes.length && (way === 'redo' ? this.#deleted : this.#added).length > 0
+  onlyDeletes(direction: 'undo' | 'redo'): boolean {
+    return !this.#changes.length && (direction === 'redo' ? this.#deleted : this.#added).length > 0
   }
 
   /** The names of values that someone else has changed, and that an undo or redo would overwrite or delete. */
-  async findOthers(way: 'undo' | 'redo'): Promise<string[]> {
+  async findConflicts(direction: 'undo' | 'redo'): Promise<string[]> {
     const layer = this.#layer
     if (!layer) return []
     const { objectIdField } = layer
-    const isDone = way === 'redo'
+    const isRedo = direction === 'redo'
     const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
-    const changes = this.#changes.map((change) => change.turnTo(isDone, objectIdField))
-    const deletes = isDone ? this.#deleted : this.#added
+    const changes = this.#changes.map((change) => change.getDifference(isRedo, objectIdField))
+    const deletes = isRedo ? this.#deleted : this.#added
     const objectIds = [...changes.map(({ after }) => after), ...deletes].map(idOf)
     const stored = await readStored(layer, { objectIds })
     this.#stored = stored
-    this.isLost = layer.isServed && changes.some(({ after }) => !stored.has(idOf(after)))
-    const known = deletes.map((graphic) => wholeOf(layer, this.#known.get(graphic)!, idOf(graphic), !isDone))
-    return changedSince(layer, [...changes, ...known], stored)
+    this.isObsolete = layer.hasService && changes.some(({ after }) => !stored.has(idOf(after)))
+    const expectedDeletes = deletes.map((graphic) =>
+      toExpectation(layer, this.#originals.get(graphic)!, idOf(graphic), !isRedo),
+    )
+    return listConflicts(layer, [...changes, ...expectedDeletes], stored)
   }
 
   /** Reports the first option that is missing. */
-  protected need(
+  protected checkOptions(
     options: FeatureOperationOptions,
     name: string,
-    needed: [option: keyof FeatureOperationOptions, message: string][],
+    required: [option: keyof FeatureOperationOptions, message: string][],
   ): void {
-    const missing = needed.find(([option]) => !options[option])
+    const missing = required.find(([option]) => !options[option])
     if (missing) console.error(`In constructor of 'corvane.controls.editing.${name}', ${missing[1]}`)
   }
 
-  #turn(isDone: boolean): void {
+  #apply(isRedo: boolean): void {
     // After a failed undo, `stepHistory` only restores the position in the history, so there is nothing to send.
-    if (isDone === this.#isDone) return
-    this.#isDone = isDone
+    if (isRedo === this.#isApplied) return
+    this.#isApplied = isRedo
     const idField = this.#layer?.objectIdField ?? ''
     const updates = this.#changes.map((change) => {
-      const { after } = change.turnTo(isDone, idField)
+      const { after } = change.getDifference(isRedo, idField)
       const { feature } = change
       if (after.geometry) feature.setGeometry(after.geometry)
       feature.setAttributes({ ...feature.attributes, ...after.attributes })
       return after
     })
-    const [adds, deletes] = isDone ? [this.#added, this.#deleted] : [this.#deleted, this.#added]
+    const [adds, deletes] = isRedo ? [this.#added, this.#deleted] : [this.#deleted, this.#added]
     this.outcome = this.#save(adds, updates, deletes)
-    this.outcome.catch(() => (this.#isDone = !isDone))
+    this.outcome.catch(() => (this.#isApplied = !isRedo))
   }
 
   async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
     const layer = this.#layer
-    if (layer && deletes.length) await readFiles(layer, deletes, this.#files)
-    let isSeen = false
+    if (layer && deletes.length) await backUpAttachments(layer, deletes, this.#deletedFiles)
+    let hasChecked = false
     const check = async () => {
-      if (isSeen) throw new ChangedMeanwhile()
-      isSeen = true
+      if (hasChecked) throw new ConcurrentChangeError()
+      hasChecked = true
       return this.#stored
     }
-    const edits = [given(adds), given(updates), given(deletes)] as const
+    const edits = [nullIfEmpty(adds), nullIfEmpty(updates), nullIfEmpty(deletes)] as const
     const results = await layer?.applyEdits(...edits, null, null, { check })
-    const refusal = refusalIn(results)
+    const error = findEditError(results)
     // A deleted feature that can't be restored now may be restored later.
-    this.isLost ||= refusal?.code === 400 && !adds.length
-    if (refusal) throw refusal
-    let isWhole = true
+    this.isObsolete ||= error?.code === 400 && !adds.length
+    if (error) throw error
+    let isComplete = true
     for (const graphic of adds) {
-      const place = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
+      const getTarget = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
       // If someone else has restored the feature and its files, an empty `before` lets the upload find them.
-      for (const file of this.#files.get(graphic) ?? [])
-        if (file) new Upload(new KeptFile(file), place(), { before: [] })
-        else isWhole = false
-      this.#files.delete(graphic)
+      for (const file of this.#deletedFiles.get(graphic) ?? [])
+        if (file) new Upload(new StoredFile(file), getTarget(), { before: [] })
+        else isComplete = false
+      this.#deletedFiles.delete(graphic)
     }
     const map = layer?.getMap()
-    if (map && !isWhole) showMapNotice(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
+    if (map && !isComplete) showMapNotice(map, jsapi.widgets.attachmentEditor.NLS_notRestored)
   }
 }
 
-function given(graphics: Graphic[]): Graphic[] | null {
+function nullIfEmpty(graphics: Graphic[]): Graphic[] | null {
   return graphics.length ? graphics : null
 }

@@ -12,8 +12,8 @@ import type CorvaneMap from '../../../map'
 import jsapi from '../../../nls/jsapi'
 import AttributeInspector, { type LayerInfo } from '../../AttributeInspector'
 import type Popup from '../../Popup'
-import TypedValues from '../saving/TypedValues'
-import spotBesideFeature from './spotBesideFeature'
+import InputBackup from '../saving/InputBackup'
+import findWindowPosition from './findWindowPosition'
 
 export interface InspectorWindowOptions {
   map: CorvaneMap
@@ -27,7 +27,7 @@ export interface InspectorWindowOptions {
 }
 
 /** What only `Popup` has, and not every info window. */
-type Paged = Pick<
+type PopupMembers = Pick<
   Popup,
   '_setPagerCallbacks' | '_prevFeatureButton' | '_nextFeatureButton' | 'reposition' | 'clearFeatures'
 >
@@ -42,14 +42,14 @@ export default class InspectorWindow {
   readonly hasPager: boolean
   readonly isCustom: boolean
   #handle: Handle | null = null
-  #first: Graphic | undefined
+  #firstFeature: Graphic | undefined
   #note = make('p', 'corvaneEditorNote')
-  #window: InfoWindowBase & Partial<Paged>
+  #window: InfoWindowBase & Partial<PopupMembers>
 
   constructor(
     private options: InspectorWindowOptions,
     /** Called when the window shows another feature, or closes. */
-    private onLeft: () => void,
+    private onLeave: () => void,
   ) {
     const { infoWindow, attributeInspector } = options
     this.#window = infoWindow
@@ -57,7 +57,7 @@ export default class InspectorWindow {
     this.isCustom = !!attributeInspector
   }
 
-  /** Whether the map still uses this window. If not, other code has the map's clicks, too. */
+  /** Whether the map still uses this window. Code that replaces it also handles the map's clicks. */
   get isOnMap(): boolean {
     return this.options.map.infoWindow === this.#window
   }
@@ -67,7 +67,7 @@ export default class InspectorWindow {
   }
 
   /** Whether the form shows a feature's values, and with them any errors. */
-  isShownOf(feature: Graphic): boolean {
+  showsFeature(feature: Graphic): boolean {
     return !this.inspector.destroyed && this.isShowing && this.inspector._currentFeature === feature
   }
 
@@ -75,7 +75,7 @@ export default class InspectorWindow {
    * Creates a new inspector, unless the caller has provided one. In a layer where users can only add features, each
    * inspector lets them fill in only one.
    */
-  fill(connect: (inspector: AttributeInspector) => Handle): void {
+  createInspector(addListeners: (inspector: AttributeInspector) => Handle): void {
     const { layerInfos, datePackage, attributeInspector } = this.options
     const [width, height] = size
     this.#handle?.remove()
@@ -93,55 +93,55 @@ export default class InspectorWindow {
     if (this.hasPager) this.#window._setPagerCallbacks!(inspector, inspector.next, inspector.previous)
     this.setPages([])
     this.#handle = handles(
-      connect(inspector),
-      new TypedValues(inspector),
+      addListeners(inspector),
+      new InputBackup(inspector),
       // Commit the last input, no matter how the window is closed.
       this.#window.on('hide', () => {
         inspector.commit()
-        inspector.tellProblem()
-        this.onLeft()
+        inspector.showInvalidInput()
+        this.onLeave()
       }),
     )
   }
 
   /** Sets the features to page through. Page 1 is the first of them. */
   setPages(features: Graphic[]): void {
-    this.#first = features[0]
-    this.#offerPages(features.length)
+    this.#firstFeature = features[0]
+    this.#updatePager(features.length)
   }
 
-  #offerPages(count: number): void {
-    const isOne = count < 2
+  #updatePager(count: number): void {
+    const isSingle = count < 2
     for (const name of ['_prevFeatureButton', '_nextFeatureButton'] as const)
-      this.#window[name]?.classList.toggle('hidden', isOne)
+      this.#window[name]?.classList.toggle('hidden', isSingle)
     const name = this.inspector.domNode.querySelector<HTMLElement>('.atiLayerName')
-    if (name) name.style.display = isOne ? 'none' : 'block'
+    if (name) name.style.display = isSingle ? 'none' : 'block'
   }
 
-  /** Without `place`, the window stays where it is. */
-  show(feature: Graphic, layer: FeatureLayer | null, place?: Point | null): void {
+  /** Without `point`, the window stays where it is. */
+  show(feature: Graphic, layer: FeatureLayer | null, point?: Point | null): void {
     const { inspector } = this
     if (inspector._currentFeature !== feature) inspector.showFeature(feature, layer)
     const { _selection: all, _numFeatures: total } = inspector
     // Page numbers start at the clicked feature, and wrap around after the last one.
-    const start = Math.max(0, all.indexOf(this.#first!))
-    const index = ((all.indexOf(feature) - start + total) % total) + 1
+    const firstIndex = Math.max(0, all.indexOf(this.#firstFeature!))
+    const index = ((all.indexOf(feature) - firstIndex + total) % total) + 1
     const title = total > 1 ? substitute({ index, total }, jsapi.widgets.popup.NLS_pagingInfo) : layer?.name
-    this.#offerPages(total)
+    this.#updatePager(total)
     this.#window.setTitle(escapeHTML(title || jsapi.widgets.attributeInspector.NLS_title))
-    this.#note.textContent = whyFixed(feature, layer, this.options.userIds)
+    this.#note.textContent = getReadOnlyReason(feature, layer, this.options.userIds)
     this.#note.hidden = !this.#note.textContent
-    if (place) this.standAt(feature, place)
-    this.onLeft()
+    if (point) this.showBeside(feature, point)
+    this.onLeave()
   }
 
-  /** Puts the window beside the feature, so that the user can see and reshape it, or at `place` if there is no room. */
-  standAt(feature: Graphic, place: Point | ScreenPoint): void {
+  /** Puts the window beside the feature, so that the user can see and reshape it, or at `point` if there is no room. */
+  showBeside(feature: Graphic, point: Point | ScreenPoint): void {
     const { map } = this.options
-    const beside = spotBesideFeature(feature, map)
-    const pixel = 'spatialReference' in place ? map.toScreen(place) : place
-    if (beside) this.#window.show(map.toMap(beside.place), beside.anchor)
-    else this.#window.show(place, map.getInfoWindowAnchor(pixel))
+    const position = findWindowPosition(feature, map)
+    const pixel = 'spatialReference' in point ? map.toScreen(point) : point
+    if (position) this.#window.show(map.toMap(position.point), position.anchor)
+    else this.#window.show(point, map.getInfoWindowAnchor(pixel))
     // A hidden window can't scroll, so scroll back to the top now.
     if (this.#note.parentElement) this.#note.parentElement.scrollTop = 0
   }
@@ -163,15 +163,15 @@ export default class InspectorWindow {
   }
 
   /** Calls back once, when the window closes. */
-  onceHidden(act: () => void): Handle {
-    return this.#window.once('hide', act)
+  onceHidden(callback: () => void): Handle {
+    return this.#window.once('hide', callback)
   }
 
   destroy(): void {
     this.#handle?.remove()
     this.inspector.commit()
     this.hide()
-    this.onLeft()
+    this.onLeave()
     this.inspector.destroy()
     if (this.hasPager) this.#window._setPagerCallbacks!()
     this.#window.clearFeatures?.()
@@ -179,7 +179,7 @@ export default class InspectorWindow {
 }
 
 /** Why the user can't edit a feature. Empty if they can, or if the feature isn't saved yet. */
-function whyFixed(
+function getReadOnlyReason(
   feature: Graphic,
   layer: FeatureLayer | null,
   userIds: InspectorWindowOptions['userIds'],

@@ -11,7 +11,7 @@ import stepHistory from '../history/stepHistory'
 import EditSaver from './EditSaver'
 import PendingEdit from './PendingEdit'
 
-const furniture = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/1`
+const furnitureUrl = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/1`
 const { fetch } = window
 let map: CorvaneMap
 let layer: FeatureLayer
@@ -22,32 +22,31 @@ afterEach(async () => {
   map.container.remove()
 })
 
-/** Adds a bench to the map. `stored` reads its remark from the service. */
-async function putBench() {
+async function addBench() {
   map = plainMap(400, 300)
-  layer = new FeatureLayer(furniture, { outFields: ['*'] })
+  layer = new FeatureLayer(furnitureUrl, { outFields: ['*'] })
   map.addLayer(layer)
   await whenLoaded(layer)
-  const place = new Point(-5e6 - Math.round(Math.random() * 1e6), -5e6, 102100)
-  const bench = new Graphic(place, null, { KIND: 1, MODEL: 1, REMARK: 'New' })
+  const location = new Point(-5e6 - Math.round(Math.random() * 1e6), -5e6, 102100)
+  const bench = new Graphic(location, null, { KIND: 1, MODEL: 1, REMARK: 'New' })
   await layer.applyEdits([bench])
   const { OBJECTID } = bench.attributes
-  const stored = async () => {
+  const readRemark = async () => {
     const { features } = await layer.queryFeatures({ objectIds: [OBJECTID as number], outFields: ['*'] })
     return features[0]?.attributes['REMARK']
   }
-  const change = (REMARK: string, seen: Attributes) => ({
+  const createEdit = (REMARK: string, previousAttributes: Attributes) => ({
     layer,
     updates: [new Graphic(null, null, { OBJECTID, REMARK })],
-    preUpdates: [new Graphic(place, null, { ...bench.attributes, ...seen })],
+    preUpdates: [new Graphic(location, null, { ...bench.attributes, ...previousAttributes })],
   })
-  return { bench, stored, change }
+  return { bench, readRemark, createEdit }
 }
 
-const told = () => map.root.querySelector('.corvaneMapNotices')?.textContent ?? ''
+const getNotice = () => map.root.querySelector('.corvaneMapNotices')?.textContent ?? ''
 
 it("saves changes from different tools in order, and doesn't mistake them for someone else's", async () => {
-  const { stored, change } = await putBench()
+  const { readRemark, createEdit } = await addBench()
   let isSlow = true
   vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
     if (String(request[0]).includes('applyEdits') && isSlow) {
@@ -58,84 +57,84 @@ it("saves changes from different tools in order, and doesn't mistake them for so
   })
   // Each form was opened before anything was saved.
   const saving = ['First', 'Second', 'Third'].map((text) =>
-    new EditSaver(map).save([change(text, { REMARK: 'New' })]),
+    new EditSaver(map).save([createEdit(text, { REMARK: 'New' })]),
   )
   expect((await Promise.all(saving)).map(({ length }) => length)).toEqual([1, 1, 1])
-  expect(await stored()).toBe('Third')
+  expect(await readRemark()).toBe('Third')
 })
 
 it('asks before overwriting a change that was saved on this page before the user signed in', async () => {
-  const { stored, change } = await putBench()
-  await new EditSaver(map).save([change('Gas', { REMARK: 'New' })])
+  const { readRemark, createEdit } = await addBench()
+  await new EditSaver(map).save([createEdit('Gas', { REMARK: 'New' })])
   kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' })
-  await new EditSaver(map).save([change('Hole', { REMARK: 'New' })])
+  await new EditSaver(map).save([createEdit('Hole', { REMARK: 'New' })])
   kernel.id.destroyCredentials()
-  expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('Remark (Gas)')])
+  expect([await readRemark(), getNotice()]).toEqual(['Gas', expect.stringContaining('Remark (Gas)')])
 })
 
 it("asks before an earlier page's edit overwrites a saved change, even if a newer change is waiting", async () => {
-  const { stored, change } = await putBench()
-  await new EditSaver(map).save([change('Gas', { REMARK: 'New' })])
+  const { readRemark, createEdit } = await addBench()
+  await new EditSaver(map).save([createEdit('Gas', { REMARK: 'New' })])
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
-  await new EditSaver(map).save([change('Gas is off', { REMARK: 'Gas' })])
+  await new EditSaver(map).save([createEdit('Gas is off', { REMARK: 'Gas' })])
   vi.restoreAllMocks()
   kernel.id.registerToken({ server: 'https://gis.example/portal/sharing', token: 'ann', userId: 'ann' })
-  new EditSaver(map).resume(new PendingEdit(change('Hole', { REMARK: 'New' })), 'ann')
-  await vi.waitUntil(() => told().includes('Remark (Gas)'))
+  new EditSaver(map).resume(new PendingEdit(createEdit('Hole', { REMARK: 'New' })), 'ann')
+  await vi.waitUntil(() => getNotice().includes('Remark (Gas)'))
   kernel.id.destroyCredentials()
-  expect([await stored(), told()]).toEqual(['Gas', expect.stringContaining('2 changes wait')])
+  expect([await readRemark(), getNotice()]).toEqual(['Gas', expect.stringContaining('2 changes wait')])
 })
 
 it("asks if someone else saves first, and shows the user's full text if it can't be saved", async () => {
-  const { bench, stored, change } = await putBench()
+  const { bench, readRemark, createEdit } = await addBench()
   const { OBJECTID } = bench.attributes
-  const edit = (edits: object) => {
+  const editElsewhere = (edits: object) => {
     const texts = Object.entries(edits).map(([name, value]) => [name, JSON.stringify(value)])
     const body = new URLSearchParams({ f: 'json', ...Object.fromEntries(texts) })
-    return fetch(`${furniture}/applyEdits`, { method: 'POST', body })
+    return fetch(`${furnitureUrl}/applyEdits`, { method: 'POST', body })
   }
-  const beQuicker = (edits: object) => {
+  const editElsewhereFirst = (edits: object) => {
     let isFirst = true
     vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
       if (String(request[0]).includes('applyEdits') && isFirst) {
         isFirst = false
-        await edit(edits)
+        await editElsewhere(edits)
       }
       return fetch(...request)
     })
   }
-  const write = (REMARK: string) => ({ updates: [{ attributes: { OBJECTID, REMARK } }] })
-  const again = () => map.root.querySelector<HTMLElement>('.corvaneMapNotices button')!.click()
+  const createUpdate = (REMARK: string) => ({ updates: [{ attributes: { OBJECTID, REMARK } }] })
+  const retry = () => map.root.querySelector<HTMLElement>('.corvaneMapNotices button')!.click()
   const history = new UndoManager()
-  beQuicker(write('Gas'))
-  await new EditSaver(map, history).save([change('Hole', { REMARK: 'New' })])
-  expect([await stored(), told()]).toEqual([
+  editElsewhereFirst(createUpdate('Gas'))
+  await new EditSaver(map, history).save([createEdit('Hole', { REMARK: 'New' })])
+  expect([await readRemark(), getNotice()]).toEqual([
     'Gas',
     expect.stringMatching(/Remark \(Hole\) .*meantime: Remark \(Gas\)/),
   ])
-  again()
-  await expect.poll(stored).toBe('Hole')
+  retry()
+  await expect.poll(readRemark).toBe('Hole')
   await vi.waitUntil(() => history.canUndo)
-  beQuicker(write('Road closed'))
+  editElsewhereFirst(createUpdate('Road closed'))
   await expect(stepHistory(history, 'undo')).rejects.toThrow('meantime: Remark (Road closed)')
-  expect([await stored(), history.canUndo]).toEqual(['Road closed', true])
+  expect([await readRemark(), history.canUndo]).toEqual(['Road closed', true])
   await stepHistory(history, 'undo', true)
-  expect(await stored()).toBe('Gas')
+  expect(await readRemark()).toBe('Gas')
 
   const text = 'The left armrest is loose, and a nail sticks out. '.repeat(4).trim()
-  beQuicker({ deletes: [OBJECTID] })
-  await new EditSaver(map).save([change(text, { REMARK: 'Gas' })])
-  expect(told()).toContain(`Remark (${text}) – There is no record ${OBJECTID}.`)
+  editElsewhereFirst({ deletes: [OBJECTID] })
+  await new EditSaver(map).save([createEdit(text, { REMARK: 'Gas' })])
+  expect(getNotice()).toContain(`Remark (${text}) – There is no record ${OBJECTID}.`)
 })
 
 it("doesn't ask before deleting a feature that the user has changed and deleted offline", async () => {
-  const { bench, stored, change } = await putBench()
+  const { bench, readRemark, createEdit } = await addBench()
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
-  await new EditSaver(map).save([change('Broken', {})])
+  await new EditSaver(map).save([createEdit('Broken', {})])
   await new EditSaver(map).save([{ layer, deletes: [bench] }])
-  expect(told()).toContain('2 changes wait')
+  expect(getNotice()).toContain('2 changes wait')
   vi.restoreAllMocks()
   window.dispatchEvent(new Event('online'))
-  await vi.waitUntil(async () => !(await stored()))
-  await vi.waitUntil(() => !told())
+  await vi.waitUntil(async () => !(await readRemark()))
+  await vi.waitUntil(() => !getNotice())
 })

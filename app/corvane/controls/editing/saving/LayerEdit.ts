@@ -1,7 +1,7 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { EditResults } from '../../../layers/features/edits'
-import type KeptFile from '../../../unsaved/KeptFile'
+import type StoredFile from '../../../unsaved/StoredFile'
 
 /** Changes to save in one layer. */
 export default interface LayerEdit {
@@ -13,15 +13,15 @@ export default interface LayerEdit {
   /** The features in `updates` before the change, if the caller knows their state. */
   preUpdates?: (Graphic | undefined)[]
   /** Attachments for the first new feature, which are uploaded once it is saved. */
-  files?: KeptFile[]
+  files?: StoredFile[]
   /** Some of the user's input is invalid, so the edit isn't sent yet. */
-  isUnready?: boolean
-  /** Makes the same change to many features. They are sent in portions, and those that fail don't affect the others. */
+  hasInvalidInput?: boolean
+  /** Makes the same change to many features. They are sent in batches, and those that fail don't affect the others. */
   isBatch?: boolean
   /** Called with each request when it is sent. */
-  sent?: (results: Promise<EditResults>) => void
+  onSend?: (results: Promise<EditResults>) => void
   /** Called once, possibly much later. `isSaved` is false if the edit was given up, or if its user has signed out. */
-  ended?: (isSaved: boolean) => void
+  onEnd?: (isSaved: boolean) => void
   /** Lets the user correct a new feature in its form. Returns false if that is no longer possible. */
-  putRight?: () => boolean
+  reopenForm?: () => boolean
 }

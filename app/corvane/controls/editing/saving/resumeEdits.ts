@@ -1,44 +1,44 @@
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
 import type CorvaneMap from '../../../map'
-import KeptFile from '../../../unsaved/KeptFile'
-import { takeKept } from '../../../unsaved/keepWork'
-import { isFor } from '../../../unsaved/keptLayer'
-import Upload, { type KeptUpload } from '../attachments/Upload'
+import { isForLayer } from '../../../unsaved/layerWork'
+import StoredFile from '../../../unsaved/StoredFile'
+import { claimWork } from '../../../unsaved/trackWork'
+import Upload, { type UnsavedUpload } from '../attachments/Upload'
 import EditSaver from './EditSaver'
-import { editOf, type KeptEdit } from './keptEdits'
+import { restoreEdit, type UnsavedEdit } from './unsavedEdits'
 
-type Kept = KeptEdit | KeptUpload
+type EditOrUpload = UnsavedEdit | UnsavedUpload
 
 /** Saves what earlier pages of this application hadn't saved when they were closed. */
 export default async function resumeEdits(map: CorvaneMap): Promise<void> {
-  const all = map.graphicsLayerIds.flatMap((id) => {
+  const allLayers = map.graphicsLayerIds.flatMap((id) => {
     const layer = map.getLayer(id)
-    return layer instanceof FeatureLayer && layer.isServed ? layer : []
+    return layer instanceof FeatureLayer && layer.hasService ? layer : []
   })
-  await Promise.allSettled(all.map((layer) => whenLoaded(layer)))
-  const layers = all.filter(({ loaded }) => loaded)
-  const saves = new EditSaver(map)
-  const layerFor = (work: Kept) => layers.find((layer) => isFor(layer, work))
-  await takeKept<Kept>(
-    (work) => ['edit', 'file'].includes(work.kind) && !!layerFor(work),
+  await Promise.allSettled(allLayers.map((layer) => whenLoaded(layer)))
+  const layers = allLayers.filter(({ loaded }) => loaded)
+  const saver = new EditSaver(map)
+  const findLayer = (work: EditOrUpload) => layers.find((layer) => isForLayer(layer, work))
+  await claimWork<EditOrUpload>(
+    (work) => ['edit', 'file'].includes(work.kind) && !!findLayer(work),
     (work) =>
-      work.kind === 'file' ? resumeFile(work, layerFor(work)!) : resumeEdit(work, layerFor(work)!, saves),
+      work.kind === 'file' ? resumeFile(work, findLayer(work)!) : resumeEdit(work, findLayer(work)!, saver),
   )
 }
 
-async function resumeFile(work: KeptUpload, layer: FeatureLayer): Promise<void> {
-  const kept = await KeptFile.find(work.file)
-  if (kept) new Upload(kept, { layer, objectId: work.objectId }, work)
+async function resumeFile(work: UnsavedUpload, layer: FeatureLayer): Promise<void> {
+  const file = await StoredFile.find(work.file)
+  if (file) new Upload(file, { layer, objectId: work.objectId }, work)
 }
 
-async function resumeEdit(work: KeptEdit, layer: FeatureLayer, saves: EditSaver): Promise<void> {
-  const files = await Promise.all(work.files.map((key) => KeptFile.find(key)))
-  const edit = editOf(
+async function resumeEdit(work: UnsavedEdit, layer: FeatureLayer, saver: EditSaver): Promise<void> {
+  const files = await Promise.all(work.files.map((key) => StoredFile.find(key)))
+  const edit = restoreEdit(
     work,
     layer,
     files.filter((file) => !!file),
   )
-  if (work.isDraft) saves.offer(edit, work.user)
-  else saves.resume(edit, work.user)
+  if (work.isDraft) saver.offerToSave(edit, work.user)
+  else saver.resume(edit, work.user)
 }

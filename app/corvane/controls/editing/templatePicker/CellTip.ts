@@ -8,7 +8,7 @@ export default class CellTip extends Control {
   constructor(
     picker: HTMLElement,
     /** Empty if there is nothing to show. */
-    private textOf: (cell: HTMLElement) => string,
+    private getText: (cell: HTMLElement) => string,
   ) {
     super({ template: '<div class="tooltip" popover="manual" aria-hidden="true"></div>' })
     this.placeAt(picker)
@@ -18,7 +18,7 @@ export default class CellTip extends Control {
     this.listen(picker, 'focusin', ({ target }) => {
       // Don't cover the next row with a tooltip that only repeats the label.
       const cell = target as HTMLElement
-      if (this.textOf(cell) !== cell.textContent!.trim()) this.#showFor(cell)
+      if (this.getText(cell) !== cell.textContent!.trim()) this.#showFor(cell)
     })
     for (const event of ['pointerleave', 'focusout', 'scroll']) this.listen(picker, event, () => this.hide())
   }
@@ -29,7 +29,7 @@ export default class CellTip extends Control {
 
   #showFor(target: EventTarget | null): void {
     const cell = (target as Element).closest<HTMLElement>('.cell')
-    const text = cell && this.textOf(cell)
+    const text = cell && this.getText(cell)
     if (text) this.#show(text, cell.firstElementChild!)
     else this.hide()
   }

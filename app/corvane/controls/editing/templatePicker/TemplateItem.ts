@@ -14,7 +14,7 @@ export interface SymbolInfo {
 }
 
 /** An item of a picker without layers. */
-export interface FreeItem {
+export interface CustomItem {
   label: string
   description?: string
   symbol?: MapSymbol | null
@@ -32,7 +32,7 @@ export default interface TemplateItem {
   template?: FeatureTemplate
   /** The class of the renderer, if the layer has no templates. */
   symbolInfo?: SymbolInfo
-  item?: FreeItem
+  item?: CustomItem
   /** The index of the layer, and that of the item within the layer. */
   index1?: number
   index2?: number

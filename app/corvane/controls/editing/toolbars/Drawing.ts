@@ -68,11 +68,11 @@ export default class Drawing extends ToolbarBase {
     const { length } = this.#selected
     for (const key of ['CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
     // Selected features are deleted together, so the user has to be allowed to delete all of them.
-    const mayDelete = (layer: FeatureLayer) =>
+    const canDelete = (layer: FeatureLayer) =>
       layer
         .getSelectedFeatures()
         .every((feature) => layer.getEditCapabilities({ feature, userId: userIds[layer.id] }).canDelete)
-    tools['DELETE']!.setEnabled(length > 0 && layers.every(mayDelete))
+    tools['DELETE']!.setEnabled(length > 0 && layers.every(canDelete))
     tools['DELETE']!.setCount(editor._deletions.flatMap(({ deletes }) => deletes).length)
     tools['UNION']?.setEnabled(length > 1)
     // Disabled while an undo or redo is still being saved.
@@ -80,7 +80,7 @@ export default class Drawing extends ToolbarBase {
     tools['REDO']?.setEnabled(editor.canRedo)
   }
 
-  #toolFinished(key: string): void {
+  #finishTool(key: string): void {
     const { editor } = this.settings
     const [first] = this.#selected
     if (key === 'ATTRIBUTES' && first) this.options.onShowAttributeInspector(first)
@@ -99,32 +99,35 @@ export default class Drawing extends ToolbarBase {
     const { toolbarOptions, enableUndoRedo, editor } = settings
     const { cutVisible, mergeVisible, reshapeVisible } = toolbarOptions
     const { attributes, del, undo, redo } = EditingTools
-    const common = (key: string) => ({
+    const getOptions = (key: string) => ({
       settings,
       onApplyEdits: options.onApplyEdits,
-      onFinished: () => this.#toolFinished(key),
+      onFinished: () => this.#finishTool(key),
     })
-    const toggled = (key: string) => ({ ...common(key), onClick: () => this._activateTool(key, true) })
-    const button = (key: string, definition: object, onClick = () => this.#toolFinished(key)) =>
+    const getToggleOptions = (key: string) => ({
+      ...getOptions(key),
+      onClick: () => this._activateTool(key, true),
+    })
+    const addButton = (key: string, definition: object, onClick = () => this.#finishTool(key)) =>
       this.addTool(key, new ButtonToolBase({ ...definition, settings, onClick }))
-    const step = (way: '_undo' | '_redo') => () => {
+    const createHandler = (method: '_undo' | '_redo') => () => {
       for (const key of ['UNDO', 'REDO']) this._tools[key]!.setEnabled(false)
-      void editor[way]()
+      void editor[method]()
     }
-    this.addTool('SELECT', new Selection(toggled('SELECT')))
-    button('CLEAR', SelectionTools.selectClear, () => editor._clearSelection(false))
+    this.addTool('SELECT', new Selection(getToggleOptions('SELECT')))
+    addButton('CLEAR', SelectionTools.selectClear, () => editor._clearSelection(false))
     this.addSeparator()
-    button('ATTRIBUTES', attributes)
+    addButton('ATTRIBUTES', attributes)
     this.addSeparator()
-    this.addTool('EDITING', new Editing(toggled('EDITING')))
-    button('DELETE', del)
+    this.addTool('EDITING', new Editing(getToggleOptions('EDITING')))
+    addButton('DELETE', del)
     if (cutVisible || mergeVisible || reshapeVisible) this.addSeparator()
-    if (cutVisible) this.addTool('CUT', new Cut(toggled('CUT')))
-    if (mergeVisible) this.addTool('UNION', new Union(common('UNION')))
-    if (reshapeVisible) this.addTool('RESHAPING', new Reshape(toggled('RESHAPING')))
+    if (cutVisible) this.addTool('CUT', new Cut(getToggleOptions('CUT')))
+    if (mergeVisible) this.addTool('UNION', new Union(getOptions('UNION')))
+    if (reshapeVisible) this.addTool('RESHAPING', new Reshape(getToggleOptions('RESHAPING')))
     if (!enableUndoRedo) return
     this.addSeparator()
-    button('UNDO', undo, step('_undo'))
-    button('REDO', redo, step('_redo'))
+    addButton('UNDO', undo, createHandler('_undo'))
+    addButton('REDO', redo, createHandler('_redo'))
   }
 }

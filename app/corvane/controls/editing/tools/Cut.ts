@@ -1,4 +1,4 @@
-import besideOf from '../../../geometry/besideOf'
+import moveNextTo from '../../../geometry/moveNextTo'
 import type Polyline from '../../../geometry/Polyline'
 import Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
@@ -8,9 +8,9 @@ import jsapi from '../../../nls/jsapi'
 import offerRetry from '../../../unsaved/offerRetry'
 import { copyOf } from '../history/Change'
 import type LayerEdit from '../saving/LayerEdit'
-import eachOnce from '../selection/eachOnce'
+import removeDuplicates from '../selection/removeDuplicates'
+import findReshapableLayers from './findReshapableLayers'
 import LineToolBase from './LineToolBase'
-import shapeLayers from './shapeLayers'
 import type { ToolOptions } from './ToolBase'
 
 const texts = jsapi.widgets.editor.saving
@@ -30,52 +30,55 @@ export default class Cut extends LineToolBase {
   }
 
   /** Cuts features in some layers, by default in all. If nothing was cut, the user can draw another line. */
-  protected override async take(line: Polyline, layers = shapeLayers(this.settings)): Promise<boolean> {
+  protected override async applyLine(
+    line: Polyline,
+    layers = findReshapableLayers(this.settings),
+  ): Promise<boolean> {
     const { editor, map } = this.settings
-    const found = eachOnce(await editor._selectionHelper.selectFeatures(layers, { geometry: line }))
-    const failed: FeatureLayer[] = []
+    const found = removeDuplicates(await editor._selectionHelper.selectFeatures(layers, { geometry: line }))
+    const failedLayers: FeatureLayer[] = []
     let reason = ''
     const edits = await Promise.all(
       layers.map(async (layer) => {
         const features = found.filter((feature) => feature.getLayer() === (layer as unknown))
         try {
-          return features.length ? await this.#piecesOf(layer, features, line) : []
+          return features.length ? await this.#cutFeatures(layer, features, line) : []
         } catch (error) {
           reason = (error as Error).message
-          failed.push(layer)
+          failedLayers.push(layer)
           return []
         }
       }),
     )
-    if (failed.length) {
-      const layer = failed.map(({ name }) => name).join(', ')
+    if (failedLayers.length) {
+      const layer = failedLayers.map(({ name }) => name).join(', ')
       offerRetry(
         map,
         substitute({ layer, reason }, texts.NLS_notCut),
         [line],
-        () => void this.take(line, failed),
+        () => void this.applyLine(line, failedLayers),
       )
     }
     const cuts = edits.flat()
     if (cuts.length) this.options.onApplyEdits?.(cuts, () => this.options.onFinished?.())
-    else if (!failed.length && !editor._selectionHelper.silent.length)
+    else if (!failedLayers.length && !editor._selectionHelper.failedLayers.length)
       showMapNotice(map, texts.NLS_notCrossed)
     return cuts.length > 0
   }
 
   /** The feature keeps the first piece. The others become new features with the same values. */
-  async #piecesOf(layer: FeatureLayer, features: Graphic[], line: Polyline): Promise<LayerEdit[]> {
+  async #cutFeatures(layer: FeatureLayer, features: Graphic[], line: Polyline): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)
-    const shapes = features.map(({ geometry }) => besideOf(geometry!, line))
+    const shapes = features.map(({ geometry }) => moveNextTo(geometry!, line))
     const { cutIndexes, geometries } = await geometryService.cut(shapes, line)
     const adds: Graphic[] = []
     const updates: Graphic[] = []
     const preUpdates: Graphic[] = []
-    cutIndexes.forEach((place, index) => {
-      const feature = features[place]!
+    cutIndexes.forEach((featureIndex, index) => {
+      const feature = features[featureIndex]!
       const shape = geometries[index]!
-      if (place === cutIndexes[index - 1]) {
+      if (featureIndex === cutIndexes[index - 1]) {
         const attributes = { ...structuredClone(feature.attributes), [layer.objectIdField]: null }
         adds.push(new Graphic(shape, null, attributes))
         return

@@ -29,7 +29,7 @@ export default abstract class DropDownToolBase extends ToolBase {
   }
 
   /** Called by the subclass once it has its tools. */
-  protected offer(tools: Record<string, Edit>): void {
+  protected setTools(tools: Record<string, Edit>): void {
     this._tools = tools
     this.showTools(Object.values(tools))
     this._activeMenuTool = Object.values(tools)[0] ?? null

@@ -9,7 +9,7 @@ const [point, points, line, area] = ['Point', 'Multipoint', 'Polyline', 'Polygon
   (name) => `corvaneGeometry${name}`,
 )
 
-function draws(
+function defineDrawTool(
   _drawType: DrawType,
   _geomType: string | undefined,
   _label: ToolDefinition['_label'],
@@ -19,36 +19,36 @@ function draws(
   return { id: `btnDraw-${type}`, _enabledIcon: icon, _disabledIcon: icon, _drawType, _geomType, _label }
 }
 
-function does(id: string, _label: ToolDefinition['_label'], name: string): Definition {
+function defineButton(id: string, _label: ToolDefinition['_label'], name: string): Definition {
   const icon = `toolbarIcon ${name}Icon`
   return { id, _enabledIcon: icon, _disabledIcon: icon, _label, _enabled: false }
 }
 
 /** The tools that draw new features, by type. */
-export const createTools: Partial<Record<CreateTool, Definition>> = {
-  point: draws('point', point, 'NLS_pointLbl'),
-  multipoint: draws('multipoint', points, 'NLS_pointLbl'),
-  polyline: draws('polyline', line, 'NLS_polylineLbl'),
-  freehandpolyline: draws('freehandpolyline', line, 'NLS_freehandPolylineLbl'),
-  polygon: draws('polygon', area, 'NLS_polygonLbl'),
-  freehandpolygon: draws('freehandpolygon', area, 'NLS_freehandPolygonLbl'),
-  autocomplete: draws('polygon', area, 'NLS_autoCompleteLbl', 'autocomplete'),
-  arrow: draws('arrow', area, 'NLS_arrowLbl'),
-  leftarrow: draws('leftarrow', area, 'NLS_arrowLeftLbl'),
-  rightarrow: draws('rightarrow', area, 'NLS_arrowRightLbl'),
-  uparrow: draws('uparrow', area, 'NLS_arrowUpLbl'),
-  downarrow: draws('downarrow', area, 'NLS_arrowDownLbl'),
-  triangle: draws('triangle', area, 'NLS_triangleLbl'),
-  circle: draws('circle', area, 'NLS_circleLbl'),
-  ellipse: draws('ellipse', area, 'NLS_ellipseLbl'),
-  rectangle: draws('rectangle', area, 'NLS_rectangleLbl'),
+export const drawingTools: Partial<Record<CreateTool, Definition>> = {
+  point: defineDrawTool('point', point, 'NLS_pointLbl'),
+  multipoint: defineDrawTool('multipoint', points, 'NLS_pointLbl'),
+  polyline: defineDrawTool('polyline', line, 'NLS_polylineLbl'),
+  freehandpolyline: defineDrawTool('freehandpolyline', line, 'NLS_freehandPolylineLbl'),
+  polygon: defineDrawTool('polygon', area, 'NLS_polygonLbl'),
+  freehandpolygon: defineDrawTool('freehandpolygon', area, 'NLS_freehandPolygonLbl'),
+  autocomplete: defineDrawTool('polygon', area, 'NLS_autoCompleteLbl', 'autocomplete'),
+  arrow: defineDrawTool('arrow', area, 'NLS_arrowLbl'),
+  leftarrow: defineDrawTool('leftarrow', area, 'NLS_arrowLeftLbl'),
+  rightarrow: defineDrawTool('rightarrow', area, 'NLS_arrowRightLbl'),
+  uparrow: defineDrawTool('uparrow', area, 'NLS_arrowUpLbl'),
+  downarrow: defineDrawTool('downarrow', area, 'NLS_arrowDownLbl'),
+  triangle: defineDrawTool('triangle', area, 'NLS_triangleLbl'),
+  circle: defineDrawTool('circle', area, 'NLS_circleLbl'),
+  ellipse: defineDrawTool('ellipse', area, 'NLS_ellipseLbl'),
+  rectangle: defineDrawTool('rectangle', area, 'NLS_rectangleLbl'),
 }
 
 /** The drawing tools, and the buttons of the toolbar. */
 export default {
-  ...createTools,
-  attributes: does('btnAttributes', 'NLS_attributesLbl', 'attributes'),
-  del: does('btnFeatureDelete', 'NLS_deleteLbl', 'delete'),
-  undo: does('btnUndo', 'NLS_undoLbl', 'undo'),
-  redo: does('btnRedo', 'NLS_redoLbl', 'redo'),
+  ...drawingTools,
+  attributes: defineButton('btnAttributes', 'NLS_attributesLbl', 'attributes'),
+  del: defineButton('btnFeatureDelete', 'NLS_deleteLbl', 'delete'),
+  undo: defineButton('btnUndo', 'NLS_undoLbl', 'undo'),
+  redo: defineButton('btnRedo', 'NLS_redoLbl', 'redo'),
 }

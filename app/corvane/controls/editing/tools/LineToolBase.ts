@@ -7,33 +7,33 @@ import ToggleToolBase from './ToggleToolBase'
 
 /** A tool that changes features by a line drawn across them. */
 export default abstract class LineToolBase extends ToggleToolBase {
-  #drawEnd: Handle | null = null
+  #drawEndListener: Handle | null = null
 
   override activate(layer?: FeatureLayer | null): void {
-    this.#drawEnd?.remove()
-    const drawEnd = this.settings.drawToolbar.on(
+    this.#drawEndListener?.remove()
+    const drawEndListener = this.settings.drawToolbar.on(
       'draw-end',
-      ({ geometry }) => void this.#drawn(geometry as Polyline, drawEnd),
+      ({ geometry }) => void this.#handleLine(geometry as Polyline, drawEndListener),
     )
-    this.#drawEnd = drawEnd
+    this.#drawEndListener = drawEndListener
     super.activate(layer)
   }
 
   override deactivate(): void {
     super.deactivate()
-    this.#drawEnd?.remove()
-    this.#drawEnd = null
+    this.#drawEndListener?.remove()
+    this.#drawEndListener = null
   }
 
   /** Returns whether there is something to save. If not, the user can draw another line. */
-  protected abstract take(line: Polyline): Promise<boolean>
+  protected abstract applyLine(line: Polyline): Promise<boolean>
 
-  async #drawn(line: Polyline, drawEnd: Handle): Promise<void> {
+  async #handleLine(line: Polyline, drawEndListener: Handle): Promise<void> {
     const { drawToolbar, map } = this.settings
     const time = performance.now()
     // Don't let the user draw another line while this one is being applied.
     drawToolbar.deactivate()
-    const isSaved = await showNoticeWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
-    if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!, {}, time)
+    const isSaved = await showNoticeWhile(map, jsapi.widgets.editor.saving.NLS_working, this.applyLine(line))
+    if (!isSaved && drawEndListener === this.#drawEndListener) drawToolbar.activate(this._drawType!, {}, time)
   }
 }

@@ -1,5 +1,5 @@
-import besideOf from '../../../geometry/besideOf'
 import isSameShape from '../../../geometry/isSameShape'
+import moveNextTo from '../../../geometry/moveNextTo'
 import type Polyline from '../../../geometry/Polyline'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
@@ -7,9 +7,9 @@ import showMapNotice from '../../../map/showMapNotice'
 import jsapi from '../../../nls/jsapi'
 import offerRetry from '../../../unsaved/offerRetry'
 import { layerOf } from '../flows/Reshaping'
-import eachOnce from '../selection/eachOnce'
+import removeDuplicates from '../selection/removeDuplicates'
+import findReshapableLayers from './findReshapableLayers'
 import LineToolBase from './LineToolBase'
-import shapeLayers from './shapeLayers'
 import type { ToolOptions } from './ToolBase'
 
 const texts = jsapi.widgets.editor.saving
@@ -28,12 +28,14 @@ export default class Reshape extends LineToolBase {
     })
   }
 
-  protected override async take(line: Polyline): Promise<boolean> {
+  protected override async applyLine(line: Polyline): Promise<boolean> {
     const { settings } = this
     const { _selectionHelper: helper } = settings.editor
-    const found = eachOnce(await helper.selectFeatures(shapeLayers(settings), { geometry: line }))
+    const found = removeDuplicates(
+      await helper.selectFeatures(findReshapableLayers(settings), { geometry: line }),
+    )
     if (found.length === 1) return this.#reshape(found[0]!, line)
-    if (!helper.silent.length) showMapNotice(settings.map, texts.NLS_noReshape)
+    if (!helper.failedLayers.length) showMapNotice(settings.map, texts.NLS_noReshape)
     return false
   }
 
@@ -45,7 +47,7 @@ export default class Reshape extends LineToolBase {
     }
     try {
       if (!geometryService) throw new Error(texts.NLS_noService)
-      const shape = await geometryService.reshape(besideOf(feature.geometry!, line), line)
+      const shape = await geometryService.reshape(moveNextTo(feature.geometry!, line), line)
       if (!shape.getExtent() || isSameShape(shape, feature.geometry)) {
         showMapNotice(map, texts.NLS_noReshape)
         finish()

@@ -4,7 +4,7 @@ import type FeatureLayer from '../../../layers/FeatureLayer'
 import SimpleFillSymbol from '../../../symbols/SimpleFillSymbol'
 import SimpleLineSymbol from '../../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
-import drawsTexts from '../flows/drawsTexts'
+import isTextLayer from '../flows/isTextLayer'
 import DropDownToolBase from './DropDownToolBase'
 import Edit from './Edit'
 import SelectionTools from './SelectionTools'
@@ -15,31 +15,31 @@ const types = ['select', 'selectadd', 'selectremove'] as const
 /** Selects the features in a rectangle. */
 export default class Selection extends DropDownToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Selection'
-  #drawEnd: Handle | null = null
+  #drawEndListener: Handle | null = null
 
   constructor(options: ToolOptions) {
     super(options)
     const { settings } = options
     // Leave texts as they are, so that they stay readable when they are selected.
-    for (const layer of settings.layers) if (!drawsTexts(layer)) markSelected(layer)
+    for (const layer of settings.layers) if (!isTextLayer(layer)) ensureSelectionSymbol(layer)
     const tools = types.map((type) => {
       const definition = SelectionTools[type]
       const onClick = () => this.onItemClicked(definition.id)
       return [type.toUpperCase(), new Edit({ ...definition, settings, onClick })]
     })
-    this.offer(Object.fromEntries(tools))
+    this.setTools(Object.fromEntries(tools))
   }
 
   override activate(layer?: FeatureLayer | null): void {
     super.activate(layer)
-    this.#drawEnd?.remove()
-    this.#drawEnd = this.settings.drawToolbar.on('draw-end', ({ geometry }) => this.#select(geometry))
+    this.#drawEndListener?.remove()
+    this.#drawEndListener = this.settings.drawToolbar.on('draw-end', ({ geometry }) => this.#select(geometry))
   }
 
   override deactivate(): void {
     super.deactivate()
-    this.#drawEnd?.remove()
-    this.#drawEnd = null
+    this.#drawEndListener?.remove()
+    this.#drawEndListener = null
   }
 
   #select(geometry: Geometry): void {
@@ -53,7 +53,7 @@ export default class Selection extends DropDownToolBase {
 }
 
 /** Gives the layer a symbol for selected features, unless it already has one. */
-function markSelected(layer: FeatureLayer): void {
+function ensureSelectionSymbol(layer: FeatureLayer): void {
   const outline = new SimpleLineSymbol('solid', [0, 0, 0], 1)
   const symbols = {
     corvaneGeometryPoint: () => new SimpleMarkerSymbol('circle', 10, outline, [255, 0, 0, 0.5]),

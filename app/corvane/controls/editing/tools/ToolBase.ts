@@ -43,10 +43,10 @@ export default class ToolBase<Options extends ToolOptions = ToolOptions> extends
 
   constructor(
     protected options: Options,
-    parts = template,
+    toolTemplate = template,
   ) {
     const label = options._label ? jsapi.widgets.editor.tools[options._label] : ''
-    super({ template: parts, texts: { label } })
+    super({ template: toolTemplate, texts: { label } })
     this.id = this.domNode.id = options.id ?? ''
     this.label = label
     this._drawType = options._drawType

@@ -8,10 +8,10 @@ import jsapi from '../../../nls/jsapi'
 import { layerOf } from '../flows/Reshaping'
 import { copyOf } from '../history/Change'
 import type LayerEdit from '../saving/LayerEdit'
-import eachOnce from '../selection/eachOnce'
+import removeDuplicates from '../selection/removeDuplicates'
 import Util from '../Util'
 import ButtonToolBase from './ButtonToolBase'
-import shapeLayers from './shapeLayers'
+import findReshapableLayers from './findReshapableLayers'
 import type { ToolOptions } from './ToolBase'
 
 const texts = jsapi.widgets.editor.saving
@@ -35,14 +35,16 @@ export default class Union extends ButtonToolBase {
     const { settings, options } = this
     const { editor, map } = settings
     if (this.#isBusy) return
-    const areas = shapeLayers(settings).filter(
+    const areaLayers = findReshapableLayers(settings).filter(
       ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
     )
     // If several layers show the same areas, merge them in the layer where most are selected.
-    const countIn = (layer: FeatureLayer) => layer.getSelectedFeatures().length
-    const selected = eachOnce(Util.getSelection(areas.toSorted((a, b) => countIn(b) - countIn(a))))
-    const chosenIn = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
-    const layers = areas.filter((layer) => chosenIn(layer).length > 1)
+    const countSelected = (layer: FeatureLayer) => layer.getSelectedFeatures().length
+    const selected = removeDuplicates(
+      Util.getSelection(areaLayers.toSorted((a, b) => countSelected(b) - countSelected(a))),
+    )
+    const getSelected = (layer: FeatureLayer) => selected.filter((feature) => layerOf(feature) === layer)
+    const layers = areaLayers.filter((layer) => getSelected(layer).length > 1)
     if (!layers.length) {
       showMapNotice(map, texts.NLS_noMerge)
       return
@@ -52,7 +54,7 @@ export default class Union extends ButtonToolBase {
     const merging = Promise.all(
       layers.map(async (layer) => {
         try {
-          return await this.#merged(layer, chosenIn(layer))
+          return await this.#mergeAreas(layer, getSelected(layer))
         } catch (error) {
           const reason = (error as Error).message
           showMapNotice(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
@@ -74,18 +76,18 @@ export default class Union extends ButtonToolBase {
   }
 
   /** The last feature gets the combined shape of all, as they are stored now, and keeps its values. */
-  async #merged(layer: FeatureLayer, chosen: Graphic[]): Promise<LayerEdit[]> {
+  async #mergeAreas(layer: FeatureLayer, selected: Graphic[]): Promise<LayerEdit[]> {
     const { geometryService } = this.settings
     if (!geometryService) throw new Error(texts.NLS_noService)
-    const { objectIdField, isServed } = layer
+    const { objectIdField, hasService } = layer
     const idOf = ({ attributes }: Graphic) => attributes[objectIdField] as number
-    const stored = await readStored(layer, { objectIds: chosen.map(idOf) })
+    const stored = await readStored(layer, { objectIds: selected.map(idOf) })
     // Update only the shapes. Deleting a feature with values that the user hasn't seen has to raise a question.
     const shapes = [...stored.values()].map(
-      (now) => new Graphic(now.geometry, null, { [objectIdField]: idOf(now) }),
+      (current) => new Graphic(current.geometry, null, { [objectIdField]: idOf(current) }),
     )
-    layer._learn(shapes)
-    const features = isServed ? chosen.filter((feature) => stored.has(idOf(feature))) : chosen
+    layer._updateSelected(shapes)
+    const features = hasService ? selected.filter((feature) => stored.has(idOf(feature))) : selected
     // Someone else has deleted the others.
     if (features.length < 2) throw new Error('')
     const shape = await geometryService.union(features.map(({ geometry }) => geometry!))

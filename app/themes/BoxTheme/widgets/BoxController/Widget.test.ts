@@ -1,7 +1,7 @@
 import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import { setDirection } from 'kesto/testPage'
 import WidgetManager from 'kesto/WidgetManager'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/testHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import nls from './nls/strings.json'
 import Widget from './Widget'
@@ -17,37 +17,38 @@ afterEach(() => {
 })
 
 function show(widgets: ConfigElement[], groups: GroupElement[] = []): void {
-  box = openHeader(Widget, nls, widgets, { groups, more: { title: 'Our <b>town</b>' } })
+  box = openHeader(Widget, nls, widgets, { groups, extraConfig: { title: 'Our <b>town</b>' } })
   box.setPosition({ right: 0, bottom: 0, width: 340, height: 160, relativeTo: 'map' })
 }
 
 const find = (selector: string) => box.domNode.querySelector<HTMLElement>(selector)!
 const icon = (i: number) => find(`[settingId="w${i}"]`)
 const isOpen = (i: number) => (box.panelManager.getPanelById(`w${i}_panel`)?.state ?? 'closed') !== 'closed'
-const texts = () => [...box.domNode.querySelectorAll<HTMLElement>('.boxTitle')].map((node) => !node.hidden)
+const titleVisibility = () =>
+  [...box.domNode.querySelectorAll<HTMLElement>('.boxTitle')].map((node) => !node.hidden)
 
 it.each(['ltr', 'rtl'] as const)('shows six icons at a time, %s', (direction) => {
   setDirection(direction)
   show(poolOf(7))
-  const isSeen = (i: number) => {
-    const [place, room] = [icon(i), find('.window')].map((node) => node.getBoundingClientRect())
-    return place!.left >= room!.left && place!.right <= room!.right
+  const isVisible = (i: number) => {
+    const [iconBox, windowBox] = [icon(i), find('.window')].map((node) => node.getBoundingClientRect())
+    return iconBox!.left >= windowBox!.left && iconBox!.right <= windowBox!.right
   }
   find('.strip').style.transition = 'none'
-  expect([0, 5, 6].map(isSeen)).toEqual([true, true, false])
+  expect([0, 5, 6].map(isVisible)).toEqual([true, true, false])
   find('#page1').click()
-  expect([0, 5, 6].map(isSeen)).toEqual([false, false, true])
+  expect([0, 5, 6].map(isVisible)).toEqual([false, false, true])
   // The keyboard reaches every icon, no matter which page it's on.
   icon(2).focus()
-  expect([isSeen(2), find('#page0').ariaCurrent]).toEqual([true, 'true'])
+  expect([isVisible(2), find('#page0').ariaCurrent]).toEqual([true, 'true'])
   box.onAction('highLight', { widgetId: 'w6', data: {} })
-  expect([isSeen(6), icon(6).classList.contains('kesto-highlight')]).toEqual([true, true])
+  expect([isVisible(6), icon(6).classList.contains('kesto-highlight')]).toEqual([true, true])
 })
 
 it('shows one panel at a time, and folds without closing it', async () => {
   show(poolOf(3, [{}, { openAtStart: true }]))
   await expect.poll(() => isOpen(1)).toBe(true)
-  expect([find('#w1_panel').parentElement, texts()]).toEqual([find('.boxPanel'), [false, true]])
+  expect([find('#w1_panel').parentElement, titleVisibility()]).toEqual([find('.boxPanel'), [false, true]])
   icon(2).click()
   await expect.poll(() => isOpen(2)).toBe(true)
   expect([isOpen(1), box.getOpenedIds()]).toEqual([false, ['w2']])
@@ -57,7 +58,7 @@ it('shows one panel at a time, and folds without closing it', async () => {
   find('.boxToggle').click()
   expect(classList.contains('box-controller-open')).toBe(true)
   box.setOpenedIds([])
-  expect([isOpen(2), texts(), find('.icon-node-active')]).toEqual([false, [true, false], null])
+  expect([isOpen(2), titleVisibility(), find('.icon-node-active')]).toEqual([false, [true, false], null])
 
   // A second click cancels opening.
   icon(0).click()

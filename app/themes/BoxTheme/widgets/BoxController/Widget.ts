@@ -1,7 +1,7 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import { isOrHas } from 'kesto/PoolControllerMixin'
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import PoolOpener, { isOffPanel } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
@@ -17,7 +17,7 @@ export default class Widget extends StripController {
   static override templateString = template
 
   height = 50
-  strip = this.own(new IconStrip({ label: this.label, cell: this.height }))
+  strip = this.own(new IconStrip({ label: this.label, cellSize: this.height }))
   private innerNode = this.attached('innerNode')
   private menuNode = this.attached('menuNode')
   private toggleNode = this.attached('toggleNode')
@@ -30,11 +30,11 @@ export default class Widget extends StripController {
   override postCreate(): void {
     super.postCreate()
     this.strip.placeAt(this.attached('mainNode'))
-    nameButton(this.menuNode, 'restore')
+    labelPanelButton(this.menuNode, 'restore')
     this.listen(this.toggleNode, 'click', () => this._toggleBox())
     this.listen(this.menuNode, 'click', () => this._closeMenu())
     this.own(this.opener.on('change', () => this.onChange()))
-    this.own(this.opener.on('open', ({ id }) => this.takeIn(id)))
+    this.own(this.opener.on('open', ({ id }) => this.movePanelIn(id)))
     this.own(this.opener.on('close', (element) => this.onElementClose(element)))
   }
 
@@ -56,7 +56,7 @@ export default class Widget extends StripController {
   override setOpenedIds([id]: string[]): void {
     const element = this.findElement(id)
     if (!element) this._closeMenu()
-    else if (element.id !== this.openedId) this.opener.openInstead(element)
+    else if (element.id !== this.openedId) this.opener.switchTo(element)
     else if (this.isFolded) this._toggleBox()
   }
 
@@ -68,9 +68,9 @@ export default class Widget extends StripController {
     return this.shownElements.find(isOrHas(id))
   }
 
-  protected choose(element: ConfigElement): void {
+  protected select(element: ConfigElement): void {
     if (this.openedId === element.id) this._closeMenu()
-    else this.opener.openInstead(element)
+    else this.opener.switchTo(element)
   }
 
   _closeMenu(): void {
@@ -101,18 +101,18 @@ export default class Widget extends StripController {
 
   private showState(): void {
     const element = this.findElement(this.openedId)
-    const isBeside = !!element && isOffPanel(element)
-    const isInside = !!element && !isBeside
+    const isOutside = !!element && isOffPanel(element)
+    const isInside = !!element && !isOutside
     const { classList } = this.domNode
-    classList.toggle('box-controller-widget', isBeside)
+    classList.toggle('box-controller-widget', isOutside)
     classList.toggle('box-controller-open', isInside && !this.isFolded)
     this.toggleNode.hidden = !isInside
-    nameButton(this.toggleNode, this.isFolded ? 'unfold' : 'fold')
+    labelPanelButton(this.toggleNode, this.isFolded ? 'unfold' : 'fold')
     this.titleNode.hidden = !!element
     this.labelNode.hidden = !element
     showMarkup(this.labelNode, element?.label)
-    this.strip.mark([this.openedId])
-    this.markPage()
+    this.strip.markOpen([this.openedId])
+    this.updatePageClasses()
   }
 
   _toggleBox(): void {
@@ -121,7 +121,7 @@ export default class Widget extends StripController {
   }
 
   /** Moves a panel into the box, no matter which position is configured. */
-  private takeIn(id: string): void {
+  private movePanelIn(id: string): void {
     const panel = this.panelManager.getPanelById(`${id}_panel`)
     if (!panel || panel.domNode.parentElement === this.panelNode) return
     const focused = panel.domNode.contains(document.activeElement) && (document.activeElement as HTMLElement)
@@ -131,7 +131,7 @@ export default class Widget extends StripController {
   }
 
   /** Positions a widget in the map's corner, above the button that the box has shrunk to. */
-  placeBesideIcon(widget: BaseWidget): void {
+  positionOffPanelWidget(widget: BaseWidget): void {
     const bottom = this.isAtBottom ? 60 : 10
     // The overview map needs a corner to itself, so it gets another one than the button.
     const edge = this.isAtBottom && widget.name === 'OverviewMap' ? { top: 10 } : { bottom }
@@ -146,7 +146,7 @@ export default class Widget extends StripController {
    * Sets classes on the page for the theme's style sheet. If the style sheet looked for the box with `:has()`, every
    * DOM change would be slower.
    */
-  private markPage(): void {
+  private updatePageClasses(): void {
     const { classList } = document.documentElement
     classList.toggle('box-at-bottom', this.isAtBottom)
     classList.toggle('box-shrunk', this.isShrunk)
@@ -161,10 +161,10 @@ export default class Widget extends StripController {
     super.setPosition(position, container)
     // The style sheet sets the size for each state.
     Object.assign(this.domNode.style, { width: '', height: '' })
-    this.markPage()
+    this.updatePageClasses()
     this.resize()
     const widget = this.widgetManager.getWidgetById(this.openedId)
-    if (widget && this.isShrunk) this.placeBesideIcon(widget)
+    if (widget && this.isShrunk) this.positionOffPanelWidget(widget)
   }
 
   /** Gives the panel its final size at once, no matter how long the box takes to open. */

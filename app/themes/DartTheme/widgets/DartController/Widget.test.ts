@@ -1,7 +1,7 @@
 import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import 'kesto/testPage'
 import WidgetManager from 'kesto/WidgetManager'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/testHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import nls from './nls/strings.json'
 import Widget from './Widget'
@@ -21,8 +21,9 @@ function show(widgets: ConfigElement[], groups: GroupElement[] = [], width = 120
 
 const find = (selector: string) => dock.domNode.querySelector<HTMLElement>(selector)!
 const icon = (id: string) => find(`.icon-node[settingId="${id}"]`)
-const open = () => dock.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
-const placeOf = (id: string) => dock.panelManager.getPanelById(`${id}_panel`)!.position.left
+const getOpenPanelIds = () =>
+  dock.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+const leftOf = (id: string) => dock.panelManager.getPanelById(`${id}_panel`)!.position.left
 
 it('contains the navigation tools and the first search box, and divides the other icons into pages', async () => {
   const names = ['HomeButton', 'Search', 'Search'].map((name) => ({ name }))
@@ -43,22 +44,22 @@ it('opens several panels, each at a free position', async () => {
   for (const id of ['w0', 'w1', 'w2']) icon(id).click()
   // A second click cancels opening.
   icon('w2').click()
-  await expect.poll(open).toEqual(['w0_panel', 'w1_panel'])
-  expect(placeOf('w1')).toBeGreaterThan(placeOf('w0') as number)
+  await expect.poll(getOpenPanelIds).toEqual(['w0_panel', 'w1_panel'])
+  expect(leftOf('w1')).toBeGreaterThan(leftOf('w0') as number)
   // Another widget may request a panel that is already open.
-  const places = () => ['w0', 'w1'].map(placeOf)
-  const before = places()
+  const lefts = () => ['w0', 'w1'].map(leftOf)
+  const before = lefts()
   dock.setOpenedIds(['w0', 'w1'])
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(places()).toEqual(before)
+  expect(lefts()).toEqual(before)
   // The panel's own button closes it.
   await dock.panelManager.closePanel('w0_panel')
   expect([dock.getOpenedIds(), icon('w0').ariaPressed]).toEqual([['w1'], 'false'])
   icon('w3').click()
-  await expect.poll(open).toContain('w3_panel')
+  await expect.poll(getOpenPanelIds).toContain('w3_panel')
   icon('w0').click()
-  await expect.poll(open).toContain('w0_panel')
-  expect(new Set(['w0', 'w1', 'w3'].map(placeOf)).size).toBe(3)
+  await expect.poll(getOpenPanelIds).toContain('w0_panel')
+  expect(new Set(['w0', 'w1', 'w3'].map(leftOf)).size).toBe(3)
   // The configuration is shared, so it must not change.
   expect(dock.appConfig.widgetPool.widgets![0]!.panel!.position).toEqual({ zIndex: 7 })
 })
@@ -66,21 +67,21 @@ it('opens several panels, each at a free position', async () => {
 it('opens each widget of a group in its own panel, and remembers which ones are open', async () => {
   show(poolOf(1), [groupOf('Talk', 1, ['a', 'b'])])
   icon('Talk').click()
-  await expect.poll(open).toEqual(['a_panel', 'b_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['a_panel', 'b_panel'])
   expect(dock.getOpenedIds()).toEqual(['a', 'b'])
   await dock.panelManager.closePanel('a_panel')
   expect(dock.getOpenedIds()).toEqual(['b'])
   icon('Talk').click()
-  await expect.poll(open).toEqual(['a_panel', 'b_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['a_panel', 'b_panel'])
   icon('Talk').click()
-  await expect.poll(open).toEqual([])
+  await expect.poll(getOpenPanelIds).toEqual([])
   dock.setOpenedIds(['b', 'w0', 'gone'])
   await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0'])
   dock.setOpenedIds(['Talk'])
   await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0', 'a'])
 })
 
-it('is minimized while a widget without a panel is open, and closes that when it’s restored', async () => {
+it('is minimized while a widget without a panel is open, and closes that widget when restored', async () => {
   show(poolOf(2, [{ inPanel: false }, { inPanel: false }]))
   icon('w0').click()
   await expect.poll(() => manager.getWidgetById('w0')?.state).toBe('opened')

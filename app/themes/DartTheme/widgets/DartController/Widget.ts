@@ -1,7 +1,7 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import { missingTools } from 'kesto/reportMissing'
-import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
+import PoolOpener, { getVisibleWidgets, isOffPanel } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
 import type texts from './nls/strings.json'
@@ -9,7 +9,7 @@ import template from './template'
 import './css/style.css'
 
 /** The position of the first panel, and the offset of the others, so that the buttons of all panels stay accessible. */
-const [start, step] = [10, 24]
+const [firstOffset, offsetStep] = [10, 24]
 
 /** A dock at the bottom of the map, with tools that are always visible, and icons that open the others in panels. */
 export default class Widget extends StripController {
@@ -20,11 +20,11 @@ export default class Widget extends StripController {
   height = 54
   minimized = false
   collapsed = false
-  strip = this.own(new IconStrip({ label: this.label, cell: this.height }))
+  strip = this.own(new IconStrip({ label: this.label, cellSize: this.height }))
   private opener = new PoolOpener(this)
-  private hadBeside = false
+  private hadOffPanelElement = false
   /** The positions of panels, including those that are still loading. */
-  private places = new Map<string, Position>()
+  private panelPositions = new Map<string, Position>()
   private toggleNode = this.attached('toggleNode')
   private collapseNode = this.attached('collapseNode')
   private toolsNode = this.attached('toolsNode')
@@ -45,20 +45,20 @@ export default class Widget extends StripController {
     this.collapse(false)
     // A group's widgets open separately, even if other code requests one of them.
     for (const element of this.shownElements)
-      if (partsOf(element).length > 1) this.arrange(element.id, { openType: 'dropDown' })
+      if (splitGroup(element).length > 1) this.overrideElement(element.id, { openType: 'dropDown' })
   }
 
   override startup(): void {
     this.embedMissing()
-    this.own(missingTools.on('again', () => this.embedMissing()))
+    this.own(missingTools.on('retry', () => this.embedMissing()))
     super.startup()
     // Everything above the dock is positioned by its height.
     const { style } = document.documentElement
-    const tellHeight = () => {
+    const updateHeight = () => {
       style.setProperty('--dock', `${this.domNode.offsetHeight}px`)
       this.panelManager.onMapResize()
     }
-    this.watchSize(tellHeight, this.domNode)
+    this.watchSize(updateHeight, this.domNode)
     this.own({ remove: () => style.removeProperty('--dock') })
   }
 
@@ -102,72 +102,77 @@ export default class Widget extends StripController {
 
   override setOpenedIds(ids: string[]): void {
     // A group's ID stands for all of its widgets.
-    const wanted = ids.flatMap((id) => {
-      const element = [...this.shownElements, ...this.openable].find((one) => one.id === id)
-      return element ? partsOf(element) : []
+    const requested = ids.flatMap((id) => {
+      const element = [...this.shownElements, ...this.separateElements].find(
+        (candidate) => candidate.id === id,
+      )
+      return element ? splitGroup(element) : []
     })
-    void this.open(wanted.filter(({ id }) => !this.opener.isWanted(id)))
+    void this.open(requested.filter(({ id }) => !this.opener.isOpened(id)))
   }
 
   /** All elements that open separately, including the widgets of groups. */
-  private get openable(): ConfigElement[] {
-    return this.shownElements.flatMap(partsOf)
+  private get separateElements(): ConfigElement[] {
+    return this.shownElements.flatMap(splitGroup)
   }
 
-  protected choose(element: ConfigElement): void {
-    const parts = partsOf(element)
-    const closed = parts.filter(({ id }) => !this.opener.isWanted(id))
+  protected select(element: ConfigElement): void {
+    const elements = splitGroup(element)
+    const closed = elements.filter(({ id }) => !this.opener.isOpened(id))
     if (closed.length) void this.open(closed)
-    else for (const { id } of parts) void this.opener.close(id)
+    else for (const { id } of elements) void this.opener.close(id)
   }
 
   /** Opens elements one after the other, so that their panels are in order. */
   private async open(elements: ConfigElement[]): Promise<void> {
     for (const element of elements) {
       if (this.destroyed) return
-      const { beside } = this
-      if (beside && isOffPanel(element)) void this.opener.close(beside.id)
-      await this.opener.open(isOffPanel(element) ? element : this.findPlace(element))
+      const { offPanelElement } = this
+      if (offPanelElement && isOffPanel(element)) void this.opener.close(offPanelElement.id)
+      await this.opener.open(isOffPanel(element) ? element : this.withFreePosition(element))
     }
   }
 
   /** The open widget that has no panel. */
-  private get beside(): ConfigElement | undefined {
-    return this.openable.find((element) => isOffPanel(element) && this.opener.isWanted(element.id))
+  private get offPanelElement(): ConfigElement | undefined {
+    return this.separateElements.find((element) => isOffPanel(element) && this.opener.isOpened(element.id))
   }
 
   private onChange(): void {
-    const { beside, hadBeside } = this
-    this.hadBeside = !!beside
-    this.strip.mark(this.opener.openedIds)
-    if (hadBeside !== this.hadBeside) this.minimize(this.hadBeside)
+    const { offPanelElement, hadOffPanelElement } = this
+    this.hadOffPanelElement = !!offPanelElement
+    this.strip.markOpen(this.opener.openedIds)
+    if (hadOffPanelElement !== this.hadOffPanelElement) this.minimize(this.hadOffPanelElement)
   }
 
   /**
    * Returns the element with the first free position. An existing panel reopens where it was, if that is still free.
    */
-  private findPlace<T extends ConfigElement>(element: T): T {
-    let at = start
-    while (this.isTaken({ left: at, top: at })) at += step
-    const position = { left: at, top: at, width: 320, height: 450, relativeTo: 'map' } as const
-    const known = this.panelManager.getPanelById(`${element.id}_panel`)
-    if (known && this.isTaken(known.position)) known.setPosition({ ...known.position, left: at, top: at })
-    this.places.set(element.id, position)
+  private withFreePosition<T extends ConfigElement>(element: T): T {
+    let offset = firstOffset
+    while (this.isTaken({ left: offset, top: offset })) offset += offsetStep
+    const position = { left: offset, top: offset, width: 320, height: 450, relativeTo: 'map' } as const
+    const existing = this.panelManager.getPanelById(`${element.id}_panel`)
+    if (existing && this.isTaken(existing.position))
+      existing.setPosition({ ...existing.position, left: offset, top: offset })
+    this.panelPositions.set(element.id, position)
     return { ...element, panel: { ...element.panel, position } }
   }
 
   /** Whether an open panel has the same position, and would be hidden. */
   private isTaken({ left, top }: Position): boolean {
     return this.opener.openedIds.some((id) => {
-      const place = this.panelManager.getPanelById(`${id}_panel`)?.position ?? this.places.get(id)
-      return place?.left === left && place?.top === top
+      const position = this.panelManager.getPanelById(`${id}_panel`)?.position ?? this.panelPositions.get(id)
+      return position?.left === left && position?.top === top
     })
   }
 
   /** Positions a widget above the dock, at the map's trailing edge. */
-  placeBesideIcon(widget: BaseWidget): void {
-    const own = widget.name === 'OverviewMap'
-    widget.setPosition(own ? widget.position : { right: 0, bottom: 78, relativeTo: 'map', zIndex: 1 })
+  positionOffPanelWidget(widget: BaseWidget): void {
+    const keepsPosition = widget.name === 'OverviewMap'
+    widget.setPosition(
+      keepsPosition ? widget.position : { right: 0, bottom: 78, relativeTo: 'map', zIndex: 1 },
+    )
   }
 
   // The dock
@@ -180,31 +185,31 @@ export default class Widget extends StripController {
 
   /** Restoring the dock closes a widget without a panel. */
   private toggle(): void {
-    const { beside } = this
-    if (beside) void this.opener.close(beside.id)
+    const { offPanelElement } = this
+    if (offPanelElement) void this.opener.close(offPanelElement.id)
     else this.minimize(!this.minimized)
   }
 
   private minimize(minimized: boolean): void {
     this.minimized = minimized
     this.domNode.classList.toggle('dart-controller-minimized', minimized)
-    name(this.toggleNode, minimized ? this.nls.restore : this.nls.minimize)
+    labelButton(this.toggleNode, minimized ? this.nls.restore : this.nls.minimize)
     if (minimized) this.collapse(false)
   }
 
   private collapse(collapsed: boolean): void {
     this.collapsed = collapsed
     this.toolsNode.classList.toggle('dart-controller-tools-collapsed', collapsed)
-    name(this.collapseNode, collapsed ? this.nls.expand : this.nls.collapse)
+    labelButton(this.collapseNode, collapsed ? this.nls.expand : this.nls.collapse)
   }
 }
 
-function name(button: HTMLElement, text: string): void {
+function labelButton(button: HTMLElement, text: string): void {
   button.title = button.ariaLabel = text
 }
 
 /** The widgets of a group, which open in separate panels, or the element itself. */
-function partsOf(element: ConfigElement): ConfigElement[] {
-  const widgets = shownWidgets(element)
+function splitGroup(element: ConfigElement): ConfigElement[] {
+  const widgets = getVisibleWidgets(element)
   return widgets.length > 1 ? widgets : [element]
 }

@@ -1,7 +1,7 @@
 import type { Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidgetFrame from 'kesto/BaseWidgetFrame'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import DockedPanel, { type Edge } from 'themes/shared/panels/docked/DockedPanel'
 import './css/style.css'
 
@@ -14,13 +14,13 @@ const template = `
 </section>`
 
 /** The minimum height of widgets above each other, and the minimum width of widgets side by side, in pixels. */
-const leastHeight = 120
-const leastWidth = 200
+const minHeight = 120
+const minWidth = 200
 
 const edges = ['left', 'right', 'top', 'bottom'] as const
 
 /** Pixels to keep free beside the panel, so that its bar stays accessible. */
-const leastBeside = 40
+const minFreeSpace = 40
 
 /** Shows some of its widgets at a time, side by side or one above the other, and pages through them. */
 export default class DockablePanel extends DockedPanel {
@@ -31,15 +31,15 @@ export default class DockablePanel extends DockedPanel {
   firstIndex = 0
   private preNode = this.attached('preNode')
   private nextNode = this.attached('nextNode')
-  private frameOf = new Map<string, BaseWidgetFrame>()
+  private framesById = new Map<string, BaseWidgetFrame>()
   /** The edge where the map has made room. */
   private movedEdge?: Edge
 
   constructor(options: PanelOptions) {
     const defaults = { displayNumber: 3, region: '', resizeMap: true }
     super({ ...defaults, ...options }, { template, baseClass: 'kesto-dockable-panel' })
-    nameButton(this.preNode, 'previous')
-    nameButton(this.nextNode, 'next')
+    labelPanelButton(this.preNode, 'previous')
+    labelPanelButton(this.nextNode, 'next')
     this.listen(this.preNode, 'click', () => this._onPreClick())
     this.listen(this.nextNode, 'click', () => this._onNextClick())
   }
@@ -53,23 +53,23 @@ export default class DockablePanel extends DockedPanel {
   // The widgets
 
   /** The number of widgets that are visible at a time. Small pages have room for fewer. */
-  private get count(): number {
+  private get visibleCount(): number {
     const { clientWidth, clientHeight } = this.layout
-    const room = isAcross(this.edge) ? clientWidth / leastWidth : clientHeight / leastHeight
-    return Math.max(1, Math.min(this.displayNumber, this.shownWidgets.length, Math.floor(room)))
+    const fittingCount = isTopOrBottom(this.edge) ? clientWidth / minWidth : clientHeight / minHeight
+    return Math.max(1, Math.min(this.displayNumber, this.visibleWidgets.length, Math.floor(fittingCount)))
   }
 
-  private get displayed(): WidgetElement[] {
-    return this.shownWidgets.slice(this.firstIndex, this.firstIndex + this.count)
+  private get visibleElements(): WidgetElement[] {
+    return this.visibleWidgets.slice(this.firstIndex, this.firstIndex + this.visibleCount)
   }
 
   loadDisplayWidgets(): void {
-    for (const element of this.displayed) {
+    for (const element of this.visibleElements) {
       // A widget that is already elsewhere on the page stays there.
-      if (this.frameOf.has(element.id) || this.widgetManager.getWidgetById(element.id)) continue
+      if (this.framesById.has(element.id) || this.widgetManager.getWidgetById(element.id)) continue
       const frame = this.createFrame(element)
       this.frames.push(frame)
-      this.frameOf.set(element.id, frame)
+      this.framesById.set(element.id, frame)
       // Each frame scrolls separately, so keyboard users have to be able to focus it.
       frame.domNode.tabIndex = 0
       frame.placeAt(this)
@@ -81,16 +81,16 @@ export default class DockablePanel extends DockedPanel {
 
   /** The frames share the panel's room. The style sheet calculates their sizes. */
   _setFrameSize(): void {
-    this.domNode.style.setProperty('--count', String(this.count))
+    this.domNode.style.setProperty('--count', String(this.visibleCount))
     for (const frame of this.frames) frame.resize()
   }
 
   scrollWidget(): void {
-    this.firstIndex = Math.max(0, Math.min(this.firstIndex, this.shownWidgets.length - this.count))
-    const displayed = new Set(this.displayed.map(({ id }) => id))
-    for (const [id, { domNode }] of this.frameOf) {
-      domNode.hidden = !displayed.has(id)
-      this.letToolsRest(domNode, domNode.hidden)
+    this.firstIndex = Math.max(0, Math.min(this.firstIndex, this.visibleWidgets.length - this.visibleCount))
+    const visibleIds = new Set(this.visibleElements.map(({ id }) => id))
+    for (const [id, { domNode }] of this.framesById) {
+      domNode.hidden = !visibleIds.has(id)
+      this.pauseToolsIn(domNode, domNode.hidden)
     }
     this.loadDisplayWidgets()
     this.preNode.ariaDisabled = String(!this.firstIndex)
@@ -98,7 +98,7 @@ export default class DockablePanel extends DockedPanel {
   }
 
   private get isAtEnd(): boolean {
-    return this.firstIndex + this.count >= this.shownWidgets.length
+    return this.firstIndex + this.visibleCount >= this.visibleWidgets.length
   }
 
   _onPreClick(): void {
@@ -118,9 +118,9 @@ export default class DockablePanel extends DockedPanel {
   /** On phones, side panels move to the bottom. In landscape, those at the top or bottom move to the trailing side. */
   private get edge(): Edge | '' {
     const { region, layout } = this
-    const isUpright = layout.clientHeight > layout.clientWidth
-    if (!region || !appInfo.isRunInMobile || isAcross(region) === isUpright) return region
-    return isUpright ? 'bottom' : 'right'
+    const isPortrait = layout.clientHeight > layout.clientWidth
+    if (!region || !appInfo.isRunInMobile || isTopOrBottom(region) === isPortrait) return region
+    return isPortrait ? 'bottom' : 'right'
   }
 
   override setPosition(position: Position): void {
@@ -132,20 +132,20 @@ export default class DockablePanel extends DockedPanel {
     const { edge, size } = this
     for (const side of edges) this.domNode.classList.toggle(`at-${side}`, side === edge)
     if (edge) {
-      const isOut = this.windowState === 'minimized'
+      const isMinimized = this.windowState === 'minimized'
       const opposite = ({ left: 'right', right: 'left', top: 'bottom', bottom: 'top' } as const)[edge]
-      const [dimension, other] = isAcross(edge)
+      const [dimension, other] = isTopOrBottom(edge)
         ? (['height', 'width'] as const)
         : (['width', 'height'] as const)
-      const along = edge === this.region ? {} : { ...this.besideMap, [other]: undefined }
-      this.dock({ ...along, [edge]: isOut ? -size : 0, [opposite]: undefined, [dimension]: size })
+      const crossEdges = edge === this.region ? {} : { ...this.fullPagePosition, [other]: undefined }
+      this.dock({ ...crossEdges, [edge]: isMinimized ? -size : 0, [opposite]: undefined, [dimension]: size })
     }
     this.scrollWidget()
     if (this.state !== 'closed') this.makeRoom()
   }
 
   /** The whole length of the page's edge, below anything that is above the map. */
-  private get besideMap(): Position {
+  private get fullPagePosition(): Position {
     return { left: 0, right: 0, top: this.map?.root.parentElement?.offsetTop ?? 0, bottom: 0 }
   }
 
@@ -153,10 +153,12 @@ export default class DockablePanel extends DockedPanel {
   private get size(): number {
     const { edge, position } = this
     const { clientWidth, clientHeight } = this.layout
-    const [wished, room] = isAcross(edge) ? [position.height, clientHeight] : [position.width, clientWidth]
+    const [configured, available] = isTopOrBottom(edge)
+      ? [position.height, clientHeight]
+      : [position.width, clientWidth]
     // On a phone, leave half of the page for the map.
-    const most = appInfo.isRunInMobile ? room / 2 : room - leastBeside
-    return edge === this.region ? Math.min(Number(wished) || 300, most) : most
+    const maxSize = appInfo.isRunInMobile ? available / 2 : available - minFreeSpace
+    return edge === this.region ? Math.min(Number(configured) || 300, maxSize) : maxSize
   }
 
   override onNormalize(): void {
@@ -185,12 +187,12 @@ export default class DockablePanel extends DockedPanel {
     // The phone was rotated.
     if (movedEdge && movedEdge !== edge) this.moveMap(movedEdge, 0)
     this.movedEdge = edge
-    const isThere = this.state !== 'closed' && this.windowState !== 'minimized'
-    this.moveMap(edge, isThere ? this.size : 0)
+    const isOpen = this.state !== 'closed' && this.windowState !== 'minimized'
+    this.moveMap(edge, isOpen ? this.size : 0)
   }
 }
 
 /** Whether the panel is at the top or bottom of the page, where widgets are side by side. */
-function isAcross(region: Edge | ''): boolean {
+function isTopOrBottom(region: Edge | ''): boolean {
   return region === 'top' || region === 'bottom'
 }

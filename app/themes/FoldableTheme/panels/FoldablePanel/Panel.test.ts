@@ -1,7 +1,7 @@
 import type { ConfigElement, GroupElement, Position } from 'kesto/AppConfig'
 import PanelManager from 'kesto/PanelManager'
 import freshPage, { makeMapElement } from 'kesto/testPage'
-import { told, trialWidget } from 'kesto/trialWidgets.fixture'
+import { hookCalls, makeTestWidget } from 'kesto/testWidgets.fixture'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type FoldablePanel from './Panel'
 
@@ -19,7 +19,7 @@ afterEach(() => {
   manager.widgetManager.destroyAllWidgets()
   appInfo.isRunInMobile = false
   document.documentElement.classList.remove('kesto-ismobile')
-  told.length = 0
+  hookCalls.length = 0
   vi.restoreAllMocks()
 })
 
@@ -27,15 +27,22 @@ const group: GroupElement = {
   id: 'g',
   gid: 'g',
   label: 'Three <i>tools</i>',
-  widgets: ['a', 'b', 'c'].map((id) => trialWidget(id, { gid: 'g', label: `Tool ${id}` })),
+  widgets: ['a', 'b', 'c'].map((id) => makeTestWidget(id, { gid: 'g', label: `Tool ${id}` })),
 }
 
 async function show(element: ConfigElement, position: Position = {}, theme = 'FoldableTheme') {
   const uri = `themes/${theme}/panels/FoldablePanel/Panel`
-  const place = { top: 10, right: 10, bottom: 5, zIndex: 5, relativeTo: 'map', ...position } as Position
+  const fullPosition = {
+    top: 10,
+    right: 10,
+    bottom: 5,
+    zIndex: 5,
+    relativeTo: 'map',
+    ...position,
+  } as Position
   const panel = await manager.showPanel({
     ...element,
-    panel: { uri, position: place, options: { animationDuration: 0 } },
+    panel: { uri, position: fullPosition, options: { animationDuration: 0 } },
   })
   const count = element.widgets?.length ?? 1
   await expect.poll(() => panel.frames.filter((frame) => frame.widget).length).toBe(count)
@@ -77,7 +84,7 @@ test('unfolded frames share the height that folded ones leave, and the last one 
 })
 
 test('on a desktop, the panel folds to its title bar, stays on top, and reopens unfolded', async () => {
-  const panel = await show(trialWidget('a', { label: 'One' }))
+  const panel = await show(makeTestWidget('a', { label: 'One' }))
   expect(boxOf(panel.domNode)).toEqual([630, 10, 360, 635])
   expect([button(panel, 'Maximize').hidden, panel.domNode.style.zIndex]).toEqual([true, '101'])
   panel.titleNode.click()
@@ -100,14 +107,14 @@ test('on a desktop, the panel folds to its title bar, stays on top, and reopens 
   map.style.height = '400px'
   await manager.openPanel(panel)
   expect([panel.getWidgetById('a')!.state, panel.domNode.offsetHeight]).toEqual(['opened', 385])
-  panel.reloadWidget(trialWidget('a', { label: 'Another' }))
+  panel.reloadWidget(makeTestWidget('a', { label: 'Another' }))
   expect(panel.titleLabelNode.textContent).toBe('Another')
 })
 
 test('on a phone, the fold button shows the right state after any sequence of folding and maximizing', async () => {
   appInfo.isRunInMobile = true
   freshPage({ width: 400, height: 800 }).append(map)
-  const panel = await show(trialWidget('a'))
+  const panel = await show(makeTestWidget('a'))
   expect(boxOf(panel.domNode)).toEqual([0, 400, 400, 400])
   const steps = ['Collapse', 'Maximize', 'Collapse', 'Expand', 'Maximize', 'Restore'].map((name) => {
     button(panel, name).click()

@@ -1,9 +1,9 @@
 import type { Credential } from 'corvane/IdentityManager'
 import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import { setDirection } from 'kesto/testPage'
-import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { makeTestWidget } from 'kesto/testWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/testHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import nls from './nls/strings.json'
@@ -24,7 +24,7 @@ function show(
   {
     groups,
     width,
-    ...more
+    ...overrides
   }: { groups?: GroupElement[]; width?: number; title?: string; portalUrl?: string } = {},
 ): void {
   const texts = {
@@ -35,36 +35,42 @@ function show(
       { label: 'Harm', url: 'javascript:alert(1)' },
     ],
   }
-  header = openHeader(Widget, nls, widgets, { groups, width, more: { ...texts, ...more } })
+  header = openHeader(Widget, nls, widgets, { groups, width, extraConfig: { ...texts, ...overrides } })
 }
 
 const icons = () => [...document.querySelectorAll<HTMLElement>('.icon-strip > .icon-node')]
 const titles = () => icons().map(({ title }) => title)
 const icon = (title: string) => icons().find((node) => node.title === title)!
-const chosen = () =>
+const selectedTitles = () =>
   icons()
     .filter((node) => node.classList.contains('kesto-state-selected'))
     .map(({ title }) => title)
-const open = () => header.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+const getOpenPanelIds = () =>
+  header.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
 
 it('hides subtitle, links, and title, in turn, and shows them again', async () => {
   show(poolOf(12))
   const { titleNode, subtitleNode, linksNode, headerNode, domNode } = header
-  const texts = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0)
-  const seen = new Set<string>()
+  const getTextVisibility = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0)
+  const visibilities = new Set<string>()
   for (let width = 1200; width >= 80; width -= 40) {
     document.getElementById(kestoConfig.layoutId)!.style.width = `${width}px`
     header.resize()
-    seen.add(texts().join())
+    visibilities.add(getTextVisibility().join())
     const count = icons().length
     expect(count).toBeGreaterThanOrEqual(2)
     expect(titles().at(-1)).toBe(count < 12 || width < 600 ? 'more' : 'Widget 11')
     if (width > 200) expect(headerNode.offsetWidth + count * 40).toBeLessThanOrEqual(domNode.clientWidth)
   }
-  expect([...seen]).toEqual(['true,true,true', 'false,true,true', 'false,false,true', 'false,false,false'])
+  expect([...visibilities]).toEqual([
+    'true,true,true',
+    'false,true,true',
+    'false,false,true',
+    'false,false,false',
+  ])
   document.getElementById(kestoConfig.layoutId)!.style.width = '1200px'
   // When the window gets wider, the texts come back by themselves.
-  await expect.poll(() => texts().join()).toBe('true,true,true')
+  await expect.poll(() => getTextVisibility().join()).toBe('true,true,true')
   expect(titles()).toHaveLength(12)
 })
 
@@ -72,32 +78,32 @@ it('opens one element at a time: the one that was requested last', async () => {
   show(poolOf(4, [], 60))
   icon('Widget 0').click()
   icon('Widget 1').click()
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   // While Widget 1 fades out, the user opens others, and then Widget 1 again.
   icon('Widget 2').click()
   icon('Widget 3').click()
   icon('Widget 1').click()
-  expect(chosen()).toEqual(['Widget 1'])
+  expect(selectedTitles()).toEqual(['Widget 1'])
   await expect.poll(() => header.panelManager.getPanelById('w1_panel')?.domNode.style.opacity).toBe('')
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   expect(header.getOpenedIds()).toEqual(['w1'])
 
   // After the panel's own button has closed it, the next click opens it again.
   await header.panelManager.closePanel('w1_panel')
-  expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
+  expect([selectedTitles(), header.getOpenedIds()]).toEqual([[], []])
   icon('Widget 1').click()
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   icon('Widget 1').click()
-  await expect.poll(open).toEqual([])
+  await expect.poll(getOpenPanelIds).toEqual([])
 
   // A panel that fails to close doesn't prevent others from opening.
   icon('Widget 1').click()
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   header.panelManager.getPanelById('w1_panel')!.onClose = () => {
     throw new Error('This panel fails to close.')
   }
   icon('Widget 2').click()
-  await expect.poll(open).toEqual(['w2_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w2_panel'])
 })
 
 it('treats a double click as one click', async () => {
@@ -105,7 +111,7 @@ it('treats a double click as one click', async () => {
   await userEvent.dblClick(icon('Widget 0'))
   await expect.poll(() => header.panelManager.getPanelById('w0_panel')?.state).toBe('active')
   await userEvent.dblClick(icon('Widget 0'))
-  await expect.poll(open).toEqual([])
+  await expect.poll(getOpenPanelIds).toEqual([])
 })
 
 it('leaves out groups without visible widgets, and replaces a missing icon', async () => {
@@ -113,8 +119,8 @@ it('leaves out groups without visible widgets, and replaces a missing icon', asy
   empty.widgets[0]!.visible = false
   show(poolOf(1, [{ icon: 'nowhere.png' }]), { groups: [empty] })
   expect(titles()).toEqual(['Widget 0'])
-  const picture = icon('Widget 0').querySelector('img')!
-  await expect.poll(() => picture.src).toContain('group_icon')
+  const image = icon('Widget 0').querySelector('img')!
+  await expect.poll(() => image.src).toContain('group_icon')
 })
 
 it('moves a widget along with its icon, and closes it when the icon disappears', async () => {
@@ -149,23 +155,23 @@ it('keeps the icon of a widget that opens beside it, no matter how narrow the pa
     narrow()
     await expect.poll(() => manager.getWidgetById(id)?.state).toBe('opened')
     narrow()
-    expect([manager.getWidgetById(id)!.state, chosen()]).toEqual(['opened', [title]])
+    expect([manager.getWidgetById(id)!.state, selectedTitles()]).toEqual(['opened', [title]])
   }
 })
 
 it('closes a widget without a panel when the user selects its menu item again', async () => {
   const group = groupOf('Tools', 1, ['a', 'b'])
-  group.widgets[0] = trialWidget('a', { label: 'a', gid: 'Tools', inPanel: false })
+  group.widgets[0] = makeTestWidget('a', { label: 'a', gid: 'Tools', inPanel: false })
   show(poolOf(1), { groups: [group] })
-  const choose = () => {
+  const selectFirstItem = () => {
     icon('Tools').click()
     document.querySelector<HTMLElement>('.menu-item')!.click()
   }
-  choose()
+  selectFirstItem()
   await expect.poll(() => manager.getWidgetById('a')?.state).toBe('opened')
-  choose()
+  selectFirstItem()
   await expect.poll(() => manager.getWidgetById('a')!.state).toBe('closed')
-  expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
+  expect([selectedTitles(), header.getOpenedIds()]).toEqual([[], []])
 })
 
 it('lists the widgets of a group in a menu, for mouse and keyboard', async () => {
@@ -185,13 +191,13 @@ it('lists the widgets of a group in a menu, for mouse and keyboard', async () =>
   await userEvent.keyboard('{ArrowRight}{Enter}{ArrowDown}{Escape}')
   expect([items(), document.activeElement]).toEqual([[], icon('Talk')])
   await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
-  await expect.poll(open).toEqual(['b_panel'])
-  expect([chosen(), header.getOpenedIds()]).toEqual([['Talk'], ['b']])
+  await expect.poll(getOpenPanelIds).toEqual(['b_panel'])
+  expect([selectedTitles(), header.getOpenedIds()]).toEqual([['Talk'], ['b']])
   expect(document.activeElement!.closest('.kesto-panel')?.id).toBe('b_panel')
   icon('One').click()
-  await expect.poll(open).toEqual(['One_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['One_panel'])
   header.setOpenedIds(['a'])
-  await expect.poll(open).toEqual(['a_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['a_panel'])
 })
 
 it('moves an element from the tiles to the strip, and opens it', async () => {
@@ -207,17 +213,17 @@ it('moves an element from the tiles to the strip, and opens it', async () => {
   expect(document.querySelector('.kesto-header-more-cover')).toBeNull()
   icon('more').click()
   tile()!.click()
-  await expect.poll(open).toEqual([`w${shown.length}_panel`])
+  await expect.poll(getOpenPanelIds).toEqual([`w${shown.length}_panel`])
   expect(titles()).toEqual([...shown.slice(0, -2), missing, 'more'])
-  expect(chosen()).toEqual([missing])
+  expect(selectedTitles()).toEqual([missing])
 })
 
 it('opens only one element at the start, and only once', async () => {
   show(poolOf(4, [{}, { openAtStart: true }, { openAtStart: true }]))
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   icon('Widget 1').click()
   header.resize()
-  await expect.poll(open).toEqual([])
+  await expect.poll(getOpenPanelIds).toEqual([])
 })
 
 it.each(['w1', 'w2'])('%s opens and stays open if it was requested before the bar was ready', async (id) => {
@@ -228,7 +234,7 @@ it.each(['w1', 'w2'])('%s opens and stays open if it was requested before the ba
     }
   }
   header = openHeader(Early, nls, poolOf(4, [{}, { openAtStart: true }]), {})
-  await expect.poll(open).toEqual([`${id}_panel`])
+  await expect.poll(getOpenPanelIds).toEqual([`${id}_panel`])
   expect(header.getOpenedIds()).toEqual([id])
 })
 

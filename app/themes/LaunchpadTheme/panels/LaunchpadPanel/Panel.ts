@@ -12,7 +12,7 @@ export interface TilePosition extends Position {
 }
 
 /** The widget or group that an icon of the anchor bar opens. */
-export type PanelRecord = ConfigElement & { backgroundColor?: string }
+export type PanelElement = ConfigElement & { backgroundColor?: string }
 
 /** The heights of the header and the anchor bar with the space around them, in pixels. On phones, there is no space. */
 const [headerHeight, barHeight, phoneBarHeight] = [69, 84, 60]
@@ -25,20 +25,22 @@ export default class Panel extends FloatingPanel {
       size: { w: 350, h: 480 },
       foldedSize: 40,
     })
-    const { backgroundColor } = options.config as PanelRecord
+    const { backgroundColor } = options.config as PanelElement
     this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
   }
 
   /** The header and the anchor bar stay accessible. */
-  protected override get room(): Box {
-    const room = super.room
-    if (appInfo.isRunInMobile) return { ...room, h: room.h - phoneBarHeight }
-    return { ...room, t: headerHeight, h: room.h - headerHeight - barHeight }
+  protected override get availableArea(): Box {
+    const fullArea = super.availableArea
+    if (appInfo.isRunInMobile) return { ...fullArea, h: fullArea.h - phoneBarHeight }
+    return { ...fullArea, t: headerHeight, h: fullArea.h - headerHeight - barHeight }
   }
 
   override setPosition(position: TilePosition): void {
     super.setPosition(
-      position.index === undefined ? position : { ...position, ...tileAt(position, super.room.w) },
+      position.index === undefined
+        ? position
+        : { ...position, ...getTilePosition(position, super.availableArea.w) },
     )
   }
 
@@ -50,17 +52,20 @@ export default class Panel extends FloatingPanel {
   /** On a phone, all panels have the same position, so their icons are side by side. */
   protected override get foldedCorner(): { l: number; t: number } {
     const { index = 0 } = this.position as TilePosition
-    return appInfo.isRunInMobile ? { l: 10 + 50 * index, t: this.room.h / 2 } : super.foldedCorner
+    return appInfo.isRunInMobile ? { l: 10 + 50 * index, t: this.availableArea.h / 2 } : super.foldedCorner
   }
 
-  protected override placeOnPhone({ w, h }: Size): Position {
+  protected override getPhonePosition({ w, h }: Size): Position {
     const { left, top, right, width, height } = phonePosition(this.windowState, 0, w, h + phoneBarHeight)
     return { left, top, right, bottom: phoneBarHeight, width, height }
   }
 }
 
 /** Arranges panels in rows from the top leading corner. Each further row is slightly higher and further in. */
-export function tileAt({ index = 0, margin = 0, top, width }: TilePosition, mapWidth: number): Position {
+export function getTilePosition(
+  { index = 0, margin = 0, top, width }: TilePosition,
+  mapWidth: number,
+): Position {
   const step = Number(width) + margin
   const perRow = Math.max(1, Math.floor(mapWidth / step))
   const row = Math.floor(index / perRow)

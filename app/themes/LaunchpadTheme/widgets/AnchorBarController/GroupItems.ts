@@ -1,11 +1,11 @@
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
-import { shownWidgets } from 'themes/shared/PoolOpener'
-import { besideIcon } from 'themes/shared/standBesideIcon'
+import { getVisibleWidgets } from 'themes/shared/PoolOpener'
+import { getPositionBesideIcon } from 'themes/shared/positionBesideIcon'
 import Control from 'toolkit/Control'
 import Mover from 'toolkit/Mover'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import IconItem from './IconItem'
 
 const template = `
@@ -25,41 +25,41 @@ export default class GroupItems extends Control<{ groupItemClicked: IconItem }> 
   /** `icon` is the group's icon in the bar. */
   constructor(public icon: IconItem) {
     super({ template })
-    const { config, colour } = icon
+    const { config, color } = icon
     const titleNode = this.attached('titleNode')
     const closeNode = this.attached('closeNode')
-    this.domNode.style.setProperty('--panel-colour', colour)
+    this.domNode.style.setProperty('--panel-colour', color)
     this.domNode.ariaLabel = this.attached('titleLabelNode').textContent = icon.domNode.ariaLabel
     showIcon(this.attached<HTMLImageElement>('imageNode'), config.icon)
-    nameButton(closeNode, 'close')
+    labelPanelButton(closeNode, 'close')
     this.listen(closeNode, 'click', () => this.close())
     this.listen(this.domNode, 'keydown', ({ key }) => {
       if (key === 'Escape') this.close()
     })
-    this.itemList = shownWidgets(config).map((widget, index) => this.own(new IconItem(widget, index)))
+    this.itemList = getVisibleWidgets(config).map((widget, index) => this.own(new IconItem(widget, index)))
     for (const item of this.itemList) {
       item.placeAt(this)
       item.on('nodeClick', () => this.emit('groupItemClicked', item))
     }
-    this.own(navigateWithArrows(this.containerNode, 'button', alongLine))
-    this.own(new Mover(this.domNode, { handle: titleNode, within: () => this.limits() }))
+    this.own(navigateWithArrows(this.containerNode, 'button', horizontalArrows))
+    this.own(new Mover(this.domNode, { handle: titleNode, within: () => this.getLimits() }))
   }
 
   /** The window can extend beyond each side of the page by half its width. */
-  private limits() {
+  private getLimits() {
     const { left, top, width, height } = document
       .getElementById(kestoConfig.layoutId)!
       .getBoundingClientRect()
-    const half = this.domNode.offsetWidth / 2
-    return { l: left - half, t: top, w: width + half * 2, h: height }
+    const overhang = this.domNode.offsetWidth / 2
+    return { l: left - overhang, t: top, w: width + overhang * 2, h: height }
   }
 
   open(bar: HTMLElement): void {
     this.domNode.hidden = false
     this.icon.setOpened(true)
     const { domNode, icon } = this
-    const place = besideIcon(icon.domNode, bar, domNode.offsetWidth, domNode.parentElement!)
-    Object.assign(domNode.style, getPositionStyle({ ...place, zIndex: 103 }))
+    const position = getPositionBesideIcon(icon.domNode, bar, domNode.offsetWidth, domNode.parentElement!)
+    Object.assign(domNode.style, getPositionStyle({ ...position, zIndex: 103 }))
     if (icon.domNode.matches(':focus-visible')) this.itemList[0]?.domNode.focus()
   }
 

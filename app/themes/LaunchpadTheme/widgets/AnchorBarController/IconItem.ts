@@ -1,10 +1,10 @@
 import type { ConfigElement } from 'kesto/AppConfig'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
-import { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
+import { getVisibleWidgets, isOffPanel } from 'themes/shared/PoolOpener'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
-import type { PanelRecord, TilePosition } from '../../panels/LaunchpadPanel/Panel'
+import type { PanelElement, TilePosition } from '../../panels/LaunchpadPanel/Panel'
 
 const template = `
 <button type="button" class="kesto-anchorbar-iconitem">
@@ -13,7 +13,7 @@ const template = `
   <span class="label" data-attach-point="labelNode"></span>
 </button>`
 
-const colours = 6
+const colorCount = 6
 
 /**
  * The position of the first panel, the size of all panels, and the space between them. These replace the position from
@@ -34,7 +34,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     super({ template })
     const label = stripHTML(config.label ?? '')
     this.domNode.ariaLabel = this.attached('labelNode').textContent = label
-    this.domNode.style.setProperty('--icon-colour', this.colour)
+    this.domNode.style.setProperty('--icon-colour', this.color)
     if ('name' in config && config.name) this.domNode.dataset['widgetName'] = config.name
     showIcon(this.attached<HTMLImageElement>('imgNode'), config.icon)
     onPress(this.domNode, () => this.emit('nodeClick', this))
@@ -42,13 +42,13 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
   }
 
   /** A variable, so that the color changes with the style. */
-  get colour(): string {
-    return `var(--launchpad-colour-${this.backgroundIndex % colours})`
+  get color(): string {
+    return `var(--launchpad-colour-${this.backgroundIndex % colorCount})`
   }
 
   /** False for a group with a single widget, which opens at once. */
   get isGroup(): boolean {
-    return shownWidgets(this.config).length > 1
+    return getVisibleWidgets(this.config).length > 1
   }
 
   get hasPanel(): boolean {
@@ -63,7 +63,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
   }
 
   /** Marks the icon as one that opens a window with further icons. */
-  opensWindow(): this {
+  markAsPopupButton(): this {
     this.domNode.ariaHasPopup = 'dialog'
     this.domNode.ariaPressed = null
     this.setOpened(false)
@@ -71,9 +71,9 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
   }
 
   /** The element with the icon's color, and its position among the open panels. */
-  getConfigForPanel(): PanelRecord {
+  getConfigForPanel(): PanelElement {
     const { config, panelIndex: index } = this
     const position: TilePosition = { ...tile, index, relativeTo: 'map' }
-    return { ...config, backgroundColor: this.colour, panel: { ...config.panel, position } }
+    return { ...config, backgroundColor: this.color, panel: { ...config.panel, position } }
   }
 }

@@ -12,7 +12,7 @@ export default class PopupMoreNodes extends PopupTileNodes {
     this.domNode.classList.add('kesto-anchorbar-more')
   }
 
-  /** The pages are only as high as their icons need. */
+  /** Each page is only as tall as its icons need. */
   override _calculateGridParam(): Grid | null {
     const { clientWidth, clientHeight } = document.getElementById(kestoConfig.mapId)!
     const grid = calculateGrid(clientWidth, clientHeight, 80)

@@ -1,6 +1,6 @@
 import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import WidgetManager from 'kesto/WidgetManager'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/testHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import fitBar from './fitBar'
@@ -19,10 +19,10 @@ afterEach(() => {
 })
 
 it.each([
-  [1000, 10, false, { width: 500, places: 9, margin: 8 }],
-  [1000, 3, false, { width: 204, places: 3, margin: 6 }],
-  [400, 10, true, { width: 400, places: 8, margin: 8 }],
-  [400, 5, true, { width: 400, places: 5, margin: 33 }],
+  [1000, 10, false, { width: 500, capacity: 9, margin: 8 }],
+  [1000, 3, false, { width: 204, capacity: 3, margin: 6 }],
+  [400, 10, true, { width: 400, capacity: 8, margin: 8 }],
+  [400, 5, true, { width: 400, capacity: 5, margin: 33 }],
 ])(
   'on a map %i pixels wide, the bar shows as many of %i icons as fit (phone: %s)',
   (width, icons, isPhone, fit) => {
@@ -48,7 +48,8 @@ const names = () => nodes().map(({ ariaLabel }) => ariaLabel)
 const icon = (name: string) =>
   document.querySelector<HTMLElement>(`.kesto-anchorbar-iconitem[aria-label="${name}"]`)!
 const leftOf = (id: string) => bar.panelManager.getPanelById(`${id}_panel`)?.domNode.offsetLeft
-const open = () => bar.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+const getOpenPanelIds = () =>
+  bar.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
 
 it('opens panels side by side, each at the first free position', async () => {
   show(poolOf(4))
@@ -72,7 +73,7 @@ it('doesn’t open a widget if the user clicks again before it has loaded', asyn
   icon('Widget 0').click()
   icon('Widget 0').click()
   icon('Widget 1').click()
-  await expect.poll(open).toEqual(['w1_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w1_panel'])
   expect(bar.getOpenedIds()).toEqual(['w1'])
 })
 
@@ -83,7 +84,7 @@ it('shows only some of many icons, and the keyboard brings the others into view'
       .slice(8)
       .map(({ label }) => label),
   )
-  await expect.poll(open).toEqual(['w12_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w12_panel'])
   document.querySelector<HTMLElement>('.nextBtn')!.click()
   expect(names().at(-1)).toBe('Widget 17')
   nodes()[0]!.focus()
@@ -100,7 +101,7 @@ it('on a phone, shows icons that don’t fit as tiles, and puts them back when t
   expect(tiles()).toEqual(['Widget 7', 'Widget 8', 'Widget 9', 'Close'])
   icon('Widget 8').click()
   expect(tiles()).toEqual([])
-  await expect.poll(open).toEqual(['w8_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['w8_panel'])
 
   icon('More Widgets').click()
   expect(icon('Widget 8').ariaPressed).toBe('true')
@@ -116,7 +117,7 @@ it('opens the widgets of a group from the group’s own window', async () => {
   await userEvent.keyboard('{Enter}')
   expect([document.activeElement, icon('Talk').ariaExpanded]).toEqual([icon('a'), 'true'])
   await userEvent.keyboard('{ArrowRight}{Enter}')
-  await expect.poll(open).toEqual(['b_panel'])
+  await expect.poll(getOpenPanelIds).toEqual(['b_panel'])
   expect(bar.getOpenedIds()).toEqual(['b', 'Talk'])
   icon('a').focus()
   await userEvent.keyboard('{Escape}')

@@ -1,10 +1,10 @@
 import BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import PoolOpener, { hasContent } from 'themes/shared/PoolOpener'
-import standBesideIcon from 'themes/shared/standBesideIcon'
+import positionBesideIcon from 'themes/shared/positionBesideIcon'
 import { after } from 'toolkit/aspect'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows'
 import type LaunchpadPanel from '../../panels/LaunchpadPanel/Panel'
 import fitBar from './fitBar'
 import GroupItems from './GroupItems'
@@ -30,11 +30,11 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   groupList: GroupItems[] = []
   popupMore?: PopupMoreNodes
   /** The index of the first icon that is visible on a desktop. */
-  #first = 0
-  #places = 0
+  #firstIndex = 0
+  #capacity = 0
   #moreIcon?: IconItem
   /** Icons that don't fit in the bar on a phone. */
-  #hidden: IconItem[] = []
+  #hiddenIcons: IconItem[] = []
   #cover?: HTMLElement
   private iconGroupNode = this.attached('iconGroupNode')
   private previousButton = this.attached<HTMLButtonElement>('previousButton')
@@ -53,17 +53,17 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.nextButton.title = this.nextButton.ariaLabel = this.nls.next
     this.listen(this.previousButton, 'click', () => this._previous())
     this.listen(this.nextButton, 'click', () => this._next())
-    this.own(navigateWithArrows(this.iconGroupNode, 'button', alongLine))
+    this.own(navigateWithArrows(this.iconGroupNode, 'button', horizontalArrows))
     // The keyboard can also reach icons that aren't visible.
     this.listen(this.iconGroupNode, 'focusin', ({ target }) => this.bringIntoView(target as HTMLElement))
-    this.own(this.opener.on('change', () => this.showOpened()))
-    this.own(this.opener.on('open', ({ id }) => this.placePanel(id)))
+    this.own(this.opener.on('change', () => this.updateOpened()))
+    this.own(this.opener.on('open', ({ id }) => this.positionPanel(id)))
   }
 
   private createGroup(icon: IconItem): void {
     // The group's widgets open separately, even if other code requests one of them.
-    this.arrange(icon.config.id, { openType: 'dropDown' })
-    const group = this.own(new GroupItems(icon.opensWindow()))
+    this.overrideElement(icon.config.id, { openType: 'dropDown' })
+    const group = this.own(new GroupItems(icon.markAsPopupButton()))
     group.placeAt(kestoConfig.mapId)
     group.on('groupItemClicked', (item) => {
       this.toggle(item)
@@ -98,8 +98,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     if (!this.started) return
     const isPhone = appInfo.isRunInMobile
     const map = document.getElementById(kestoConfig.mapId)!
-    const { width, places, margin } = fitBar(map.clientWidth, this.iconList.length, isPhone)
-    this.#places = places
+    const { width, capacity, margin } = fitBar(map.clientWidth, this.iconList.length, isPhone)
+    this.#capacity = capacity
     this.domNode.classList.toggle('mobile', isPhone)
     this.domNode.style.width = `${width}px`
     this.domNode.style.setProperty('--icon-margin', `${margin}px`)
@@ -107,21 +107,21 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     if (isPhone) this.arrangeOnPhone()
     else {
       this.fillBar(this.iconList)
-      this.showFrom(this.#first)
+      this.showFrom(this.#firstIndex)
     }
     for (const id of this.opener.openedIds) {
       const widget = this.widgetManager.getWidgetById(id)
-      if (widget && !widget.getPanel()) this.placeBesideIcon(widget)
+      if (widget && !widget.getPanel()) this.positionOffPanelWidget(widget)
     }
   }
 
   /** If not all icons fit, the last place is for the icon that shows the others. */
   private arrangeOnPhone(): void {
     const { iconList } = this
-    const hasMore = this.#places < iconList.length
-    const shown = hasMore ? iconList.slice(0, this.#places - 1) : iconList
+    const hasMore = this.#capacity < iconList.length
+    const shown = hasMore ? iconList.slice(0, this.#capacity - 1) : iconList
     for (const icon of iconList) icon.domNode.classList.remove('out')
-    this.#hidden = iconList.slice(shown.length)
+    this.#hiddenIcons = iconList.slice(shown.length)
     this.#moreIcon ??= this.createMoreIcon()
     this.fillBar(hasMore ? [...shown, this.#moreIcon] : shown)
   }
@@ -137,38 +137,38 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   private createMoreIcon(): IconItem {
     const icon = `${this.folderUrl}images/more_icon.svg`
-    const more = new IconItem({ id: 'show_more_widget_icons', label: this.nls.more, icon }, this.#places)
+    const more = new IconItem({ id: 'show_more_widget_icons', label: this.nls.more, icon }, this.#capacity)
     more.on('nodeClick', () => (more.isOpen ? this.popupMore?.hide() : this.showMore(more)))
-    return this.own(more.opensWindow())
+    return this.own(more.markAsPopupButton())
   }
 
   /** Shows icons from this one on, or the last ones if there aren't enough after it. */
-  private showFrom(first: number): void {
-    const last = this.iconList.length - this.#places
-    this.#first = Math.max(0, Math.min(first, last))
+  private showFrom(firstIndex: number): void {
+    const lastIndex = this.iconList.length - this.#capacity
+    this.#firstIndex = Math.max(0, Math.min(firstIndex, lastIndex))
     for (const [index, { domNode }] of this.iconList.entries())
-      domNode.classList.toggle('out', index < this.#first || index >= this.#first + this.#places)
-    this.previousButton.disabled = this.#first === 0
-    this.nextButton.disabled = this.#first === last
+      domNode.classList.toggle('out', index < this.#firstIndex || index >= this.#firstIndex + this.#capacity)
+    this.previousButton.disabled = this.#firstIndex === 0
+    this.nextButton.disabled = this.#firstIndex === lastIndex
   }
 
   _previous(): void {
-    this.showFrom(this.#first - 1)
+    this.showFrom(this.#firstIndex - 1)
   }
 
   _next(): void {
-    this.showFrom(this.#first + 1)
+    this.showFrom(this.#firstIndex + 1)
   }
 
   private bringIntoView(node: HTMLElement): void {
     if (!node.matches('.out')) return
     const index = this.iconList.findIndex(({ domNode }) => domNode === node)
-    this.showFrom(index - Math.floor(this.#places / 2))
+    this.showFrom(index - Math.floor(this.#capacity / 2))
   }
 
   private showMore(more: IconItem): void {
     const map = document.getElementById(kestoConfig.mapId)!
-    const popup = new PopupMoreNodes(this.#hidden, this.nls.more)
+    const popup = new PopupMoreNodes(this.#hiddenIcons, this.nls.more)
     this.#cover = make('div', 'kesto-header-more-cover')
     this.#cover.addEventListener('click', () => popup.hide())
     map.append(this.#cover)
@@ -209,9 +209,9 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     return [...this.iconList, ...this.groupList.flatMap(({ itemList }) => itemList)]
   }
 
-  private showOpened(): void {
+  private updateOpened(): void {
     for (const icon of this.allIcons) {
-      if (!icon.isGroup) icon.setOpened(this.opener.isWanted(icon.config.id))
+      if (!icon.isGroup) icon.setOpened(this.opener.isOpened(icon.config.id))
     }
   }
 
@@ -236,23 +236,23 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   /** Moves a panel that reopens to the position that is free now. */
-  private placePanel(id: string): void {
+  private positionPanel(id: string): void {
     const icon = this.allIcons.find(({ config, isOpen }) => isOpen && config.id === id)
     const panel = this.panelManager.getPanelById(`${id}_panel`) as LaunchpadPanel | undefined
     if (icon?.hasPanel) panel?.setPosition(icon.getConfigForPanel().panel!.position!)
   }
 
-  placeBesideIcon(widget: BaseWidget): void {
+  positionOffPanelWidget(widget: BaseWidget): void {
     const group = this.groupList.find(({ itemList }) =>
       itemList.some(({ config }) => config.id === widget.id),
     )
     const icon = group?.icon ?? this.iconList.find(({ config }) => config.id === widget.id)
     const isShown = (node?: HTMLElement) => node?.offsetParent && !node.matches('.out')
     const shown = [icon?.domNode, this.#moreIcon?.domNode].find(isShown)
-    standBesideIcon(shown ?? this.domNode, this.domNode, widget)
+    positionBesideIcon(shown ?? this.domNode, this.domNode, widget)
   }
 
-  override iconsOf(id: string): (Element | undefined)[] {
+  override revealIcons(id: string): (Element | undefined)[] {
     return [this.iconList.find(({ config }) => config.id === id)?.domNode]
   }
 

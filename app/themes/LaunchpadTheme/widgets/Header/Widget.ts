@@ -39,8 +39,8 @@ export default class Widget extends HeaderTexts {
     this.listen(this.linksNode, 'beforetoggle', () => this.placeLinks())
     this.listen(this.linksNode, 'click', () => this.linksNode.hidePopover())
     this.listen(this.aboutNode, 'click', () => this._onAboutClick())
-    this.own(this.widgetManager.on('widget-created', (widget: BaseWidget) => this.welcome(widget)))
-    for (const widget of this.widgetManager.getWidgetsByName('Search')) this.welcome(widget)
+    this.own(this.widgetManager.on('widget-created', (widget: BaseWidget) => this.adoptSearchBox(widget)))
+    for (const widget of this.widgetManager.getWidgetsByName('Search')) this.adoptSearchBox(widget)
     this.listen(this.logoNode, 'load', () => this.resize())
     this.listen(window, 'resize', () => this.resize())
   }
@@ -70,7 +70,7 @@ export default class Widget extends HeaderTexts {
   // The search box
 
   /** Positions the layout's first search box right after the titles, no matter which position is configured. */
-  private welcome(widget: BaseWidget): void {
+  private adoptSearchBox(widget: BaseWidget): void {
     if (widget.name !== 'Search' || !widget.isOnScreen || widget.closeable) return
     if (this.search && !this.search.destroyed) return
     this.search = widget
@@ -103,18 +103,18 @@ export default class Widget extends HeaderTexts {
       },
       document.documentElement.clientWidth,
     )
-    this._showSwitchableElements(['links', ...fit.shows])
+    this._showSwitchableElements(['links', ...fit.visibleTexts])
     this.domNode.style.width = `${fit.width}px`
     if (!search) return
     const { left, right, top } = this.domNode.getBoundingClientRect()
-    const room = search.offsetParent!.getBoundingClientRect()
-    const start = isRTL ? room.right - right : left - room.left
-    const place = {
-      left: start + fit.search,
-      top: top - room.top + (this.height - search.offsetHeight) / 2,
+    const containerBox = search.offsetParent!.getBoundingClientRect()
+    const start = isRTL ? containerBox.right - right : left - containerBox.left
+    const position = {
+      left: start + fit.searchOffset,
+      top: top - containerBox.top + (this.height - search.offsetHeight) / 2,
       width: this.search!.position.width,
     }
-    Object.assign(search.style, getPositionStyle(place))
+    Object.assign(search.style, getPositionStyle(position))
   }
 
   _onAboutClick(): void {

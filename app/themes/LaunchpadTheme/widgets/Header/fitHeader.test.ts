@@ -9,5 +9,5 @@ it.each([
   [texts, 1021, 606, 270, ['title']],
   [texts, 871, 396, 60, []],
 ])('fits parts with the widths %j into a window of %i pixels', (widths, window, width, search, shows) => {
-  expect(fitHeader(widths, window)).toEqual({ width, search, shows })
+  expect(fitHeader(widths, window)).toEqual({ width, searchOffset: search, visibleTexts: shows })
 })

@@ -10,23 +10,27 @@ export interface HeaderWidths {
 export interface HeaderFit {
   width: number
   /** The distance of the search box from the start of the header. */
-  search: number
-  shows: ('title' | 'subtitle')[]
+  searchOffset: number
+  visibleTexts: ('title' | 'subtitle')[]
 }
 
 /** Pixels before the header, and pixels to keep free after it. */
 const start = 15
-const free = 250
+const minFreeWidth = 250
 
 /** In a narrow window, the subtitle is hidden first, then the title. */
-export default function fitHeader(widths: HeaderWidths, window: number): HeaderFit {
+export default function fitHeader(widths: HeaderWidths, windowWidth: number): HeaderFit {
   const { logo, title, subtitle, search, links } = widths
-  const whole = logo + title + subtitle + 20 + search + links
-  if (start + whole + free < window) {
+  const fullWidth = logo + title + subtitle + 20 + search + links
+  if (start + fullWidth + minFreeWidth < windowWidth) {
     const gap = title + subtitle ? 20 : 15
-    return { width: whole, search: logo + title + subtitle + gap, shows: ['title', 'subtitle'] }
+    return {
+      width: fullWidth,
+      searchOffset: logo + title + subtitle + gap,
+      visibleTexts: ['title', 'subtitle'],
+    }
   }
-  if (start + whole - subtitle + free < window)
-    return { width: whole - subtitle, search: logo + title + 20, shows: ['title'] }
-  return { width: logo + 10 + search + links, search: logo + 10, shows: [] }
+  if (start + fullWidth - subtitle + minFreeWidth < windowWidth)
+    return { width: fullWidth - subtitle, searchOffset: logo + title + 20, visibleTexts: ['title'] }
+  return { width: logo + 10 + search + links, searchOffset: logo + 10, visibleTexts: [] }
 }

@@ -1,6 +1,6 @@
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
 import { corners, type PhonePosition } from 'kesto/PanelManager'
-import besideMap from 'themes/shared/panels/docked/besideMap'
+import toPagePosition from 'themes/shared/panels/docked/toPagePosition'
 import FoldablePanel from 'themes/shared/panels/foldable/FoldablePanel'
 import { plateau } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
@@ -18,7 +18,7 @@ export default class Panel extends plateau(FoldablePanel) {
   }
 
   override setPosition(position: BaseWidgetPanel['position'], container?: HTMLElement | string): void {
-    super.setPosition(this.config.isOnScreen ? position : besideMap(position), container)
+    super.setPosition(this.config.isOnScreen ? position : toPagePosition(position), container)
   }
 
   override getPanelPosition(): PhonePosition {

@@ -8,18 +8,18 @@ interface Options extends PopupTileOptions {
 }
 
 /** A shorter movement, in pixels, counts as a press. */
-const shortestSwipe = 30
+const minSwipe = 30
 
 /** Tiles for the elements that have no icon in the header. Swiping turns the pages. */
 export default class PopupTileNodes extends SharedTiles {
   numWidget: ConfigElement[]
-  private shownPage = 0
+  private currentPage = 0
 
   constructor({ numWidget, ...options }: Options) {
     super(options)
     this.numWidget = numWidget
     this.domNode.style.touchAction = 'pan-y'
-    this.turnBySwipe()
+    this.enableSwiping()
   }
 
   get maximumPages(): number {
@@ -27,7 +27,7 @@ export default class PopupTileNodes extends SharedTiles {
   }
 
   override _selectPage(page: number): void {
-    this.shownPage = page
+    this.currentPage = page
     super._selectPage(page)
   }
 
@@ -43,7 +43,7 @@ export default class PopupTileNodes extends SharedTiles {
     if (isRoomy && this.numWidget.length <= 8) this.hide()
   }
 
-  private turnBySwipe(): void {
+  private enableSwiping(): void {
     let start: PointerEvent | undefined
     let isSwipe = false
     this.listen(this.domNode, 'pointerdown', (event) => {
@@ -55,9 +55,9 @@ export default class PopupTileNodes extends SharedTiles {
     this.listen(window, 'pointerup', (event) => {
       if (!start || event.pointerId !== start.pointerId) return
       const distance = event.clientX - start.clientX
-      isSwipe = Math.abs(distance) >= shortestSwipe
+      isSwipe = Math.abs(distance) >= minSwipe
       start = undefined
-      const page = this.shownPage - Math.sign(distance)
+      const page = this.currentPage - Math.sign(distance)
       if (isSwipe && this.pages[page]) this._selectPage(page)
     })
     // A swipe must not select the tile under the finger. Clicks by keyboard still count: their `detail` is 0.

@@ -1,18 +1,18 @@
 import type { ConfigElement, GroupElement, Position } from 'kesto/AppConfig'
 import WidgetManager from 'kesto/WidgetManager'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/testHeader.fixture'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
-import { areaAbove } from './mapArea'
+import { getAreaAbove } from './mapArea'
 import nls from './nls/strings.json'
 import Widget from './Widget'
 
 const manager = WidgetManager.getInstance()
 let header: Widget | undefined
 /** The positions that the map was given, in order. */
-let edges: Position[] = []
-topic.subscribe('changeMapPosition', (position) => edges.push(position))
+let mapPositions: Position[] = []
+topic.subscribe('changeMapPosition', (position) => mapPositions.push(position))
 
 afterEach(async () => {
   header?.panelManager.destroyAllPanels()
@@ -27,14 +27,14 @@ async function show(
   { width = 1024, groups = [] as GroupElement[], about = '' } = {},
 ) {
   await page.viewport(width, 700)
-  edges = []
+  mapPositions = []
   const map = { position: { left: 0, top: 48, right: 0, bottom: 0 } }
-  const more = { title: 'Trees <b>&amp;</b> streets', map, widgetOnScreen: {}, about }
-  header = openHeader(Widget, nls, widgets, { groups, width, height: 48, more })
+  const extraConfig = { title: 'Trees <b>&amp;</b> streets', map, widgetOnScreen: {}, about }
+  header = openHeader(Widget, nls, widgets, { groups, width, height: 48, extraConfig })
   return header
 }
 
-const strip = () =>
+const iconTitles = () =>
   [...document.querySelectorAll('.icon-node:not(.tile)')].map((icon) => icon.getAttribute('title'))
 const click = (title: string) =>
   document.querySelector<HTMLElement>(`.icon-strip [title="${title}"]`)!.click()
@@ -46,17 +46,17 @@ it.each([
   [760, 3, 90, 1, true],
 ])(
   'on a page of %i pixels, %i elements get an icon strip of %i pixels',
-  async (width, count, room, icons, hasMore) => {
+  async (width, count, stripWidth, icons, hasMore) => {
     const { containerNode, headerNode } = await show(poolOf(count), { width })
-    expect(containerNode.offsetWidth).toBe(room)
-    expect(strip()).toEqual([...poolOf(icons).map(({ label }) => label), ...(hasMore ? ['more'] : [])])
-    expect(headerNode.offsetWidth + room).toBeLessThanOrEqual(width)
+    expect(containerNode.offsetWidth).toBe(stripWidth)
+    expect(iconTitles()).toEqual([...poolOf(icons).map(({ label }) => label), ...(hasMore ? ['more'] : [])])
+    expect(headerNode.offsetWidth + stripWidth).toBeLessThanOrEqual(width)
   },
 )
 
-it('the map makes room for a panel, takes it back when the panel folds or closes, and stays while another one opens', async () => {
+it('the map makes room for a panel until the panel folds or closes, and stays while another one opens', async () => {
   const { panelManager } = await show(poolOf(3))
-  const right = () => edges.at(-1)?.right
+  const right = () => mapPositions.at(-1)?.right
   click('Widget 0')
   await expect.poll(() => panelManager.getPanelById('w0_panel')?.state).toBe('active')
   expect(right()).toBe('360px')
@@ -65,11 +65,11 @@ it('the map makes room for a panel, takes it back when the panel folds or closes
   panelManager.normalizePanel('w0_panel')
   expect(right()).toBe('360px')
 
-  edges = []
+  mapPositions = []
   click('Widget 1')
   await expect.poll(() => panelManager.getPanelById('w1_panel')?.state).toBe('active')
   expect(panelManager.getPanelById('w0_panel')?.state).toBe('closed')
-  expect(edges.map((edge) => edge.right)).not.toContain(0)
+  expect(mapPositions.map((position) => position.right)).not.toContain(0)
 
   void panelManager.closePanel('w1_panel')
   await expect.poll(right).toBe(0)
@@ -82,10 +82,10 @@ it('after clicks on two icons in a row, only the last one opens', async () => {
   click('Widget 2')
   await expect.poll(() => panelManager.getPanelById('w2_panel')?.state).toBe('active')
   await expect.poll(() => panelManager.getPanelById('w0_panel')?.state ?? 'closed').toBe('closed')
-  const chosen = document.querySelectorAll('.icon-strip .kesto-state-selected')
-  expect([...chosen].map((icon) => icon.getAttribute('title'))).toEqual(['Widget 2'])
-  const marks = document.querySelectorAll('.widget-open-symbol:not(.corvaneCTHidden)')
-  expect([...marks].map((mark) => mark.parentElement)).toEqual([...chosen])
+  const selectedIcons = document.querySelectorAll('.icon-strip .kesto-state-selected')
+  expect([...selectedIcons].map((icon) => icon.getAttribute('title'))).toEqual(['Widget 2'])
+  const openSymbols = document.querySelectorAll('.widget-open-symbol:not(.corvaneCTHidden)')
+  expect([...openSymbols].map((symbol) => symbol.parentElement)).toEqual([...selectedIcons])
 })
 
 it('the menu of a group opens and closes without closing the open widget', async () => {
@@ -122,14 +122,14 @@ it('an icon stays selected when the widget beside it closes by itself', async ()
   await show(poolOf(2, [{ inPanel: false }]))
   click('Widget 0')
   await expect.poll(() => manager.getWidgetById('w0')?.state).toBe('opened')
-  expect(edges.at(-1)?.right).toBe(0)
+  expect(mapPositions.at(-1)?.right).toBe(0)
   const icon = document.querySelector('.icon-strip [title="Widget 0"]')!
-  const mark = icon.querySelector('.widget-open-symbol')!
-  await expect.poll(() => mark.className).not.toContain('corvaneCTHidden')
+  const openSymbol = icon.querySelector('.widget-open-symbol')!
+  await expect.poll(() => openSymbol.className).not.toContain('corvaneCTHidden')
   manager.closeWidget('w0')
   expect(icon.className).toContain('kesto-state-selected')
-  expect(mark.className).toContain('corvaneCTHidden')
-  // As when another widget opens it.
+  expect(openSymbol.className).toContain('corvaneCTHidden')
+  // Simulate another widget that opens it.
   header!.setOpenedIds(['w0'])
   await expect.poll(() => manager.getWidgetById('w0')!.state).toBe('opened')
   click('Widget 1')
@@ -142,7 +142,7 @@ it('the About page opens like a widget of the pool', async () => {
   aboutNode.click()
   const state = () => panelManager.getPanelById('widgets/Trial/Widget_1_panel')?.state
   await expect.poll(state).toBe('active')
-  expect([edges.at(-1)?.right, aboutNode.ariaPressed]).toEqual(['360px', 'true'])
+  expect([mapPositions.at(-1)?.right, aboutNode.ariaPressed]).toEqual(['360px', 'true'])
   aboutNode.click()
   await expect.poll(state).toBe('closed')
   aboutNode.click()
@@ -157,12 +157,12 @@ it('on a phone, the map ends above the panel', async () => {
   const { panelManager } = await show(poolOf(1), { width: 390 })
   click('Widget 0')
   await expect.poll(() => panelManager.getPanelById('w0_panel')?.state).toBe('active')
-  expect(edges.at(-1)).toEqual({ right: 0, bottom: 350 })
+  expect(mapPositions.at(-1)).toEqual({ right: 0, bottom: 350 })
   // The header is laid out again, for example after a sign-in.
   header!.resize()
-  expect(edges.at(-1)).toEqual({ right: 0, bottom: 350 })
+  expect(mapPositions.at(-1)).toEqual({ right: 0, bottom: 350 })
   click('Widget 0')
-  await expect.poll(() => edges.at(-1)).toEqual({ right: 0, bottom: 0 })
+  await expect.poll(() => mapPositions.at(-1)).toEqual({ right: 0, bottom: 0 })
 })
 
 it('the map leaves room for the attribute table below it', async () => {
@@ -171,10 +171,10 @@ it('the map leaves room for the attribute table below it', async () => {
   table.style.cssText = 'position: absolute; height: 120px'
   document.getElementById(kestoConfig.layoutId)!.append(table)
   header!.resize()
-  expect(edges.at(-1)).toEqual({ right: 0, bottom: 120 })
+  expect(mapPositions.at(-1)).toEqual({ right: 0, bottom: 120 })
   click('Widget 0')
   await expect.poll(() => panelManager.getPanelById('w0_panel')?.state).toBe('active')
-  expect([edges.at(-1), table.style.left]).toEqual([{ right: '360px', bottom: 120 }, '0px'])
+  expect([mapPositions.at(-1), table.style.left]).toEqual([{ right: '360px', bottom: 120 }, '0px'])
 })
 
 it.each([
@@ -187,6 +187,6 @@ it.each([
 ] as const)(
   'on a phone, the map makes room for a %s panel at %i and a table of %i pixels',
   (windowState, top, table, hasTouch, bottom) => {
-    expect(areaAbove({ windowState, top }, table, hasTouch)).toEqual({ bottom })
+    expect(getAreaAbove({ windowState, top }, table, hasTouch)).toEqual({ bottom })
   },
 )

@@ -8,7 +8,7 @@ import { after } from 'toolkit/aspect'
 import { controlOf } from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import { areaAbove, areaBeside, isNarrowPage } from './mapArea'
+import { getAreaAbove, getAreaBeside, isNarrowPage } from './mapArea'
 import PopupTileNodes from './PopupTileNodes'
 import './css/style.css'
 
@@ -23,7 +23,7 @@ export default class Widget extends PoolHeader {
   })
   private watchedPanels = new WeakSet<object>()
   /** The panel that the map last made room for. */
-  private madeRoomFor?: BaseWidgetPanel
+  private lastPanel?: BaseWidgetPanel
   private mapMover = new MapMover(this.map?.root)
 
   override postCreate(): void {
@@ -34,11 +34,11 @@ export default class Widget extends PoolHeader {
     this.aboutNode.hidden = !this.aboutNode.visible
     this.dynamicLinksNode.after(this.aboutNode)
     this.listen(this.aboutNode, 'click', () => this.toggleAbout())
-    this.own(this.opener.on('change', () => this.placeMapSoon()))
+    this.own(this.opener.on('change', () => this.queueMapUpdate()))
     this.own(this.opener.on('open', () => this.onElementOpen()))
     this.own(this.opener.on('close', () => this.onElementClose()))
     // On a phone, the room above a panel also depends on the page's height, which doesn't resize the header.
-    this.listen(window, 'resize', () => this.placeMap())
+    this.listen(window, 'resize', () => this.updateMapArea())
   }
 
   override _onAttributeChange(appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
@@ -48,7 +48,7 @@ export default class Widget extends PoolHeader {
 
   override resize(): void {
     super.resize()
-    if (this.started) this.placeMap()
+    if (this.started) this.updateMapArea()
   }
 
   // The strip
@@ -56,23 +56,23 @@ export default class Widget extends PoolHeader {
   override _calcContainerAndEmptyWidth(box: Box) {
     this.iconWidth = cellWidth
     this._getTitleContainerWidth(box)
-    return { containerWidth: stripWidth(), emptyWidth: 5 }
+    return { containerWidth: getStripWidth(), emptyWidth: 5 }
   }
 
   /** Hides texts until the icon strip fits, and returns the width that they leave. */
   _getTitleContainerWidth(box: Box): number {
-    return super._calcContainerAndEmptyWidth(box, stripWidth()).containerWidth
+    return super._calcContainerAndEmptyWidth(box, getStripWidth()).containerWidth
   }
 
   /** Rebuilds the icons. An open menu stays open. */
   override _createIconNodes(box: Box): void {
-    const opener = this.menuOpener?.config.id
+    const expandedId = this.expandedIcon?.config.id
     super._createIconNodes(box)
-    const icon = opener && this._getIconNodeById(opener)
+    const icon = expandedId && this._getIconNodeById(expandedId)
     if (icon) this._openDropMenu(icon)
   }
 
-  private get menuOpener(): IconNode | undefined {
+  private get expandedIcon(): IconNode | undefined {
     return this.icons.find((icon) => icon.ariaExpanded === 'true')
   }
 
@@ -89,7 +89,7 @@ export default class Widget extends PoolHeader {
     return icon
   }
 
-  protected override staysChosen(element: ConfigElement): boolean {
+  protected override staysSelected(element: ConfigElement): boolean {
     return isOffPanel(element)
   }
 
@@ -147,21 +147,21 @@ export default class Widget extends PoolHeader {
   private onElementOpen(): void {
     this.showSelection()
     this.watchPanel()
-    this.placeMap()
+    this.updateMapArea()
   }
 
   private onElementClose(): void {
     this.showSelection()
-    this.placeMapSoon()
+    this.queueMapUpdate()
   }
 
   /** Follows the state of the open panel, which gives back its room when it is folded to its title bar. */
   private watchPanel(): void {
     const panel = this.openPanel
-    if (panel) this.madeRoomFor = panel
+    if (panel) this.lastPanel = panel
     if (!panel || this.watchedPanels.has(panel)) return
     this.watchedPanels.add(panel)
-    this.own(after(panel, 'setWindowState', () => this.placeMap()))
+    this.own(after(panel, 'setWindowState', () => this.updateMapArea()))
   }
 
   private get openPanel() {
@@ -169,34 +169,34 @@ export default class Widget extends PoolHeader {
   }
 
   /** Waits in case another element replaces the one that closed. Then the map doesn't move. */
-  private placeMapSoon(): void {
-    queueMicrotask(() => this.placeMap())
+  private queueMapUpdate(): void {
+    queueMicrotask(() => this.updateMapArea())
   }
 
-  private placeMap(): void {
+  private updateMapArea(): void {
     if (this.destroyed) return
     const element = this.findElement(this.openedId)
     if (element && !isOffPanel(element)) this._setMapCanvasArea()
     // A panel keeps its room until it has faded out.
-    else if ((this.madeRoomFor?.state ?? 'closed') === 'closed') this._setMapCanvasAreaToDefault()
+    else if ((this.lastPanel?.state ?? 'closed') === 'closed') this._setMapCanvasAreaToDefault()
   }
 
   _setMapCanvasArea(): void {
     const windowState = this.openPanel?.windowState ?? 'normal'
-    const { right, bottom } = this.ownArea()
+    const { right, bottom } = this.getDefaultArea()
     if (appInfo.isRunInMobile) {
       const { top } = this.panelManager.getPositionOnMobile({ windowState, titleHeight: 35 })
       const panel = { windowState, top: Number(top) || 0 }
       const hasTouch = 'ontouchstart' in window || isNarrowPage()
-      this.mapMover.move({ right, ...areaAbove(panel, tableHeight(), hasTouch) })
+      this.mapMover.move({ right, ...getAreaAbove(panel, getTableHeight(), hasTouch) })
     } else {
-      this.mapMover.move({ bottom, ...areaBeside(windowState) })
+      this.mapMover.move({ bottom, ...getAreaBeside(windowState) })
       this._resizeAttributeTableinRTL()
     }
   }
 
   _setMapCanvasAreaToDefault(): void {
-    this.mapMover.move(this.ownArea())
+    this.mapMover.move(this.getDefaultArea())
   }
 
   override destroy(): void {
@@ -209,14 +209,14 @@ export default class Widget extends PoolHeader {
   }
 
   /** The map's edges while no panel is open. */
-  private ownArea(): Position {
+  private getDefaultArea(): Position {
     const { right = '0px', bottom = '0px' } = this.appConfig.map.position ?? {}
-    return { right, bottom: tableHeight() || bottom }
+    return { right, bottom: getTableHeight() || bottom }
   }
 
   /** Adjusts the attribute table to the map's new width. */
   _resizeAttributeTableinRTL(): void {
-    const table = attributeTable()
+    const table = findAttributeTable()
     if (!table) return
     table.style[isRTL ? 'right' : 'left'] = '0px'
     const tabs = table.querySelector('.kesto-tab, .kesto-tab3')
@@ -224,15 +224,15 @@ export default class Widget extends PoolHeader {
   }
 }
 
-function attributeTable(): HTMLElement | null {
+function findAttributeTable(): HTMLElement | null {
   return document.querySelector<HTMLElement>('.kesto-widget-attributetable')
 }
 
-function tableHeight(): number {
-  return attributeTable()?.clientHeight ?? 0
+function getTableHeight(): number {
+  return findAttributeTable()?.clientHeight ?? 0
 }
 
 /** Eight icons, or two on a narrow page. */
-function stripWidth(): number {
+function getStripWidth(): number {
   return cellWidth * (isNarrowPage() ? 2 : 8)
 }

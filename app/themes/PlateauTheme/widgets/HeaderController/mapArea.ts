@@ -13,12 +13,12 @@ export function isNarrowPage(): boolean {
 }
 
 /** On a large screen, the edge of the map that makes room for an open panel. */
-export function areaBeside(panel: WindowState | undefined): Position {
+export function getAreaBeside(panel: WindowState | undefined): Position {
   return { right: panel === 'minimized' ? '0px' : `${panelWidth}px` }
 }
 
 /** On a phone, the edge of the map that makes room for a panel and an attribute table below it. */
-export function areaAbove(
+export function getAreaAbove(
   panel: { windowState?: WindowState; top: number },
   tableHeight: number,
   hasTouch: boolean,

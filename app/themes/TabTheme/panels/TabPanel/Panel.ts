@@ -4,7 +4,7 @@ import type SidebarController from '../../widgets/SidebarController/Widget'
 import TabWidgetFrame from './TabWidgetFrame'
 import './css/style.css'
 
-const filling: Position = { left: 0, top: 0, right: 0, bottom: 0 }
+const edgeToEdge: Position = { left: 0, top: 0, right: 0, bottom: 0 }
 
 /** Fills a tab of the sidebar with widgets of equal height, one above the other. */
 export default class Panel extends BaseWidgetPanel {
@@ -18,11 +18,11 @@ export default class Panel extends BaseWidgetPanel {
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const [sidebar] = this.widgetManager.getWidgetsByName('SidebarController') as SidebarController[]
     const pane = sidebar?.getPaneOf(this.config.id)
-    if (pane) super.setPosition(filling, pane)
+    if (pane) super.setPosition(edgeToEdge, pane)
     else super.setPosition(position, container)
   }
 
-  protected override get tellsNames(): boolean {
+  protected override get showsLabels(): boolean {
     return true
   }
 

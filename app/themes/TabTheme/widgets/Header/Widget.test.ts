@@ -2,7 +2,7 @@ import type { Credential } from 'corvane/IdentityManager'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import PanelManager from 'kesto/PanelManager'
 import freshPage, { makeMapElement } from 'kesto/testPage'
-import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { makeTestWidget } from 'kesto/testWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it } from 'vitest'
@@ -18,7 +18,7 @@ afterEach(() => {
   appInfo.isRunInMobile = false
 })
 
-function show(more: object = {}): void {
+function show(overrides: object = {}): void {
   freshPage({ width: 1000, height: 700 }).append(makeMapElement(44))
   const texts = {
     title: 'Trees',
@@ -30,15 +30,15 @@ function show(more: object = {}): void {
     map: {},
     widgetOnScreen: {},
     widgetPool: {},
-    ...more,
+    ...overrides,
   } as unknown as LiveAppConfig
-  const element = trialWidget('header', { name: 'Header', folderUrl: '/', inPanel: false })
+  const element = makeTestWidget('header', { name: 'Header', folderUrl: '/', inPanel: false })
   header = manager.createWidget(element, Widget as never, { i18n: nls, config: {} } as never) as Widget
   header.setPosition({ left: 0, top: 0, right: 0, height: 44, relativeTo: 'browser' })
   manager.openWidget(header)
 }
 
-function narrowTo(width: number): void {
+function resizeHeader(width: number): void {
   document.getElementById(kestoConfig.layoutId)!.style.width = `${width}px`
   header.resize()
 }
@@ -46,20 +46,26 @@ function narrowTo(width: number): void {
 it('a narrower header hides the subtitle, links, and title, in turn, and a wider one shows them again', () => {
   show()
   const { subtitleNode, linksNode, titleNode } = header
-  const texts = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0).join()
-  const seen = new Set<string>()
+  const getTextVisibility = () =>
+    [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0).join()
+  const visibilities = new Set<string>()
   for (let width = 1000; width >= 40; width -= 20) {
-    narrowTo(width)
-    seen.add(texts())
+    resizeHeader(width)
+    visibilities.add(getTextVisibility())
   }
-  expect([...seen]).toEqual(['true,true,true', 'false,true,true', 'false,false,true', 'false,false,false'])
-  narrowTo(1000)
-  expect(texts()).toBe('true,true,true')
+  expect([...visibilities]).toEqual([
+    'true,true,true',
+    'false,true,true',
+    'false,false,true',
+    'false,false,false',
+  ])
+  resizeHeader(1000)
+  expect(getTextVisibility()).toBe('true,true,true')
 })
 
 it('the open list of links shows a user who signs in', async () => {
   show({ portalUrl: 'https://portal.test' })
-  narrowTo(100)
+  resizeHeader(100)
   header.logoNode.closest('button')!.click()
   header.onSignIn({ userId: 'ann' } as Credential)
   await Promise.resolve()
@@ -67,7 +73,7 @@ it('the open list of links shows a user who signs in', async () => {
   const entries = [...list.querySelectorAll('a')].filter((node) => node.offsetParent)
   expect([list.open, entries.map((node) => node.textContent)]).toEqual([true, ['Town', 'ann', 'Sign Out']])
   expect(entries[1]!.href).toBe('https://portal.test/home/user.html')
-  narrowTo(1000)
+  resizeHeader(1000)
   await Promise.resolve()
   expect(list.open).toBe(false)
 })

@@ -1,6 +1,6 @@
 import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import freshPage, { makeMapElement, setDirection } from 'kesto/testPage'
-import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { makeTestWidget } from 'kesto/testWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it } from 'vitest'
@@ -23,9 +23,9 @@ afterEach(() => {
 const panel = { uri: 'themes/TabTheme/panels/TabPanel/Panel' }
 
 /** Widgets with the IDs "w0", "w1" ... and the labels "Widget 0", "Widget 1" ... */
-const poolOf = (count: number, more: Record<number, Partial<WidgetElement>> = {}): ConfigElement[] =>
+const poolOf = (count: number, overrides: Record<number, Partial<WidgetElement>> = {}): ConfigElement[] =>
   Array.from({ length: count }, (_, i) =>
-    trialWidget(`w${i}`, { index: i, label: `Widget ${i}`, panel, ...more[i] }),
+    makeTestWidget(`w${i}`, { index: i, label: `Widget ${i}`, panel, ...overrides[i] }),
   )
 
 const group: GroupElement = {
@@ -34,7 +34,7 @@ const group: GroupElement = {
   index: 9,
   visible: true,
   panel,
-  widgets: ['a', 'b', 'c'].map((id) => trialWidget(id, { gid: 'talk', label: id, visible: id !== 'b' })),
+  widgets: ['a', 'b', 'c'].map((id) => makeTestWidget(id, { gid: 'talk', label: id, visible: id !== 'b' })),
 }
 
 async function show(
@@ -46,7 +46,7 @@ async function show(
   manager.appConfig = appConfig as LiveAppConfig
   edges = []
   sidebar = manager.createWidget(
-    trialWidget('sidebar', { name: 'SidebarController', label: 'Tools', folderUrl: '/', inPanel: false }),
+    makeTestWidget('sidebar', { name: 'SidebarController', label: 'Tools', folderUrl: '/', inPanel: false }),
     Widget as never,
     { i18n: nls, config: {} } as never,
   ) as Widget
@@ -59,13 +59,13 @@ const title = (name: string) =>
   [...sidebar.domNode.querySelectorAll<HTMLElement>(`.title-node[title="${name}"]`)].find(
     (node) => node.offsetParent,
   )!
-const resize = () => sidebar.doResizeNode.click()
+const toggleSidebar = () => sidebar.doResizeNode.click()
 const entry = (name: string) =>
   [...sidebar.domNode.querySelectorAll<HTMLElement>('.other-group')].find(
     (node) => node.textContent === name,
   )!
 /** The names of the widgets that are visible in the sidebar. */
-const seen = () =>
+const visibleNames = () =>
   [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame:has(.kesto-widget)')]
     .filter((frame) => frame.checkVisibility())
     .map((frame) => frame.querySelector('.title-label')!.textContent)
@@ -77,11 +77,11 @@ it.each([
   [6, [1, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 1'],
   [7, [4, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 5'],
 ])(
-  'the sidebar has tabs for %i elements, and opens the last one that opens at the start, preferably one with a tab',
+  'the sidebar has tabs for %i elements, and opens the last one with `openAtStart`, preferably one that has a tab',
   async (count, starts, tabs, open) => {
     await show(poolOf(count, Object.fromEntries(starts.map((i) => [i, { openAtStart: true }]))))
     expect([...sidebar.titleListNode.children].map((node) => (node as HTMLElement).title)).toEqual(tabs)
-    await expect.poll(seen).toEqual(open ? [open] : [])
+    await expect.poll(visibleNames).toEqual(open ? [open] : [])
     expect(sidebar.windowState).toBe(open ? 'normal' : 'minimized')
     expect(edges.at(-1)).toBe(open ? 380 : 48)
   },
@@ -90,27 +90,27 @@ it.each([
 it("folding the sidebar closes its panel and moves the map's edge, and unfolding it undoes both", async () => {
   await show(poolOf(3))
   title('Widget 1').click()
-  await expect.poll(seen).toEqual(['Widget 1'])
+  await expect.poll(visibleNames).toEqual(['Widget 1'])
   expect([sidebar.windowState, sidebar.domNode.offsetWidth, edges.at(-1)]).toEqual(['normal', 380, 380])
-  resize()
+  toggleSidebar()
   expect([sidebar.windowState, sidebar.domNode.offsetWidth, edges.at(-1)]).toEqual(['minimized', 48, 48])
   expect([stateOf('w1'), sidebar.getOpenedIds()]).toEqual(['closed', []])
-  resize()
+  toggleSidebar()
   await expect.poll(() => stateOf('w1')).toBe('opened')
-  expect(seen()).toEqual(['Widget 1'])
+  expect(visibleNames()).toEqual(['Widget 1'])
   // Some widgets call these methods directly.
   sidebar._resizeToMin()
   expect(sidebar.windowState).toBe('minimized')
   sidebar._resizeToMax()
   expect(sidebar.windowState).toBe('normal')
-  // As when a table needs the room on a phone.
+  // Simulate a table that closes the panel on a phone because it needs the space.
   await expect.poll(() => stateOf('w1')).toBe('opened')
   void sidebar.panelManager.closePanel('w1_panel')
   await expect.poll(() => sidebar.windowState).toBe('minimized')
-  // As when a tool comes back after it has shown the map for a while.
+  // Simulate a tool that closed its panel to reveal the map, and now reopens it.
   void sidebar.panelManager.openPanel('w1_panel')
   expect([sidebar.windowState, sidebar.getOpenedIds()]).toEqual(['normal', ['w1']])
-  await expect.poll(seen).toEqual(['Widget 1'])
+  await expect.poll(visibleNames).toEqual(['Widget 1'])
 })
 
 it('the sidebar shows only the last selected element, and nothing once it is folded', async () => {
@@ -118,12 +118,12 @@ it('the sidebar shows only the last selected element, and nothing once it is fol
   title('Widget 0').click()
   title('Widget 1').click()
   title('Widget 2').click()
-  await expect.poll(seen).toEqual(['Widget 2'])
+  await expect.poll(visibleNames).toEqual(['Widget 2'])
   expect(sidebar.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)).toEqual([
     'w2_panel',
   ])
   title('Widget 1').click()
-  resize()
+  toggleSidebar()
   await new Promise((resolve) => setTimeout(resolve, 200))
   expect([stateOf('w1'), stateOf('w2'), sidebar.getOpenedIds()]).toEqual(['closed', 'closed', []])
 })
@@ -131,19 +131,19 @@ it('the sidebar shows only the last selected element, and nothing once it is fol
 it('a widget without a panel opens on the map, and stays open while the sidebar shows others', async () => {
   await show(poolOf(3, { 1: { inPanel: false } }))
   title('Widget 0').click()
-  await expect.poll(seen).toEqual(['Widget 0'])
+  await expect.poll(visibleNames).toEqual(['Widget 0'])
   title('Widget 1').click()
   // The second half of a double click doesn't close the widget again.
   title('Widget 1').dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
   await expect.poll(() => stateOf('w1')).toBe('opened')
   expect([sidebar.windowState, title('Widget 1').ariaPressed]).toEqual(['minimized', 'true'])
-  resize()
-  await expect.poll(seen).toEqual(['Widget 0'])
+  toggleSidebar()
+  await expect.poll(visibleNames).toEqual(['Widget 0'])
   expect([sidebar.windowState, stateOf('w1')]).toEqual(['normal', 'opened'])
   expect(sidebar.getOpenedIds()).toEqual(['w1', 'w0'])
   title('Widget 1').click()
   await expect.poll(() => stateOf('w1')).toBe('closed')
-  expect([sidebar.windowState, seen()]).toEqual(['normal', ['Widget 0']])
+  expect([sidebar.windowState, visibleNames()]).toEqual(['normal', ['Widget 0']])
 })
 
 it.each(['ltr', 'rtl'] as const)(
@@ -152,7 +152,7 @@ it.each(['ltr', 'rtl'] as const)(
     setDirection(direction)
     await show(poolOf(6), { groups: [group] })
     title('Widget 2').click()
-    await expect.poll(seen).toEqual(['Widget 2'])
+    await expect.poll(visibleNames).toEqual(['Widget 2'])
     title('more').click()
     const list = sidebar.otherGroupNode
     const gapBesideList = () => {
@@ -168,21 +168,21 @@ it.each(['ltr', 'rtl'] as const)(
     // A click on the edge of the contents, which is still visible, leads back to them.
     sidebar.domNode.click()
     await expect.poll(() => list.hidden).toBe(true)
-    expect([sidebar.getSelectedIndex(), seen()]).toEqual([2, ['Widget 2']])
+    expect([sidebar.getSelectedIndex(), visibleNames()]).toEqual([2, ['Widget 2']])
 
     title('more').click()
     entry('Talk').click()
-    await expect.poll(seen).toEqual(['a', 'c'])
+    await expect.poll(visibleNames).toEqual(['a', 'c'])
     expect(sidebar.tabs[4]!.titleNode.textContent).toBe('Talk')
-    const heights = [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame')]
+    const frames = [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame')]
     expect(
-      heights.filter((frame) => frame.offsetParent).map((frame) => frame.offsetHeight)[0],
+      frames.filter((frame) => frame.offsetParent).map((frame) => frame.offsetHeight)[0],
     ).toBeGreaterThan(250)
     await expect.poll(() => list.hidden).toBe(true)
 
     title('more').click()
     entry('Widget 5').click()
-    await expect.poll(seen).toEqual(['Widget 5'])
+    await expect.poll(visibleNames).toEqual(['Widget 5'])
     expect([sidebar.getSelectedIndex(), sidebar.tabs[4]!.titleNode.checkVisibility()]).toEqual([4, false])
     expect(stateOf('a')).toBe('closed')
   },
@@ -194,22 +194,22 @@ it.each(['w2', 'w5'])('another widget can open %s by its ID, whatever the sideba
   await expect.poll(() => stateOf('w1')).toBe('opened')
   // The incident planning widgets call these methods in this order.
   sidebar._hideOffPanelWidgets()
-  let chosen = 0
+  let selectedIndex = 0
   for (const [index, { config, flag }] of sidebar.tabs.entries()) {
     if (flag !== 'more' && config.id === id) {
-      chosen = index
+      selectedIndex = index
       break
     }
     if (flag !== 'more') continue
-    chosen = index
+    selectedIndex = index
     for (const element of 'flag' in config ? config.groups : [])
       if (element.id === id) sidebar._addGroupToMoreTab(element)
   }
-  sidebar.selectTab(chosen)
+  sidebar.selectTab(selectedIndex)
   await new Promise((resolve) => setTimeout(resolve, 500))
   sidebar._resizeToMax()
   await expect.poll(() => sidebar.otherGroupNode.hidden).toBe(true)
-  await expect.poll(seen).toEqual([id.replace('w', 'Widget ')])
+  await expect.poll(visibleNames).toEqual([id.replace('w', 'Widget ')])
   expect([sidebar.windowState, stateOf('w1'), stateOf(id)]).toEqual(['normal', 'closed', 'opened'])
 })
 
@@ -217,7 +217,7 @@ it('a new sidebar reopens what was open', async () => {
   const pool = poolOf(7, { 6: { inPanel: false } })
   await show(pool)
   sidebar.setOpenedIds(['w6', 'w5'])
-  await expect.poll(seen).toEqual(['Widget 5'])
+  await expect.poll(visibleNames).toEqual(['Widget 5'])
   await expect.poll(() => stateOf('w6')).toBe('opened')
   const ids = sidebar.getOpenedIds()
   sidebar.panelManager.destroyAllPanels()
@@ -225,17 +225,17 @@ it('a new sidebar reopens what was open', async () => {
   await show(pool)
   manager.changeWindowStateTo(sidebar, 'normal')
   sidebar.setOpenedIds(ids)
-  await expect.poll(seen).toEqual(['Widget 5'])
+  await expect.poll(visibleNames).toEqual(['Widget 5'])
   await expect.poll(() => stateOf('w6')).toBe('opened')
   expect([sidebar.moreTabOpened, manager.getWidgetById('w0')]).toEqual([false, undefined])
 })
 
-it('the sidebar comes up from below on an upright phone, and is beside the map on a rotated one', async () => {
+it('on a phone, the sidebar slides up over the map in portrait, and is beside the map in landscape', async () => {
   appInfo.isRunInMobile = true
   await show(poolOf(2), { width: 390, height: 780 })
   expect([edges.at(-1), sidebar.domNode.offsetHeight]).toEqual([48, 736])
   title('Widget 0').click()
-  await expect.poll(seen).toEqual(['Widget 0'])
+  await expect.poll(visibleNames).toEqual(['Widget 0'])
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = sidebar.domNode
   expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 390, 390, 390])
   expect(edges.at(-1)).toBe(0)

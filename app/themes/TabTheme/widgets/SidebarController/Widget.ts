@@ -1,7 +1,7 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import BaseWidget, { type WindowState } from 'kesto/BaseWidget'
 import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
 import MapMover from 'themes/shared/MapMover'
@@ -10,7 +10,7 @@ import PoolOpener, { hasContent, isOffPanel } from 'themes/shared/PoolOpener'
 import { shift } from 'toolkit/fade'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import navigateWithArrows, { alongColumn, alongLine } from 'toolkit/navigateWithArrows'
+import navigateWithArrows, { horizontalArrows, verticalArrows } from 'toolkit/navigateWithArrows'
 import type texts from './nls/strings.json'
 import template from './template'
 import './css/style.css'
@@ -33,7 +33,7 @@ interface Tab {
   contentPane: HTMLElement
 }
 
-const mostTabs = 5
+const maxTabs = 5
 
 /** The distance between the sidebar and widgets that it opens on the map, in pixels. */
 const gap = 10
@@ -64,19 +64,19 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   doResizeNode = this.attached('doResizeNode')
   private mapMover = new MapMover(this.map?.root)
   /** One element at a time is open in the sidebar, and one without a panel on the map. */
-  private inside = new PoolOpener(this)
-  private outside = new PoolOpener(this)
+  private sidebarOpener = new PoolOpener(this)
+  private mapOpener = new PoolOpener(this)
 
   override postCreate(): void {
     super.postCreate()
-    this.own(this.outside.on('change', () => this.showSelection()))
-    this.own(this.inside.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
+    this.own(this.mapOpener.on('change', () => this.showSelection()))
+    this.own(this.sidebarOpener.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
     // This event also fires if the element couldn't be opened. The user has seen an error then.
-    this.own(this.inside.on('open', () => this.foldIfEmpty()))
-    this.own(this.inside.on('back', (element) => this.showAgain(element)))
-    this.own(navigateWithArrows(this.minStateNode, '.title-node', alongColumn))
-    this.own(navigateWithArrows(this.titleListNode, '.title-node', alongLine))
-    this.own(navigateWithArrows(this.otherGroupNode, '.other-group', alongColumn))
+    this.own(this.sidebarOpener.on('open', () => this.foldIfEmpty()))
+    this.own(this.sidebarOpener.on('reopen', (element) => this.showReopened(element)))
+    this.own(navigateWithArrows(this.minStateNode, '.title-node', verticalArrows))
+    this.own(navigateWithArrows(this.titleListNode, '.title-node', horizontalArrows))
+    this.own(navigateWithArrows(this.otherGroupNode, '.other-group', verticalArrows))
     this.listen(window, 'resize', () => this.resize())
     this.listen(this.doResizeNode, 'click', () => {
       const isFolded = this.windowState === 'minimized'
@@ -84,10 +84,10 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     })
     // A click on the edge of the contents, visible beside the list, closes the list. The contents themselves are inert.
     this.listen(this.domNode, 'click', ({ target }) => {
-      if (this.moreTabOpened && target === this.domNode) this.leaveOtherGroups()
+      if (this.moreTabOpened && target === this.domNode) this.dismissOtherGroups()
     })
     this.listen(this.otherGroupNode, 'keydown', ({ key }) => {
-      if (key === 'Escape') this.leaveOtherGroups()
+      if (key === 'Escape') this.dismissOtherGroups()
     })
   }
 
@@ -105,8 +105,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   /** Returns the ID of the element that opens at the start. */
   createTabs(): string {
     const others = this.getAllConfigs().filter(hasContent)
-    this.moreTab = others.length > mostTabs
-    const tabbed = others.splice(0, this.moreTab ? mostTabs - 1 : mostTabs)
+    this.moreTab = others.length > maxTabs
+    const tabbed = others.splice(0, this.moreTab ? maxTabs - 1 : maxTabs)
     for (const element of tabbed) this.createTab(element)
     const icon = `${this.folderUrl}images/more_tab_icon.png`
     if (this.moreTab) this.createTab({ id: '', label: this.nls.more, flag: 'more', icon, groups: others })
@@ -159,7 +159,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   private onSelect(index: number): void {
     const { config } = this.tabs[index]!
     if (!('flag' in config) && isOffPanel(config)) {
-      this.toggleOutside(config)
+      this.toggleOnMap(config)
       return
     }
     const wasFolded = this.windowState === 'minimized'
@@ -173,33 +173,33 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     const tab = this.tabs[index]
     if (!tab) return
     if ('flag' in tab.config) {
-      this.mark(tab)
+      this.markSelected(tab)
       // The open element stays until another one is selected, so that looking at the list loses nothing.
       this.showMoreTabContent(tab.config.groups)
     } else if (isOffPanel(tab.config)) this.showGroupContent(tab.config, tab)
     else {
       this.currentTab = tab
-      this.showContentOf(tab)
+      this.showTabContent(tab)
       this.showGroupContent(tab.config, tab)
     }
   }
 
-  private showContentOf(tab: Tab): void {
+  private showTabContent(tab: Tab): void {
     for (const { content } of this.tabs) content.hidden = content !== tab.content
-    this.mark(tab)
+    this.markSelected(tab)
   }
 
-  private mark(tab: Tab): void {
+  private markSelected(tab: Tab): void {
     for (const other of this.tabs) other.selected = other === tab
     this.showSelection()
   }
 
   private showSelection(): void {
-    const { openedId } = this.outside
+    const { openedId } = this.mapOpener
     for (const [index, tab] of this.tabs.entries()) {
-      const isOutside = !!openedId && tab === this.tabOf(openedId)
-      this.minStateNode.children[index]!.ariaPressed = String(isOutside)
-      this.titleListNode.children[index]!.ariaPressed = String(isOutside || tab.selected)
+      const isOnMap = !!openedId && tab === this.tabOf(openedId)
+      this.minStateNode.children[index]!.ariaPressed = String(isOnMap)
+      this.titleListNode.children[index]!.ariaPressed = String(isOnMap || tab.selected)
       this.titleListNode.children[index]!.classList.toggle('kesto-state-selected', tab.selected)
     }
   }
@@ -215,38 +215,38 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   showGroupContent(element: ConfigElement, tab: Tab): void {
     if (isOffPanel(element)) {
       this._resizeToMin()
-      this.outside.openInstead(element)
+      this.mapOpener.switchTo(element)
       return
     }
     const isGroup = (element.widgets?.length ?? 0) > 1
     tab.titleNode.textContent = isGroup ? stripHTML(element.label) : ''
     tab.titleNode.hidden = !isGroup
-    if (this.inside.openedId !== element.id) this.inside.openInstead(element)
+    if (this.sidebarOpener.openedId !== element.id) this.sidebarOpener.switchTo(element)
   }
 
   /** Shows an element that reopened by itself. While hidden, it couldn't be used, but would keep the map's clicks. */
-  private showAgain(element: ConfigElement): void {
+  private showReopened(element: ConfigElement): void {
     const tab = this.tabOf(element.id)!
     this.currentTab = tab.flag ? undefined : tab
     if (tab.flag) this.currentOtherGroup = element
-    this.showContentOf(tab)
+    this.showTabContent(tab)
     this._resizeToMax()
   }
 
   /** The element that fills the sidebar, or will again when it is unfolded. */
-  private get contents(): ConfigElement | undefined {
+  private get currentElement(): ConfigElement | undefined {
     return this.currentTab ? (this.currentTab.config as ConfigElement) : this.currentOtherGroup
   }
 
-  private toggleOutside(element: WidgetElement): void {
-    const { openedId } = this.outside
+  private toggleOnMap(element: WidgetElement): void {
+    const { openedId } = this.mapOpener
     const tab = this.tabOf(element.id)!
-    if (openedId === element.id) void this.outside.close(openedId)
+    if (openedId === element.id) void this.mapOpener.close(openedId)
     else this.showGroupContent(element, tab)
     this.focusTitle(this.tabs.indexOf(tab))
   }
 
-  placeBesideIcon(widget: BaseWidget): void {
+  positionOffPanelWidget(widget: BaseWidget): void {
     widget.setPosition(this._getOffPanelPosition(widget.id, this.widgetManager.getWidgetMarginBox(widget)))
   }
 
@@ -259,11 +259,11 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   _hideOffPanelWidgets(): void {
-    if (this.outside.openedId) void this.outside.close(this.outside.openedId)
+    if (this.mapOpener.openedId) void this.mapOpener.close(this.mapOpener.openedId)
   }
 
   override getOpenedIds(): string[] {
-    return [this.outside.openedId, this.inside.openedId].filter(Boolean)
+    return [this.mapOpener.openedId, this.sidebarOpener.openedId].filter(Boolean)
   }
 
   override setOpenedIds(ids: string[]): void {
@@ -272,7 +272,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
       const tab = element && this.tabOf(id)
       if (!tab) continue
       if (isOffPanel(element)) {
-        if (this.outside.openedId !== id) this.showGroupContent(element, tab)
+        if (this.mapOpener.openedId !== id) this.showGroupContent(element, tab)
         continue
       }
       if (this.windowState === 'minimized') this._resizeToMax()
@@ -291,7 +291,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     )
     if (list.hidden) list.style.translate = `${isRTL ? -this.getWidth() : this.getWidth()}px`
     list.hidden = false
-    this.letListOut(true)
+    this.setListOpen(true)
     list.querySelector<HTMLElement>('.other-group')?.focus({ preventScroll: true })
     void this.slideTo(this.minWidth - this.getWidth(), this.minWidth)
   }
@@ -299,8 +299,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   _createOtherGroupPaneTitle(): HTMLElement {
     const title = make('div', 'other-group-pane-title')
     const close = make('button', 'close', { type: 'button' })
-    nameButton(close, 'close')
-    close.addEventListener('click', () => this.leaveOtherGroups())
+    labelPanelButton(close, 'close')
+    close.addEventListener('click', () => this.dismissOtherGroups())
     title.append(make('h2', 'text', { textContent: this.nls.otherPanels }), close)
     return title
   }
@@ -320,8 +320,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   async _onOtherGroupClick(element: ConfigElement): Promise<void> {
     if (isOffPanel(element)) {
-      this.leaveOtherGroups()
-      this.toggleOutside(element)
+      this.dismissOtherGroups()
+      this.toggleOnMap(element)
       return
     }
     if (this.currentOtherGroup?.id !== element.id) await this.slideTo(-this.getWidth(), 0)
@@ -329,24 +329,24 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   _addGroupToMoreTab(element: ConfigElement): void {
-    const index = mostTabs - 1
+    const index = maxTabs - 1
     this.currentTab = undefined
     this.currentOtherGroup = element
-    this.showContentOf(this.tabs[index]!)
+    this.showTabContent(this.tabs[index]!)
     if (this.moreTabOpened) this._hideOtherGroupPane()
     this.showGroupContent(element, this.tabs[index]!)
   }
 
   /** Closes the list without selecting anything. */
-  private leaveOtherGroups(): void {
-    if (this.contents) this._hideOtherGroupPane()
+  private dismissOtherGroups(): void {
+    if (this.currentElement) this._hideOtherGroupPane()
     else this.widgetManager.minimizeWidget(this)
   }
 
   _hideOtherGroupPane(): void {
-    this.letListOut(false)
-    if (this.otherGroupNode.contains(document.activeElement)) this.focusTitle(mostTabs - 1)
-    if (this.currentTab) this.mark(this.currentTab)
+    this.setListOpen(false)
+    if (this.otherGroupNode.contains(document.activeElement)) this.focusTitle(maxTabs - 1)
+    if (this.currentTab) this.markSelected(this.currentTab)
     void this.slideTo(0, this.getWidth()).then(() => {
       if (this.moreTabOpened) return
       this.otherGroupNode.hidden = true
@@ -355,18 +355,18 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   /** Opens or closes the list. While it's open, the keyboard can't reach what it covers. */
-  private letListOut(isOut: boolean): void {
-    this.moreTabOpened = this.maxStateNode.inert = this.doResizeNode.inert = isOut
+  private setListOpen(isOpen: boolean): void {
+    this.moreTabOpened = this.maxStateNode.inert = this.doResizeNode.inert = isOpen
   }
 
   /** Slides the contents and the list to these distances from the sidebar's leading edge, in pixels. */
   private slideTo(contents: number, list: number): Promise<unknown> {
-    const side = isRTL ? -1 : 1
-    const moves = [
-      shift(this.maxStateNode, side * contents, 0, this.animTime),
-      shift(this.otherGroupNode, side * list, 0, this.animTime),
+    const sign = isRTL ? -1 : 1
+    const animations = [
+      shift(this.maxStateNode, sign * contents, 0, this.animTime),
+      shift(this.otherGroupNode, sign * list, 0, this.animTime),
     ]
-    return Promise.all(moves.map(({ finished }) => finished))
+    return Promise.all(animations.map(({ finished }) => finished))
   }
 
   // Folding and unfolding
@@ -375,7 +375,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   getWidth(): number {
     const { clientWidth } = document.getElementById(kestoConfig.layoutId)!
     const width = Math.min(380, Math.max(280, Math.round(clientWidth * 0.45)))
-    return isUprightPhone() ? clientWidth : Math.min(width, clientWidth)
+    return isPortraitPhone() ? clientWidth : Math.min(width, clientWidth)
   }
 
   override onMinimize(): void {
@@ -385,7 +385,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   /** An unfolded sidebar always shows something. */
   override onNormalize(): void {
     this._resizeToMax()
-    if (!this.contents) this.selectTab(this.firstWithPanel)
+    if (!this.currentElement) this.selectTab(this.firstWithPanel)
   }
 
   private get firstWithPanel(): number {
@@ -394,7 +394,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   /** Folds the sidebar if it's empty. Another widget may have closed the panel to show something in its place. */
   private foldIfEmpty(): void {
-    const isEmpty = this.windowState !== 'minimized' && !this.inside.openedId
+    const isEmpty = this.windowState !== 'minimized' && !this.sidebarOpener.openedId
     if (isEmpty && !this.destroyed) this.widgetManager.minimizeWidget(this)
   }
 
@@ -406,41 +406,41 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.setWindowState('minimized')
     this.resize()
     if (this.moreTabOpened) this._hideOtherGroupPane()
-    if (this.inside.openedId) void this.inside.close(this.inside.openedId)
+    if (this.sidebarOpener.openedId) void this.sidebarOpener.close(this.sidebarOpener.openedId)
   }
 
   _resizeToMax(): void {
     if (this.windowState === 'minimized') this.setWindowState('normal')
     if (this.moreTabOpened) this._hideOtherGroupPane()
     this.resize()
-    const { contents } = this
-    if (contents) this.showGroupContent(contents, this.tabOf(contents.id)!)
+    const { currentElement } = this
+    if (currentElement) this.showGroupContent(currentElement, this.tabOf(currentElement.id)!)
   }
 
-  /** The map begins where the sidebar ends. On an upright phone, the sidebar comes up from below, over the map. */
+  /** The map begins where the sidebar ends. On a phone in portrait, the sidebar slides up over the map instead. */
   override resize(): void {
     if (!this.started) return
     const isFolded = this.windowState === 'minimized'
-    const comesFromBelow = !isFolded && isUprightPhone()
+    const slidesUp = !isFolded && isPortraitPhone()
     const width = isFolded ? this.minWidth : this.getWidth()
-    const position = comesFromBelow ? { ...this.position, top: '50%', width } : { ...this.position, width }
+    const position = slidesUp ? { ...this.position, top: '50%', width } : { ...this.position, width }
     Object.assign(this.domNode.style, getPositionStyle(position))
     this.minStateNode.hidden = !isFolded
     this.maxStateNode.hidden = isFolded
-    this.showFolded(isFolded, comesFromBelow)
-    this.mapMover.move({ left: comesFromBelow ? 0 : width })
-    this.panelManager.getPanelById(`${this.inside.openedId}_panel`)?.resize()
+    this.showFolded(isFolded, slidesUp)
+    this.mapMover.move({ left: slidesUp ? 0 : width })
+    this.panelManager.getPanelById(`${this.sidebarOpener.openedId}_panel`)?.resize()
   }
 
-  private showFolded(isFolded: boolean, comesFromBelow: boolean): void {
+  private showFolded(isFolded: boolean, slidesUp: boolean): void {
     this.domNode.classList.toggle('folded', isFolded)
-    this.domNode.classList.toggle('from-below', comesFromBelow)
-    nameButton(this.doResizeNode, isFolded ? 'unfold' : 'fold')
+    this.domNode.classList.toggle('from-below', slidesUp)
+    labelPanelButton(this.doResizeNode, isFolded ? 'unfold' : 'fold')
     this.doResizeNode.ariaExpanded = String(!isFolded)
     this.doResizeNode.firstElementChild!.className = isFolded === isRTL ? 'left-arrow' : 'right-arrow'
   }
 
-  override iconsOf(id: string): (Element | undefined)[] {
+  override revealIcons(id: string): (Element | undefined)[] {
     const index = this.tabs.indexOf(this.tabOf(id)!)
     return [this.minStateNode, this.titleListNode].map((strip) => strip.children[index])
   }
@@ -452,7 +452,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 }
 
-function isUprightPhone(): boolean {
+function isPortraitPhone(): boolean {
   const { clientWidth, clientHeight } = document.getElementById(kestoConfig.layoutId)!
   return appInfo.isRunInMobile && clientHeight > clientWidth
 }

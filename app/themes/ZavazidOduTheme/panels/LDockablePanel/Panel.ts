@@ -32,8 +32,8 @@ export default class LDockablePanel extends DockedPanel {
 
   /** Width and position depend only on the panel's state, no matter how often a phone is rotated. */
   override resize(): void {
-    const most = appInfo.isRunInMobile ? 0.8 * this.layout.clientWidth : this.maxWidth
-    const width = Math.min(this.maxWidth, most)
+    const limit = appInfo.isRunInMobile ? 0.8 * this.layout.clientWidth : this.maxWidth
+    const width = Math.min(this.maxWidth, limit)
     const left = this.windowState === 'minimized' ? -width : 0
     this.position = { ...this.position, left, width, right: undefined }
     this.dock(this.position)

@@ -1,12 +1,12 @@
 import { pauseTools } from 'corvane/map/takeClicks'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
-import { layOut } from 'kesto/placing'
-import nameButton from 'kesto/utils/nameButton'
+import { movePanel } from 'kesto/positioning'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import type { ControlParts } from 'toolkit/Control'
 import topic from 'toolkit/topic'
 import MapMover from '../../MapMover'
-import besideMap from './besideMap'
+import toPagePosition from './toPagePosition'
 
 export type Edge = 'left' | 'right' | 'top' | 'bottom'
 
@@ -42,29 +42,30 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
   }
 
   override setPosition(position: Position): void {
-    super.setPosition(besideMap(position))
+    super.setPosition(toPagePosition(position))
   }
 
   /** Without a title bar, the panel has to show the name of a single widget, too. */
-  protected override get tellsNames(): boolean {
+  protected override get showsLabels(): boolean {
     return true
   }
 
   /** Positions the panel. The keyboard can't reach its contents while they are out of view. */
   protected dock(position: Position): void {
-    layOut(this, this.layout, { ...this.position, ...position })
-    const isOut = this.windowState === 'minimized'
-    this.barNode.classList.toggle('min', isOut)
-    this.barNode.classList.toggle('max', !isOut)
-    this.barNode.ariaExpanded = String(!isOut)
-    nameButton(this.barNode, isOut ? 'unfold' : 'fold')
-    for (const part of this.domNode.children) if (part !== this.barNode) (part as HTMLElement).inert = isOut
+    movePanel(this, this.layout, { ...this.position, ...position })
+    const isMinimized = this.windowState === 'minimized'
+    this.barNode.classList.toggle('min', isMinimized)
+    this.barNode.classList.toggle('max', !isMinimized)
+    this.barNode.ariaExpanded = String(!isMinimized)
+    labelPanelButton(this.barNode, isMinimized ? 'unfold' : 'fold')
+    for (const part of this.domNode.children)
+      if (part !== this.barNode) (part as HTMLElement).inert = isMinimized
     // On a phone, the panel covers the map, so users fold it to draw there. Its tools have to stay active then.
-    this.letToolsRest(this.domNode, isOut && !appInfo.isRunInMobile)
+    this.pauseToolsIn(this.domNode, isMinimized && !appInfo.isRunInMobile)
   }
 
   /** Suspends hidden tools, so that others get the map's clicks. */
-  protected letToolsRest(part: HTMLElement, isHidden: boolean): void {
+  protected pauseToolsIn(part: HTMLElement, isHidden: boolean): void {
     if (this.map) pauseTools(this.map, part, isHidden)
   }
 

@@ -2,11 +2,11 @@ import { pauseTools } from 'corvane/map/takeClicks'
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
 import MovablePanel, { type Box, keepInside, type Size } from 'kesto/MovablePanel'
-import { containerOf, layOut } from 'kesto/placing'
-import nameButton from 'kesto/utils/nameButton'
+import { containerOf, movePanel } from 'kesto/positioning'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import showIcon from 'kesto/utils/showIcon'
 import { stripHTML } from 'toolkit/html'
-import { growFrom, settle } from '../growth'
+import { animateFrom, endAnimation } from '../boxAnimation'
 import './css/style.css'
 
 const template = `
@@ -24,7 +24,7 @@ const template = `
 </section>`
 
 /** For this many milliseconds after a drag, a click belongs to the drag and doesn't unfold the panel. */
-const afterDrag = 100
+const dragClickDelay = 100
 
 export interface FloatingPanelParts {
   baseClass: string
@@ -43,7 +43,7 @@ export default abstract class FloatingPanel extends MovablePanel {
   /** Whether the user is dragging it, or just was. */
   moving = false
   /** Whether its tools are suspended while it is folded on a phone. Otherwise, the user has folded it to use them. */
-  protected isAside = false
+  protected isSuspended = false
   #isOnPhone = appInfo.isRunInMobile
   #foldedSize: number
 
@@ -62,7 +62,7 @@ export default abstract class FloatingPanel extends MovablePanel {
     this.#foldedSize = foldedSize
     this.makeResizable()
     this.showTitle()
-    this.wire([
+    this.setUpButtons([
       [this.closeNode, 'close', () => void this.panelManager.closePanel(this)],
       [this.maxNode, 'maximize', () => this._onMaxNodeClick()],
       [this.minNode, 'fold', () => this._onMinNodeClick()],
@@ -73,7 +73,7 @@ export default abstract class FloatingPanel extends MovablePanel {
   }
 
   /** The panel's position on a phone, in pixels within its container. */
-  protected abstract placeOnPhone(room: Size): Position
+  protected abstract getPhonePosition(available: Size): Position
 
   protected override get handle(): HTMLElement | undefined {
     if (this.windowState === 'minimized') return this.iconNode
@@ -97,11 +97,11 @@ export default abstract class FloatingPanel extends MovablePanel {
     this.showTitle()
   }
 
-  // Place and size
+  // Position and size
 
   override setPosition(position: Position): void {
     this.position = position
-    this.beyond = 0
+    this.overhang = 0
     this.resize()
   }
 
@@ -109,54 +109,58 @@ export default abstract class FloatingPanel extends MovablePanel {
    * Applies the given parts of a box. Without one, moves the panel back into view after the page or map was resized.
    */
   override resize(box?: Partial<Box>): void {
-    if (box) this.take(box)
+    if (box) this.applyBox(box)
     const { isRunInMobile } = appInfo
     if (this.#isOnPhone && !isRunInMobile && this.windowState === 'maximized') this.setWindowState('normal')
     this.#isOnPhone = isRunInMobile
-    this.arrange()
+    this.updateLayout()
     super.resize()
   }
 
-  private take({ l, t, w, h }: Partial<Box>): void {
-    const now = this.box
+  private applyBox({ l, t, w, h }: Partial<Box>): void {
+    const current = this.box
     this.position = {
       ...this.position,
-      left: l ?? now.l,
-      top: t ?? now.t,
-      width: w || now.w,
-      height: h || now.h,
+      left: l ?? current.l,
+      top: t ?? current.t,
+      width: w || current.w,
+      height: h || current.h,
     }
   }
 
-  private arrange(): void {
-    settle(this.domNode)
+  private updateLayout(): void {
+    endAnimation(this.domNode)
     const isFolded = this.windowState === 'minimized'
-    layOut(this, containerOf(this.position), isFolded ? this.placeFolded() : this.placeOpen())
+    movePanel(this, containerOf(this.position), isFolded ? this.getFoldedPosition() : this.getOpenPosition())
     // The content keeps its size while the panel around it folds.
     if (!isFolded) {
       this.domNode.style.setProperty('--open-width', `${this.domNode.offsetWidth}px`)
       this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
     }
     // A folded panel leaves the map's clicks to other tools. On a phone, though, users have to fold it to draw.
-    const isAtRest = isFolded && (this.isAside || !appInfo.isRunInMobile)
-    if (this.map) pauseTools(this.map, this.domNode, isAtRest)
+    const isPaused = isFolded && (this.isSuspended || !appInfo.isRunInMobile)
+    if (this.map) pauseTools(this.map, this.domNode, isPaused)
     this.makeMoveable()
     this.resizeHandle!.domNode.hidden = appInfo.isRunInMobile || isFolded
   }
 
-  private placeOpen(): Position {
-    const { room } = this
-    if (appInfo.isRunInMobile) return this.placeOnPhone(room)
+  private getOpenPosition(): Position {
+    const { availableArea } = this
+    if (appInfo.isRunInMobile) return this.getPhonePosition(availableArea)
     const { left, top, width, height } = this.position
-    const w = Math.min(room.w, Number(width) || this._originalBox.w)
-    const h = Math.min(room.h, Number(height) || this._originalBox.h)
-    return this.within({ l: Number(left) || 0, t: Number(top) || 0, w, h }, this.beyond)
+    const w = Math.min(availableArea.w, Number(width) || this._originalBox.w)
+    const h = Math.min(availableArea.h, Number(height) || this._originalBox.h)
+    return this.clamp({ l: Number(left) || 0, t: Number(top) || 0, w, h }, this.overhang)
   }
 
-  private within({ l, t, ...size }: Box, beyond = 0): Position {
-    const { room } = this
-    const place = keepInside({ l: l - room.l, t: t - room.t, ...size }, room, beyond)
-    return { ...place, left: place.left + room.l, top: place.top + room.t }
+  private clamp({ l, t, ...size }: Box, overhang = 0): Position {
+    const { availableArea } = this
+    const position = keepInside(
+      { l: l - availableArea.l, t: t - availableArea.t, ...size },
+      availableArea,
+      overhang,
+    )
+    return { ...position, left: position.left + availableArea.l, top: position.top + availableArea.t }
   }
 
   /** Where the icon appears when the panel is folded. */
@@ -165,9 +169,9 @@ export default abstract class FloatingPanel extends MovablePanel {
   }
 
   /** A folded panel stays where it is, or where it was dragged to. */
-  private placeFolded(): Position {
+  private getFoldedPosition(): Position {
     const { l, t } = this.domNode.offsetWidth > this.#foldedSize ? this.foldedCorner : this.box
-    return this.within({ l: Math.max(0, l), t, w: this.#foldedSize, h: this.#foldedSize })
+    return this.clamp({ l: Math.max(0, l), t, w: this.#foldedSize, h: this.#foldedSize })
   }
 
   /** The panel's current box. `l` is measured from the leading side. */
@@ -180,37 +184,37 @@ export default abstract class FloatingPanel extends MovablePanel {
 
   override setWindowState(windowState: FloatingPanel['windowState']): void {
     super.setWindowState(windowState)
-    this.isAside = false
+    this.isSuspended = false
     const isFolded = windowState === 'minimized'
     const hadFocus = this.domNode.contains(document.activeElement)
     this.domNode.classList.toggle('minimized', isFolded)
     this.domNode.classList.toggle('maximized', windowState === 'maximized')
     this.iconNode.disabled = !isFolded
-    nameButton(this.maxNode, windowState === 'maximized' ? 'restore' : 'maximize')
+    labelPanelButton(this.maxNode, windowState === 'maximized' ? 'restore' : 'maximize')
     if (hadFocus && isFolded) this.iconNode.focus()
     else if (hadFocus && !this.domNode.contains(document.activeElement)) this.minNode.focus()
   }
 
   override onNormalize(): void {
     super.onNormalize()
-    this.change()
+    this.applyWindowState()
   }
 
   override onMinimize(): void {
     super.onMinimize()
-    this.change()
+    this.applyWindowState()
   }
 
   override onMaximize(): void {
     super.onMaximize()
-    this.change()
+    this.applyWindowState()
   }
 
   /** Applies the position of the new state at once, and animates the change. */
-  private change(): void {
+  private applyWindowState(): void {
     const { offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
     this.resize()
-    if (width) growFrom(this.domNode, { top, width, height }, this.animationDuration)
+    if (width) animateFrom(this.domNode, { top, width, height }, this.animationDuration)
   }
 
   _onMinNodeClick(): void {
@@ -224,7 +228,7 @@ export default abstract class FloatingPanel extends MovablePanel {
 
   // Moving
 
-  protected override takeSize(size: Size): void {
+  protected override applySize(size: Size): void {
     this.resize(size)
   }
 
@@ -235,11 +239,11 @@ export default abstract class FloatingPanel extends MovablePanel {
 
   override onMoveStop(): void {
     super.onMoveStop()
-    setTimeout(() => (this.moving = false), afterDrag)
+    setTimeout(() => (this.moving = false), dragClickDelay)
     const { l, t, w } = this.box
     // On a phone, only the folded panel can be moved, which doesn't affect its position on a desktop.
     if (!appInfo.isRunInMobile) this.position = { ...this.position, left: l, top: t }
-    this.beyond = Math.max(0, l + w - containerOf(this.position).clientWidth)
-    this.arrange()
+    this.overhang = Math.max(0, l + w - containerOf(this.position).clientWidth)
+    this.updateLayout()
   }
 }

@@ -3,9 +3,9 @@ import type { LifeState, WindowState } from 'kesto/BaseWidget'
 import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
 import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
 import { corners, type PhonePosition } from 'kesto/PanelManager'
-import { belowHeader, layOut } from 'kesto/placing'
-import nameButton from 'kesto/utils/nameButton'
-import { growFrom, settle } from '../growth'
+import { belowHeader, movePanel } from 'kesto/positioning'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
+import { animateFrom, endAnimation } from '../boxAnimation'
 import { foldable, template } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 import './css/style.css'
@@ -13,7 +13,7 @@ import './css/style.css'
 /**
  * The smallest usable height of a widget with its title, in pixels. It fits a row of images with names, for example.
  */
-const [least, leastOnPhone] = [160, 240]
+const [minFrameHeight, minPhoneFrameHeight] = [160, 240]
 
 /** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */
 export default class FoldablePanel extends foldable(BaseWidgetPanel) {
@@ -31,12 +31,12 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     this.titleNode.classList.add('kesto-panel-title')
     this.closeNode = this.addTitleButton('close-btn', () => void this.panelManager.closePanel(this))
     this.maxNode = this.addTitleButton('max-btn', () => this.onMaxNodeClick())
-    nameButton(this.closeNode, 'close')
+    labelPanelButton(this.closeNode, 'close')
     this.createFoldableBtn()
     this.panelManager.normalizePanel(this)
   }
 
-  // Place and size
+  // Position and size
 
   getPanelPosition(): PhonePosition {
     if (appInfo.isRunInMobile) return belowHeader(this.panelManager.getPositionOnMobile(this))
@@ -51,16 +51,16 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     return document.getElementById(appInfo.isRunInMobile ? kestoConfig.layoutId : kestoConfig.mapId)!
   }
 
-  override setPosition(...place: Parameters<BaseWidgetPanel['setPosition']>): void {
-    super.setPosition(...place)
+  override setPosition(...args: Parameters<BaseWidgetPanel['setPosition']>): void {
+    super.setPosition(...args)
     // The position of an open panel also depends on its state.
     if (this.started) this.resize()
   }
 
   override resize(): void {
-    settle(this.domNode)
+    endAnimation(this.domNode)
     if (this.maxNode) this.maxNode.hidden = !appInfo.isRunInMobile
-    layOut(this, this.getContainer(), this.getPanelPosition())
+    movePanel(this, this.getContainer(), this.getPanelPosition())
     if (this.frames.length > 1) this._setFrameSize()
     super.resize()
   }
@@ -74,10 +74,10 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     const unfolded = frames.filter((frame) => !frame.folded).length
     const share = (height - (frames.length - unfolded) * title) / unfolded
     // If many widgets don't fit on a small page, the panel scrolls.
-    const usable = appInfo.isRunInMobile ? leastOnPhone : least
+    const minHeight = appInfo.isRunInMobile ? minPhoneFrameHeight : minFrameHeight
     for (const frame of frames) {
-      settle(frame.domNode)
-      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, usable)}px`
+      endAnimation(frame.domNode)
+      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, minHeight)}px`
       frame.resize()
     }
   }
@@ -86,13 +86,13 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
 
   /** When the panel reopens, its widgets reopen, too, and it adapts to the page's current size. */
   override setState(state: LifeState): void {
-    const isBack = this.started && this.state === 'closed' && state !== 'closed'
+    const isReopening = this.started && this.state === 'closed' && state !== 'closed'
     super.setState(state)
     // The panel isn't visible yet, so it has no size.
-    if (isBack) queueMicrotask(() => this.comeBack())
+    if (isReopening) queueMicrotask(() => this.reopen())
   }
 
-  private comeBack(): void {
+  private reopen(): void {
     if (this.state === 'closed') return
     super.onOpen()
     this.resize()
@@ -103,7 +103,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     this.folded = windowState === 'minimized'
     const isMaximized = windowState === 'maximized'
     this.maxNode?.classList.toggle('maximized', isMaximized)
-    if (this.maxNode) nameButton(this.maxNode, isMaximized ? 'restore' : 'maximize')
+    if (this.maxNode) labelPanelButton(this.maxNode, isMaximized ? 'restore' : 'maximize')
   }
 
   /** The panel reopens unfolded. */
@@ -136,7 +136,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
   private changeTo(windowState: WindowState): void {
     const { offsetTop: top, offsetHeight: height } = this.domNode
     this.panelManager.changeWindowStateTo(this, windowState)
-    growFrom(this.domNode, { top, height })
+    animateFrom(this.domNode, { top, height })
   }
 
   // Frames
@@ -146,7 +146,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
   }
 
   override createFrame(element: WidgetElement): BaseWidgetFrame {
-    if (this.shownWidgets.length === 1) return new BaseWidgetFrame()
+    if (this.visibleWidgets.length === 1) return new BaseWidgetFrame()
     const frame = this.createFoldableFrame({ label: element.label, widgetManager: this.widgetManager })
     frame.onFoldStateChanged = () => this.onFrameFolded()
     return frame
@@ -166,7 +166,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     const unfolded = frames.filter((frame) => !frame.folded).length
     for (const [index, frame] of frames.entries()) {
       frame.foldEnable = unfolded > 1 || frame.folded
-      growFrom(frame.domNode, { height: heights[index]! })
+      animateFrom(frame.domNode, { height: heights[index]! })
     }
   }
 

@@ -1,4 +1,4 @@
-import nameButton from 'kesto/utils/nameButton'
+import labelPanelButton from 'kesto/utils/labelPanelButton'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -97,7 +97,7 @@ export function foldable<T extends Class<Control>>(Base: T) {
       const { foldableNode: button } = this
       if (!button) return
       button.classList.toggle('folded', this.folded)
-      nameButton(button, this.folded ? 'unfold' : 'fold')
+      labelPanelButton(button, this.folded ? 'unfold' : 'fold')
     }
   }
 }

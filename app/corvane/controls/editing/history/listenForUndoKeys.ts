@@ -1,0 +1,17 @@
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+import letterOf from 'toolkit/letterOf'
+
+/** Listens for Ctrl+Z and Ctrl+Y, or Command on a Mac, except in form fields, which have their own undo. */
+export default function listenForUndoKeys(undo: () => void, redo: () => void): Handle {
+  return listen(document, 'keydown', (event) => {
+    const { ctrlKey, metaKey, target } = event
+    const isInField =
+      target instanceof Element && target.closest('input, textarea, select, [contenteditable]')
+    const letter = (ctrlKey || metaKey) && letterOf(event)
+    const action = letter === 'z' ? undo : letter === 'y' ? redo : null
+    if (!action || isInField) return
+    event.preventDefault()
+    action()
+  })
+}

@@ -1,0 +1,73 @@
+import type { Position } from './AppConfig'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import type { PhonePosition } from './PanelManager'
+import { getPositionStyle } from './utils/position'
+
+/** The element that a position refers to: the map's, or the whole layout's. */
+export function containerOf(position: Position): HTMLElement {
+  return elementOf(position.relativeTo === 'map' ? kestoConfig.mapId : kestoConfig.layoutId)
+}
+
+function elementOf(id: string): HTMLElement {
+  const element = document.getElementById(id)
+  if (!element) throw new Error(`The page has no element "${id}".`)
+  return element
+}
+
+/** Moves an element to a position in a container, which can be given by its ID. */
+export function positionElement(
+  node: HTMLElement,
+  position: Position,
+  containerOrId: HTMLElement | string = containerOf(position),
+): void {
+  const container = typeof containerOrId === 'string' ? elementOf(containerOrId) : containerOrId
+  if (node.parentElement !== container) container.append(node)
+  Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
+}
+
+/**
+ * The largest width for an element at one side of the map, so that the buttons at the other side stay visible on small
+ * maps. There is no limit for headers, and for widths in percent.
+ */
+export function getMaxWidth({ left, right, width, relativeTo }: Position): string {
+  const offset = left ?? right
+  if (!width || typeof offset !== 'number' || (left !== undefined && right !== undefined)) return ''
+  if (relativeTo === 'browser' || String(width).includes('%')) return ''
+  return `calc(100% - ${offset + 55}px - var(--clear-left, 0px) - var(--clear-right, 0px))`
+}
+
+/**
+ * Moves a panel to a location other than the configured one. It keeps its z-index, and stays on top while it is active.
+ */
+export function movePanel(
+  panel: BaseWidgetPanel,
+  container: HTMLElement,
+  phonePosition: PhonePosition,
+): void {
+  const { borderRadiusStyle, contentHeight: _, ...position } = phonePosition
+  const { zIndex } = panel.position
+  if (panel.domNode.parentElement !== container) container.append(panel.domNode)
+  Object.assign(
+    panel.domNode.style,
+    { position: 'absolute' },
+    getPositionStyle(zIndex === undefined ? position : { ...position, zIndex }),
+    borderRadiusStyle,
+  )
+  if (panel.state === 'active' && panel.moveTopOnActive) raise(panel)
+}
+
+/** On phones in landscape, moves a panel at the side below whatever is above the map, such as a header. */
+export function belowHeader(position: PhonePosition): PhonePosition {
+  const map = document.getElementById(kestoConfig.mapId)
+  return position.top === 0 && position.left ? { ...position, top: map?.offsetTop ?? 0 } : position
+}
+
+/** Resets an element to the z-index that it has while it isn't active. */
+export function restoreZIndex(owner: { domNode: HTMLElement; position?: Position }): void {
+  owner.domNode.style.zIndex = String(owner.position?.zIndex ?? 'auto')
+}
+
+/** Puts an element above all others of its kind. */
+export function raise(owner: { domNode: HTMLElement }): void {
+  owner.domNode.style.zIndex = '101'
+}

@@ -1,8 +1,0 @@
-import absolute from 'toolkit/absolute'
-
-/** Removes the host from URLs of the page's own server, so that saved settings work on other servers, too. */
-export default function onPage(url = ''): string {
-  const path = url.replace(/^(?:https?:)?\/\/[^/?#]+(?=\/)/i, '')
-  // Without its host, the path may lead to another server.
-  return [url, path].every((address) => absolute(address)?.host === location.host) ? path : url
-}

@@ -1,0 +1,22 @@
+import type Control from 'toolkit/Control'
+
+type Fields = Record<string, unknown>
+
+/**
+ * Finishes creating a control whose class may come from outside. Such a class sets its fields after its base
+ * constructor has run, which overrides the values passed to that. So this sets them again, and then fills the template.
+ */
+export default function reapplyOptions(control: Control, options: Fields, template?: string): void {
+  const fields = control as unknown as Fields
+  for (const [name, value] of Object.entries(options)) {
+    if (value === undefined || fields[name] === value) continue
+    if (name !== 'config') fields[name] = value
+    else if (!hasAll(fields['config'], value as Fields))
+      fields['config'] = { ...(fields['config'] as Fields), ...value }
+  }
+  control.applyTemplate(template || (fields['templateString'] as string | undefined))
+}
+
+function hasAll(config: unknown, options: Fields): boolean {
+  return Object.entries(options).every(([name, value]) => (config as Fields | null)?.[name] === value)
+}

@@ -1,9 +1,0 @@
-/** A date in the user's time zone, in the format of date inputs, such as "2026-03-09". Empty if there is none. */
-export default function dayText(day: Date | null | undefined): string {
-  if (!day || Number.isNaN(day.getTime())) return ''
-  return [day.getFullYear(), day.getMonth() + 1, day.getDate()].map(twoDigits).join('-')
-}
-
-function twoDigits(number: number, place: number): string {
-  return String(number).padStart(place ? 2 : 4, '0')
-}

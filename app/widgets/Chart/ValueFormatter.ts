@@ -1,0 +1,105 @@
+import type { Attributes } from 'corvane/graphic'
+import kindOf from 'corvane/layers/fieldKinds'
+import fieldText, { type DescribedFields, type ValueFormat } from 'corvane/layers/fieldText'
+import { localizeNumber } from 'kesto/utils/texts'
+
+/** The parts of a layer's description that charts use. */
+export interface LayerDefinition extends DescribedFields {
+  fields?: (NonNullable<DescribedFields['fields']>[number] & { alias?: string })[] | null
+  geometryType?: string | null
+  displayField?: string | null
+  type?: string
+}
+
+/** Formats the values of a layer's fields for its charts. */
+export default class ValueFormatter {
+  /** The number of decimals, for fields that can have decimals. */
+  #decimalPlaces = new Map<string, number>()
+  /** Fields for which the map's author has set the number of decimals. */
+  #fixedPlaces = new Set<string>()
+
+  constructor(
+    private layer: LayerDefinition,
+    features: { attributes: Attributes }[],
+    /** The formats in the web map's pop-ups, by field name. */
+    private formats: Record<string, ValueFormat | undefined> = {},
+  ) {
+    for (const { name, type = '' } of layer.fields ?? []) {
+      if (!/(Single|Double)$/.test(type)) continue
+      const configuredPlaces = formats[name]?.places ?? -1
+      if (configuredPlaces >= 0) this.#fixedPlaces.add(name)
+      this.#decimalPlaces.set(
+        name,
+        configuredPlaces >= 0 ? configuredPlaces : countDecimalPlaces(features, name),
+      )
+    }
+  }
+
+  alias(name: string): string {
+    return this.#field(name)?.alias || name
+  }
+
+  /** The text for a category: the name of a code or subtype, a date, a number, or the text itself. */
+  category(name: string, value: string | number): string {
+    const format = this.formats[name]
+    const places = this.#decimalPlaces.get(name)
+    if (places === undefined || this.#field(name)?.format)
+      return fieldText({ [name]: value }, name, this.layer, format)
+    return fieldText({ [name]: value }, name, this.layer, { digitSeparator: true, ...format, places })
+  }
+
+  value(name: string, value: number | null): string {
+    if (value !== null && this.#field(name)?.format) return this.category(name, value)
+    return localizeNumber(value, { places: this.#decimalPlaces.get(name) }) ?? ''
+  }
+
+  /** Averages have their own number of decimals, unless the map's author has set one. */
+  average(name: string, value: number | null): string {
+    return this.#fixedPlaces.has(name) ? this.value(name, value) : (localizeNumber(value) ?? '')
+  }
+
+  /** Rounds a sum, to remove floating-point errors. */
+  round(name: string, value: number): number {
+    return Number(value.toFixed(this.#decimalPlaces.get(name) ?? 2))
+  }
+
+  /**
+   * Rounds averages to the decimals of their field, or two if it has none. They get more if some would look the same.
+   */
+  roundAverages(name: string, values: number[]): number[] {
+    if (this.#fixedPlaces.has(name)) return values.map((value) => this.round(name, value))
+    const count = new Set(values.map((value) => value.toFixed(maxDecimalPlaces))).size
+    for (let places = this.#decimalPlaces.get(name) || 2; ; places++) {
+      const rounded = values.map((value) => Number(value.toFixed(places)))
+      if (places >= maxDecimalPlaces || new Set(rounded).size === count) return rounded
+    }
+  }
+
+  isNumber(name: string): boolean {
+    return kindOf(this.#field(name)?.type) === 'number'
+  }
+
+  isDate(name: string): boolean {
+    return kindOf(this.#field(name)?.type) === 'date'
+  }
+
+  #field(name: string) {
+    return this.layer.fields?.find((field) => field.name === name)
+  }
+}
+
+const maxDecimalPlaces = 6
+
+/** The largest number of decimals in the values. */
+function countDecimalPlaces(features: { attributes: Attributes }[], name: string): number {
+  let places = 0
+  for (const { attributes } of features) {
+    const value = attributes[name]
+    if (typeof value !== 'number' || Number.isInteger(value)) continue
+    // Twelve digits are few enough to drop floating-point errors.
+    const digits = String(Number(value.toPrecision(12))).split('.')[1] ?? ''
+    places = Math.max(places, /e/.test(digits) ? maxDecimalPlaces : digits.length)
+    if (places >= maxDecimalPlaces) return maxDecimalPlaces
+  }
+  return places
+}

@@ -1,7 +1,0 @@
-/** The privileges that every analysis requires. */
-export const basicPrivileges = [
-  'portal:user:createItem',
-  'portal:publisher:publishFeatures',
-  'premium:user:spatialanalysis',
-]
-export const network = 'premium:user:networkanalysis'

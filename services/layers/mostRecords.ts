@@ -1,6 +1,0 @@
-import type { ServiceEntry } from '../catalog/types'
-
-/** The maximum number of records in one response of a service. */
-export default function mostRecords({ maxRecordCount = 2000 }: ServiceEntry): number {
-  return maxRecordCount
-}
