@@ -126,6 +126,8 @@ it('a click through the lens hits what it shows, and a click elsewhere hits noth
 
   // The end of a drag isn't a click.
   await userEvent.dragAndDrop(handle(swipe), map.container, { targetPosition: { x: 0, y: 0 }, steps: 3 })
+  // A second click at the same point within 600 ms would be ignored as part of a double click.
+  await new Promise((resolve) => setTimeout(resolve, 600))
   await clickCenter()
   await expect.poll(() => clicks).toEqual([true, false])
   expect(map.infoWindow.isShowing).toBe(false)
