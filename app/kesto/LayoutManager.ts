@@ -4,14 +4,7 @@ import { safeStyleUrl } from 'toolkit/links'
 import { isAppFile } from 'toolkit/registry'
 import settleWithin from 'toolkit/settleWithin'
 import topic from 'toolkit/topic'
-import type {
-  ConfigElement,
-  GroupElement,
-  LiveAppConfig,
-  LoadingImage,
-  Position,
-  WidgetElement,
-} from './AppConfig'
+import type { ConfigElement, GroupElement, LiveAppConfig, LoadingImage, WidgetElement } from './AppConfig'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import LoadingShelter from './controls/LoadingShelter'
 import MapManager from './MapManager'
@@ -20,7 +13,7 @@ import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import overlays, { type Theme } from './overlays'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
-import { containerOf } from './positioning'
+import { addToPage, containerOf, keepInOrder } from './positioning'
 import { provideState, reopened } from './reopenPage'
 import reportMissing, { watchSheets } from './reportMissing'
 import showTitleBar from './showTitleBar'
@@ -233,6 +226,7 @@ export default class LayoutManager extends Control {
     const widget = await this.widgetManager.loadWidget(element)
     if (widget.destroyed) return
     try {
+      keepInOrder(widget.domNode, element, this.widgetManager.appConfig)
       widget.setPosition(element.position ?? {})
       this.widgetManager.openWidget(widget)
     } catch (error) {
@@ -247,7 +241,7 @@ export default class LayoutManager extends Control {
       index: this.widgetPlaceholders.length + 1,
       configId: element.id,
     })
-    this.placeSquare(placeholder, element.position ?? {})
+    this.placeSquare(placeholder, element)
     this.widgetPlaceholders.push(placeholder)
     return placeholder
   }
@@ -267,7 +261,7 @@ export default class LayoutManager extends Control {
       configId: element.id,
       map: this.map,
     })
-    this.placeSquare(icon, element.position ?? {})
+    this.placeSquare(icon, element)
     icon.startup()
     this.preloadWidgetIcons.push(icon)
     if (!this.openAtStartWidget && element.openAtStart) {
@@ -277,11 +271,13 @@ export default class LayoutManager extends Control {
     return icon
   }
 
-  private placeSquare(control: Control, position: Position): void {
+  private placeSquare({ domNode }: Control, element: WidgetElement): void {
+    const { position = {} } = element
     const { top, left, right, bottom } = position
-    control.placeAt(containerOf(position))
+    keepInOrder(domNode, element, this.widgetManager.appConfig)
+    addToPage(domNode, containerOf(position))
     Object.assign(
-      control.domNode.style,
+      domNode.style,
       { position: 'absolute' },
       getPositionStyle({ top, left, right, bottom, width: 40, height: 40 }),
     )

@@ -2,7 +2,7 @@ import type { Position } from './AppConfig'
 import type { PanelOptions } from './BaseWidgetPanel'
 import MovablePanel, { type Box, keepInside, type Size } from './MovablePanel'
 import overlays from './overlays'
-import { belowHeader, containerOf, movePanel } from './positioning'
+import { addToPage, belowHeader, containerOf, movePanel } from './positioning'
 
 const template = `
 <section>
@@ -137,7 +137,7 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     height: number
   }): void {
     const map = document.getElementById(kestoConfig.mapId)!
-    if (this.domNode.parentElement !== map) map.append(this.domNode)
+    addToPage(this.domNode, map)
     Object.assign(this.domNode.style, {
       position: 'absolute',
       left: `${left}px`,

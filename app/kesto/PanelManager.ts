@@ -12,7 +12,7 @@ import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
 import { loadClass, loadTexts } from './modules'
 import { focusOpened, hideClosed } from './opener'
 import overlays from './overlays'
-import { raise, restoreZIndex } from './positioning'
+import { keepInOrder, raise, restoreZIndex } from './positioning'
 import reportMissing from './reportMissing'
 import { setVerticalCenter } from './utils/dom'
 import reapplyOptions from './utils/reapplyOptions'
@@ -129,6 +129,7 @@ export default class PanelManager {
     }
     // The layout already keeps its tools clear of a panel that is always on the screen.
     panel.own(overlays.registerCover(panel.domNode, isAlwaysOnScreen(panel) ? 'layout' : 'opened'))
+    if (isAlwaysOnScreen(panel)) keepInOrder(panel.domNode, element, this.widgetManager.appConfig)
     panel.setPosition(position)
     setVerticalCenter(panel.domNode)
     void this.openPanel(panel)

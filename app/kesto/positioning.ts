@@ -1,4 +1,4 @@
-import type { Position } from './AppConfig'
+import type { LiveAppConfig, Position } from './AppConfig'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PhonePosition } from './PanelManager'
 import { getPositionStyle } from './utils/position'
@@ -14,6 +14,27 @@ function elementOf(id: string): HTMLElement {
   return element
 }
 
+/** The tools that are always on the page, with their indexes in the configuration. */
+const toolIndexes = new WeakMap<Element, number>()
+
+/** Makes `addToPage` put a tool where the configuration lists this element. Call this before the tool is added. */
+export function keepInOrder(node: HTMLElement, { id }: { id: string }, config?: LiveAppConfig): void {
+  const { widgets = [], groups = [] } = config?.widgetOnScreen ?? {}
+  const ids = [...widgets, ...groups].map((element) => element.id)
+  if (ids.includes(id)) toolIndexes.set(node, ids.indexOf(id))
+}
+
+/**
+ * Adds an element to a container, unless it is already there. Whichever tool loads first, the Tab key and screen readers
+ * always go through them in the same order.
+ */
+export function addToPage(node: HTMLElement, container: HTMLElement): void {
+  if (node.parentElement === container) return
+  const index = toolIndexes.get(node) ?? Number.POSITIVE_INFINITY
+  const next = [...container.children].find((other) => toolIndexes.get(other)! > index)
+  container.insertBefore(node, next ?? null)
+}
+
 /** Moves an element to a position in a container, which can be given by its ID. */
 export function positionElement(
   node: HTMLElement,
@@ -21,7 +42,7 @@ export function positionElement(
   containerOrId: HTMLElement | string = containerOf(position),
 ): void {
   const container = typeof containerOrId === 'string' ? elementOf(containerOrId) : containerOrId
-  if (node.parentElement !== container) container.append(node)
+  addToPage(node, container)
   Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
 }
 
@@ -46,7 +67,7 @@ export function movePanel(
 ): void {
   const { borderRadiusStyle, contentHeight: _, ...position } = phonePosition
   const { zIndex } = panel.position
-  if (panel.domNode.parentElement !== container) container.append(panel.domNode)
+  addToPage(panel.domNode, container)
   Object.assign(
     panel.domNode.style,
     { position: 'absolute' },

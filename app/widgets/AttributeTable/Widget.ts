@@ -4,6 +4,7 @@ import type { RowId } from 'kesto/controls/Grid'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import overlays from 'kesto/overlays'
+import { addToPage } from 'kesto/positioning'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { AttributeTableConfig } from './AttributeTableConfig'
@@ -100,7 +101,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.bottomPosition = Number.parseInt(String(bottomOffset), 10) || 0
     const layout = document.getElementById(kestoConfig.layoutId)!
     if (this.domNode.parentElement !== layout) {
-      layout.append(this.domNode)
+      addToPage(this.domNode, layout)
       // A sidebar may have moved the map already.
       const { left, right } = overlays.belowMap
       Object.assign(this.domNode.style, { insetInlineStart: left, insetInlineEnd: right })

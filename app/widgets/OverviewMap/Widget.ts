@@ -2,6 +2,7 @@ import OverviewMap, { type OverviewMapOptions } from 'corvane/controls/OverviewM
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import overlays from 'kesto/overlays'
+import { addToPage } from 'kesto/positioning'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import cornerOf from './corner'
@@ -36,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override setPosition(position: Position): void {
     this.position = position
     const element = document.getElementById(this.map.id)
-    if (this.domNode.parentElement !== element) element?.append(this.domNode)
+    if (element) addToPage(this.domNode, element)
     if (this.started) this.onPositionChange(position)
   }
 

@@ -1,5 +1,6 @@
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
+import { keepInOrder } from 'kesto/positioning'
 import { getPositionStyle } from 'kesto/utils/position'
 import HeaderTexts from 'themes/shared/header/HeaderTexts'
 import showAbout from 'themes/shared/header/showAbout'
@@ -83,8 +84,10 @@ export default class Widget extends HeaderTexts {
     if (!this.started) return
     const search = this.search?.domNode.isConnected ? this.search.domNode : undefined
     // The search box has to come after the header, to be on top of it and to be read after it.
-    if (search && search.compareDocumentPosition(this.domNode) & Node.DOCUMENT_POSITION_FOLLOWING)
+    if (search && search.compareDocumentPosition(this.domNode) & Node.DOCUMENT_POSITION_FOLLOWING) {
+      keepInOrder(this.domNode, this.search!, this.appConfig)
       search.before(this.domNode)
+    }
     if (appInfo.isRunInMobile) {
       this.domNode.style.width = ''
       const right = this.linksIconNode.hidden ? 10 : 60
