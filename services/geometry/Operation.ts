@@ -62,11 +62,11 @@ function parse(text: string, name: string) {
 }
 
 /**
- * SQL that reads a list of geometries from this statement parameter, as rows with an index `place` and a geometry `g`.
+ * SQL that reads a list of geometries from this statement parameter, as rows with an `index` and a geometry `g`.
  */
 export function rowsOf(parameter: number): string {
-  return `(SELECT place::int - 1 AS place, ST_SetSRID(ST_GeomFromGeoJSON(value), 0) AS g
-    FROM jsonb_array_elements($${parameter}::text::jsonb) WITH ORDINALITY AS list(value, place))`
+  return `(SELECT index::int - 1 AS index, ST_SetSRID(ST_GeomFromGeoJSON(value), 0) AS g
+    FROM jsonb_array_elements($${parameter}::text::jsonb) WITH ORDINALITY AS list(value, index))`
 }
 
 export function asParameter(geometries: GeometryJson[]): string {
@@ -105,7 +105,7 @@ export async function computeEach(
 ): Promise<GeometryJson[]> {
   const json = asParameter(list)
   const rows = await database.compute<{ geometry: string | null }>(
-    `SELECT ST_AsGeoJSON(${expression}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list ORDER BY place`,
+    `SELECT ST_AsGeoJSON(${expression}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list ORDER BY index`,
     [json, ...parameters],
     extraEffort + json.length * (/^ST_(Transform|Segmentize)\(/.test(expression) ? pointEffort : 1),
   )

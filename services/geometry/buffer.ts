@@ -47,12 +47,12 @@ const buffer: Operation = async (database, parameters) => {
   const grid = to.geographic ? 1e-9 : 1e-4
   const json = asParameter(geometries)
   const rows = await database.compute<{ geometry: string }>(
-    `WITH input AS MATERIALIZED (SELECT place, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
+    `WITH input AS MATERIALIZED (SELECT index, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
       buffers AS (
-        SELECT turn, place, ${makeValid(`ST_Transform(${bufferSql}, $4::int)`)} AS shape
-        FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, turn))
+        SELECT distance_index, index, ${makeValid(`ST_Transform(${bufferSql}, $4::int)`)} AS shape
+        FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, distance_index))
     SELECT ST_AsGeoJSON(${union ? `ST_Union(shape, ${grid})` : 'shape'}, 15, 0) AS geometry FROM buffers
-    ${union ? 'GROUP BY turn ORDER BY turn' : 'ORDER BY turn, place'}`,
+    ${union ? 'GROUP BY distance_index ORDER BY distance_index' : 'ORDER BY distance_index, index'}`,
     [json, from.srid, workingSrid, to.srid, scaled],
     json.length * scaled.length,
   )

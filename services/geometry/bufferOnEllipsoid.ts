@@ -34,20 +34,20 @@ function circle(corners: number): string {
  */
 function bufferSql(shape: string): string {
   const width = 'ST_XMax(whole) - ST_XMin(whole)'
-  const west = `ST_XMin(whole) + ${columnWidth} * (place - 1)`
+  const west = `ST_XMin(whole) + ${columnWidth} * (index - 1)`
   // Columns overlap slightly, because points on an edge may end up on either side of it.
   const column = `ST_Expand(ST_MakeEnvelope(${west}, -90, ${west} + ${columnWidth}, 90, 4326), 1e-6)`
   // Sides that are straight in degrees are curved in the projection, so they need more corners.
   const columns = `SELECT CASE WHEN ${width} <= ${columnWidth} THEN whole ELSE ST_Intersection(whole, ${column}, ${gridSize}) END AS part
     FROM (SELECT ST_Segmentize(${shape}, 0.1) AS whole OFFSET 0) AS given,
-      generate_series(1, greatest(1, ceil((${width}) / ${columnWidth}))::int) AS place OFFSET 0`
-  const rotated = `SELECT part, ${meridian} - (ST_XMin(part) + ST_XMax(part)) / 2 AS turn FROM (${columns}) AS columns
+      generate_series(1, greatest(1, ceil((${width}) / ${columnWidth}))::int) AS index OFFSET 0`
+  const rotated = `SELECT part, ${meridian} - (ST_XMin(part) + ST_XMax(part)) / 2 AS rotation FROM (${columns}) AS columns
     WHERE NOT ST_IsEmpty(part) OFFSET 0`
-  const buffers = `SELECT turn, ST_Buffer(ST_Transform(ST_Translate(part, turn, 0), ${plane}), abs(distance) * ${scale}, 32) AS reach
+  const buffers = `SELECT rotation, ST_Buffer(ST_Transform(ST_Translate(part, rotation, 0), ${plane}), abs(distance) * ${scale}, 32) AS reach
     FROM (${rotated}) AS turned OFFSET 0`
   const withoutPoles = `CASE WHEN greatest(ST_YMax(reach), -ST_YMin(reach)) < ${pole} THEN reach ELSE ST_Difference(reach, ${slits}, 1e-3) END`
   // Outlines that nearly touch may really touch after they are rotated back.
-  const rotatedBack = `SELECT ST_MakeValid(ST_Translate(ST_Transform(${withoutPoles}, 4326), -turn, 0), 'method=structure') AS whole
+  const rotatedBack = `SELECT ST_MakeValid(ST_Translate(ST_Transform(${withoutPoles}, 4326), -rotation, 0), 'method=structure') AS whole
     FROM (${buffers}) AS reaches OFFSET 0`
   return `(SELECT ST_Union(${wrapToWorld('whole', 180)}, ${gridSize}) FROM (${rotatedBack}) AS wholes)`
 }

@@ -44,9 +44,9 @@ export const fromGeoCoordinateString: Operation = async (database, parameters) =
 async function transform(database: Parameters<Operation>[0], points: number[][], from: number, to: number) {
   if (from === to) return points
   const rows = await database.compute<{ x: number; y: number }>(
-    `SELECT ST_X(point) AS x, ST_Y(point) AS y FROM (SELECT place,
+    `SELECT ST_X(point) AS x, ST_Y(point) AS y FROM (SELECT index,
         ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS point
-      FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, place)) AS points ORDER BY place`,
+      FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, index)) AS points ORDER BY index`,
     [JSON.stringify(points), from, to],
   )
   return rows.map(({ x, y }) => [x, y])

@@ -14,7 +14,7 @@ import { lengthOf, pathsOf, positionSql, slicePath } from './paths'
 import { readSpatialReference } from './references'
 
 interface Piece {
-  place: number
+  index: number
   geometry: GeometryJson
 }
 
@@ -30,7 +30,7 @@ const cut: Operation = async (database, parameters) => {
   const pieces = await cutAll(database, geometries, cutter)
   return {
     geometryType: kind,
-    cutIndexes: pieces.map(({ place }) => place),
+    cutIndexes: pieces.map(({ index }) => index),
     geometries: withReference(
       pieces.map(({ geometry }) => geometry),
       reference,
@@ -40,45 +40,45 @@ const cut: Operation = async (database, parameters) => {
 export default cut
 
 async function cutAreas(database: Database, areas: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
-  const rows = await database.compute<{ place: number; geometry: string }>(
+  const rows = await database.compute<{ index: number; geometry: string }>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
-      parts AS (SELECT place, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${makeValid('g')}) AS part
+      parts AS (SELECT index, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${makeValid('g')}) AS part
         WHERE ST_Dimension(part.geom) = 2),
-      pieces AS (SELECT place, piece.geom, count(*) OVER (PARTITION BY place, parts.path) > 1 AS cut
+      pieces AS (SELECT index, piece.geom, count(*) OVER (PARTITION BY index, parts.path) > 1 AS cut
         FROM parts, cutter, ST_Dump(ST_Split(parts.geom, line)) AS piece),
-      ranked AS (SELECT place, geom, cut, row_number() OVER (PARTITION BY place, cut ORDER BY ST_Area(geom) DESC) AS rank
-        FROM pieces WHERE place IN (SELECT place FROM pieces WHERE cut))
-    SELECT place, ST_AsGeoJSON(ST_Collect(geom), 15, 0) AS geometry
-      FROM ranked GROUP BY place, CASE WHEN cut THEN rank ELSE 1 END
-      ORDER BY place, CASE WHEN cut THEN rank ELSE 1 END`,
+      ranked AS (SELECT index, geom, cut, row_number() OVER (PARTITION BY index, cut ORDER BY ST_Area(geom) DESC) AS rank
+        FROM pieces WHERE index IN (SELECT index FROM pieces WHERE cut))
+    SELECT index, ST_AsGeoJSON(ST_Collect(geom), 15, 0) AS geometry
+      FROM ranked GROUP BY index, CASE WHEN cut THEN rank ELSE 1 END
+      ORDER BY index, CASE WHEN cut THEN rank ELSE 1 END`,
     [asParameter(areas), asParameter([cutter])],
   )
-  return rows.map(({ place, geometry }) => ({
-    place,
+  return rows.map(({ index, geometry }) => ({
+    index,
     geometry: parseGeometry(geometry, 'corvaneGeometryPolygon'),
   }))
 }
 
 /** Where a side of a path meets the cutter: at a position, or from `first` to `last`. Whole numbers are corners. */
-type Intersection = Record<'place' | 'part' | 'first' | 'last', number>
+type Intersection = Record<'index' | 'part' | 'first' | 'last', number>
 
 /** Cuts each pass of a line separately, because many lines go there and back. */
 async function cutLines(database: Database, lines: GeometryJson[], cutter: GeometryJson): Promise<Piece[]> {
   const intersections = await database.compute<Intersection>(
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
-      sides AS (SELECT place, side.path, side.geom, line
+      sides AS (SELECT index, side.path, side.geom, line
         FROM cutter, ${rowsOf(1)} AS list, ST_DumpSegments(g) AS side WHERE side.geom && line)
-    SELECT place, sides.path[1] - 1 AS part, min(spot) AS first, max(spot) AS last
+    SELECT index, sides.path[1] - 1 AS part, min(spot) AS first, max(spot) AS last
       FROM sides, ST_Dump(ST_Intersection(sides.geom, line)) AS meeting, ST_DumpPoints(meeting.geom) AS point,
         LATERAL ${positionSql('sides', 'point.geom')} AS spots(spot)
-      GROUP BY place, sides.path, meeting.path ORDER BY place, part, first, last`,
+      GROUP BY index, sides.path, meeting.path ORDER BY index, part, first, last`,
     [asParameter(lines), asParameter([cutter])],
   )
-  return lines.flatMap((line, place) => {
+  return lines.flatMap((line, index) => {
     const parts = pathsOf(line).map((path, part) =>
       divide(
         path,
-        intersections.filter((intersection) => intersection.place === place && intersection.part === part),
+        intersections.filter((intersection) => intersection.index === index && intersection.part === part),
       ),
     )
     const pieces = parts
@@ -86,7 +86,7 @@ async function cutLines(database: Database, lines: GeometryJson[], cutter: Geome
       .flat()
       .sort((a, b) => lengthOf(b) - lengthOf(a))
     const uncut = parts.filter(({ length }) => length === 1).flat()
-    return pieces.map((path, index) => ({ place, geometry: { paths: index ? [path] : [path, ...uncut] } }))
+    return pieces.map((path, i) => ({ index, geometry: { paths: i ? [path] : [path, ...uncut] } }))
   })
 }
 

@@ -19,7 +19,7 @@ export const lengths: Operation = async (database, parameters) => {
   const geodesic = isGeodesic(parameters, reference, unit)
   const rows = await database.compute<{ length: number }>(
     `SELECT ${geodesic ? 'ST_Length(shape::geography)' : 'ST_Length(shape)'} AS length
-      FROM (SELECT place, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
+      FROM (SELECT index, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY index`,
     queryParameters(geometries, reference, geodesic),
   )
   return { lengths: rows.map(({ length }) => length * unitFactor(reference, geodesic, unit)) }
@@ -33,11 +33,11 @@ export const areasAndLengths: Operation = async (database, parameters) => {
   const geodesic = isGeodesic(parameters, reference, linearUnit ?? arealUnit)
   // In degrees, a ring around a pole is only a line there and back, and making it valid would leave nothing.
   const polarIndexes = reference.geographic
-    ? geometries.flatMap((geometry, place) => (isAroundPole(geometry) ? [place] : []))
+    ? geometries.flatMap((geometry, index) => (isAroundPole(geometry) ? [index] : []))
     : []
   const rows = await database.compute<{ area: number; length: number }>(
     `SELECT ${geodesic ? 'ST_Area(shape::geography) AS area, ST_Perimeter(shape::geography)' : 'ST_Area(shape) AS area, ST_Perimeter(shape)'} AS length
-      FROM (SELECT place, ${shapeToMeasure(parameters, geodesic, polarIndexes)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
+      FROM (SELECT index, ${shapeToMeasure(parameters, geodesic, polarIndexes)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY index`,
     queryParameters(geometries, reference, geodesic),
   )
   const metersPerUnit = geodesic ? 1 : reference.metersPerUnit || 1
@@ -54,9 +54,9 @@ export const distance: Operation = async (database, parameters) => {
   const geodesic = isGeodesic(parameters, reference, unit)
   const type = geodesic ? '::geography' : ''
   const [row] = await database.compute<{ distance: number }>(
-    `WITH shapes AS (SELECT place, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list)
+    `WITH shapes AS (SELECT index, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list)
       SELECT ST_Distance(a.shape${type}, b.shape${type}) AS distance FROM shapes AS a, shapes AS b
-      WHERE a.place = 0 AND b.place = 1`,
+      WHERE a.index = 0 AND b.index = 1`,
     queryParameters(pair, reference, geodesic),
   )
   return { distance: row.distance * unitFactor(reference, geodesic, unit) }
@@ -67,7 +67,7 @@ export const distance: Operation = async (database, parameters) => {
  */
 function shapeToMeasure(parameters: Parameters, geodesic: boolean, polarIndexes?: number[]): string {
   const shape = polarIndexes
-    ? `CASE WHEN place IN (${[-1, ...polarIndexes]}) THEN g ELSE ${makeValid('g')} END`
+    ? `CASE WHEN index IN (${[-1, ...polarIndexes]}) THEN g ELSE ${makeValid('g')} END`
     : 'g'
   if (!geodesic) return shape
   const preservesShape = parameters.calculationType === 'preserveShape'

@@ -45,12 +45,12 @@ async function project(
 ): Promise<(string | null)[]> {
   const texts = shapes.map(({ text }) => text)
   const effort = texts.reduce((sum, text) => sum + text.length * effortOf(text), 0)
-  const projected = `SELECT place, ST_Transform(ST_SetSRID(g, $2::int), 3857) AS g FROM ${rowsOf(1)} AS list OFFSET 0`
+  const projected = `SELECT index, ST_Transform(ST_SetSRID(g, $2::int), 3857) AS g FROM ${rowsOf(1)} AS list OFFSET 0`
   const rows = await database.compute<{ shape: string | null; isLarge: boolean }>(
     `SELECT CASE WHEN NOT large THEN g::text END AS shape, large AS "isLarge"
       FROM (SELECT *, coalesce(ST_NPoints(g) > ${maxCorners}, false) AS large
-        FROM (SELECT place, ${shapeSql} AS g FROM (${projected}) AS placed OFFSET 0) AS stored) AS measured
-      ORDER BY place`,
+        FROM (SELECT index, ${shapeSql} AS g FROM (${projected}) AS placed OFFSET 0) AS stored) AS measured
+      ORDER BY index`,
     [`[${texts.join()}]`, shapes[0].srid],
     effort,
   )

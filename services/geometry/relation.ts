@@ -37,9 +37,9 @@ const relation: Operation = async (database, parameters) => {
   const boundaryOf = (side: string) =>
     `CASE WHEN ST_Dimension(${side}) = 2 THEN ST_Boundary(${side}) ELSE ${side} END`
   const rows = await database.compute(
-    `WITH a AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(1)} AS list),
-      b AS (SELECT place, ${makeValid('g')} AS g FROM ${rowsOf(2)} AS list)
-    SELECT a.place AS "geometry1Index", b.place AS "geometry2Index" FROM a, b
+    `WITH a AS (SELECT index, ${makeValid('g')} AS g FROM ${rowsOf(1)} AS list),
+      b AS (SELECT index, ${makeValid('g')} AS g FROM ${rowsOf(2)} AS list)
+    SELECT a.index AS "geometry1Index", b.index AS "geometry2Index" FROM a, b
       WHERE ${condition.replace(/ST_Boundary2\(([ab]\.g)\)/g, (_, side) => boundaryOf(side))} ORDER BY 1, 2`,
     [asParameter(first), asParameter(second), ...(name === 'Relation' ? [pattern!.toUpperCase()] : [])],
   )

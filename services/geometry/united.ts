@@ -23,24 +23,24 @@ export function withoutHairlines(area: string, tolerance: number): string {
  */
 export default function united(rows: string, tolerance: number): string {
   const expanded = (shape: string) => `ST_Expand(${shape}, ${tolerance})`
-  return `areas AS MATERIALIZED (SELECT place, ${makeValid('g')} AS g FROM ${rows} AS list),
-    corners AS MATERIALIZED (SELECT place, path, corner.geom FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner),
-    sides AS MATERIALIZED (SELECT place, side, ${expanded('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
-    pairs AS MATERIALIZED (SELECT one.place AS one, other.place AS other,
+  return `areas AS MATERIALIZED (SELECT index, ${makeValid('g')} AS g FROM ${rows} AS list),
+    corners AS MATERIALIZED (SELECT index, path, corner.geom FROM areas, ST_DumpPoints(ST_Multi(g)) AS corner),
+    sides AS MATERIALIZED (SELECT index, side, ${expanded('side')} AS box FROM areas, ST_Subdivide(ST_Boundary(g), 32) AS side),
+    pairs AS MATERIALIZED (SELECT one.index AS one, other.index AS other,
         ST_Intersection(ST_Envelope(${expanded('one.g')}), ST_Envelope(${expanded('other.g')})) AS common
-      FROM areas AS one JOIN areas AS other ON one.place <> other.place AND ${expanded('one.g')} && other.g),
+      FROM areas AS one JOIN areas AS other ON one.index <> other.index AND ${expanded('one.g')} && other.g),
     own AS (SELECT one, other, common, geom, min(path) AS path
-      FROM pairs, unnest(ARRAY[one, other]) AS owner JOIN corners ON place = owner
-      WHERE geom && common GROUP BY one, other, common, geom HAVING bool_and(place = one)),
+      FROM pairs, unnest(ARRAY[one, other]) AS owner JOIN corners ON index = owner
+      WHERE geom && common GROUP BY one, other, common, geom HAVING bool_and(index = one)),
     strings AS MATERIALIZED (SELECT one, other, common, ST_Collect(geom) AS corners, ST_Envelope(ST_Collect(geom)) AS box
       FROM own GROUP BY one, other, common, path[1], path[2], path[3] / 32),
     meetings AS MATERIALIZED (SELECT one, other, corner.geom, ST_ClusterDBSCAN(corner.geom, ${tolerance}, 1) OVER () AS bunch
-      FROM strings JOIN sides ON place = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
+      FROM strings JOIN sides ON index = other AND sides.box && common AND sides.box && strings.box, ST_DumpPoints(corners) AS corner
       WHERE corner.geom && sides.box AND ST_DWithin(corner.geom, side, ${tolerance})),
-    shared AS (SELECT place, ST_Collect(DISTINCT corner) AS corners
+    shared AS (SELECT index, ST_Collect(DISTINCT corner) AS corners
       FROM (SELECT one, other, first_value(geom) OVER (PARTITION BY bunch ORDER BY one, geom) AS corner FROM meetings) AS bunches,
-        unnest(ARRAY[one, other]) AS place GROUP BY place),
+        unnest(ARRAY[one, other]) AS index GROUP BY index),
     whole AS (SELECT ST_Union(CASE WHEN corners IS NULL THEN g ELSE ${makeValid(`ST_Snap(g, corners, ${tolerance})`)} END) AS shape
-      FROM areas LEFT JOIN shared USING (place)),
+      FROM areas LEFT JOIN shared USING (index)),
     united AS MATERIALIZED (SELECT ${withoutHairlines('shape', tolerance)} AS shape FROM whole)`
 }

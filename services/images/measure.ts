@@ -159,10 +159,10 @@ async function readPoints({ database, parameters }: ImageCall, name: 'fromGeomet
  */
 async function toGroundMeters(database: Database, points: Position[]): Promise<Meters[]> {
   const rows = await database.compute<{ distance: number; azimuth: number }>(
-    `SELECT ST_Distance(first, place) AS distance, coalesce(ST_Azimuth(first, place), 0) AS azimuth
-      FROM (SELECT ST_Point((one->>0)::float8, (one->>1)::float8)::geography AS place, turn,
+    `SELECT ST_Distance(first, point) AS distance, coalesce(ST_Azimuth(first, point), 0) AS azimuth
+      FROM (SELECT ST_Point((coordinates->>0)::float8, (coordinates->>1)::float8)::geography AS point, index,
         ST_Point(($1::jsonb->0->>0)::float8, ($1::jsonb->0->>1)::float8)::geography AS first
-        FROM jsonb_array_elements($1::jsonb) WITH ORDINALITY AS list(one, turn)) AS places ORDER BY turn`,
+        FROM jsonb_array_elements($1::jsonb) WITH ORDINALITY AS list(coordinates, index)) AS points ORDER BY index`,
     [JSON.stringify(points)],
   )
   return rows.map(({ distance, azimuth }) => [distance * Math.sin(azimuth), distance * Math.cos(azimuth)])

@@ -18,7 +18,7 @@ const preparedSrid = 0
  * parameters. The shapes are computed once, not again for each record that they are compared with.
  */
 export const shapes = `(WITH made AS MATERIALIZED (
-  SELECT place AS index, CASE WHEN $2::int = ${preparedSrid} THEN ST_SetSRID(g, 3857)
+  SELECT index, CASE WHEN $2::int = ${preparedSrid} THEN ST_SetSRID(g, 3857)
     ELSE ${makeValid('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
   SELECT * FROM made)`
 

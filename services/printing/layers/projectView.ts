@@ -28,8 +28,8 @@ export async function projectView(
   const corners = await database
     .query<{ x: number; y: number }>(
       `SELECT ST_X(p) AS x, ST_Y(p) AS y FROM (
-        SELECT place, ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
-        FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, place)) AS places ORDER BY place`,
+        SELECT index, ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
+        FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, index)) AS places ORDER BY index`,
       [JSON.stringify(positions), reference.srid, to.srid],
     )
     .catch(() => [])

@@ -92,8 +92,8 @@ export default task({
       ? rows.map(({ x, y }) => ({ value: valueAt(raster, x, y) }))
       : await database.query<{ value: number | null }>(
           `SELECT ${measures[Measure]} AS value
-          FROM (SELECT at::geometry AS point, place FROM unnest($1::text[]) WITH ORDINALITY AS list(at, place) OFFSET 0) AS points
-          ORDER BY place`,
+          FROM (SELECT at::geometry AS point, index FROM unnest($1::text[]) WITH ORDINALITY AS list(at, index) OFFSET 0) AS points
+          ORDER BY index`,
           [rows.map(({ at }) => at)],
         )
     const profile = rows.map(({ METRES, shape }, index) => ({
