@@ -79,8 +79,8 @@ const template = `
  * A tool of the portal's analysis service as a form. A tool declares its fields in their order, each with the
  * parameter that it sets:
  *
- *     input = this.layer('inputLayer', texts.input)
- *     keepsEmpty = this.add('keepEmpty', new CheckField(texts.keepsEmpty, true))
+ *     input = this.addLayerField('inputLayer', texts.input)
+ *     keepsEmpty = this.add('keepEmpty', new CheckboxField(texts.keepsEmpty, true))
  */
 export default abstract class AnalysisTool extends PortalControl<Events> {
   /** The task's name at the service. */
