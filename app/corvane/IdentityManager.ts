@@ -64,7 +64,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
    * Gives each user a new page. Called when the user has signed out, or when another one has signed in at `server`.
    * Without it, the next user continues with the same page.
    */
-  openNewPage: ((server?: string) => void) | null = null
+  reloadForNextUser: ((server?: string) => void) | null = null
 
   #credentials: Credential[] = []
   /** The user that this page belongs to on each server, by the server's root. Signing out doesn't change that. */
@@ -132,9 +132,9 @@ export class IdentityManager extends Evented<IdentityEvents> {
     }
     const [root, user] = [rootOf(record.server), record.userId?.toLowerCase()]
     const owner = this.#owners.get(root)
-    if (this.openNewPage && owner && user && owner !== user) {
+    if (this.reloadForNextUser && owner && user && owner !== user) {
       this.destroyCredentials()
-      this.openNewPage(record.server)
+      this.reloadForNextUser(record.server)
       throw new SignInCanceled()
     }
     if (user) this.#owners.set(root, user)
@@ -229,16 +229,16 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /**
-   * Signs out here and at the portals. Rejects if a portal can't be reached. If `openNewPage` is set, it does this
-   * instead, and opens a new page.
+   * Signs out here and at the portals. Rejects if a portal can't be reached. If `reloadForNextUser` is set,
+   * calls that instead.
    */
   async signOut(): Promise<void> {
     for (const credential of this.#credentials) {
       const info = this.findOAuthInfo(credential.server)
       if (info) this.#sessions.set(info, credential)
     }
-    if (this.openNewPage) {
-      this.openNewPage()
+    if (this.reloadForNextUser) {
+      this.reloadForNextUser()
       return
     }
     await this.signOutLocally()

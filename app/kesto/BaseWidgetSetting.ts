@@ -113,7 +113,7 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
    * Creates radio buttons, each before the text in the element at the attach point `${text}Node`. `values` maps values
    * to the names of their texts, or lists values that are names of texts themselves.
    */
-  protected radioGroup<Value extends string>(
+  protected createRadioGroup<Value extends string>(
     group: string,
     values: Record<Value, string & keyof Nls> | readonly (Value & keyof Nls)[],
   ): RadioGroup<Value> {

@@ -54,7 +54,7 @@ const handlers: Record<string, Handler> = {
 /** Used after the page was reopened: the map keeps the view that the user left. */
 const reopenedHandlers: Record<string, Handler> = {
   marker: drawMarker,
-  ...(!reopened?.userChange && { find, query: showQuery }),
+  ...(!reopened?.who && { find, query: showQuery }),
 }
 
 function findParameter(urlParams: UrlParams): [name: string, value: string] | undefined {

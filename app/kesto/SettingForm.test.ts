@@ -15,7 +15,7 @@ class Page extends SettingForm {
   pendingConfig?: Promise<Record<string, unknown>>
   size = this.bound('look.size', this.numberBox('size', 'size', { min: 1, invalidMessage: 'At least 1' }))
   isOn = this.bound('isOn', this.checkBox('isOn', 'isOn', { checked: true }))
-  kind = this.bound('look.kind', this.radioGroup('kind', ['small', 'large']))
+  kind = this.bound('look.kind', this.createRadioGroup('kind', ['small', 'large']))
 
   protected override complete(config: Record<string, unknown>) {
     return this.pendingConfig ? () => this.pendingConfig! : config

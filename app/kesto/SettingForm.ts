@@ -109,7 +109,7 @@ export default class SettingForm<
   protected onFilled(): void {}
 
   /** Shows the widget's default in an empty field. It is stored only if the user changes it. */
-  protected showDefault(field: Field, value: unknown): void {
+  protected fillInDefault(field: Field, value: unknown): void {
     if (!value || read(field) || this.destroyed) return
     this.#shownDefaults.set(field, value)
     write(field, value)

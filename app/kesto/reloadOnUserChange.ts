@@ -35,7 +35,7 @@ export default function reloadOnUserChange(): void {
   const notifyOtherPages = (who: UserChange['who']) =>
     userChannel?.postMessage({ portalUrl: tokenUtils.getPortalUrl(), userId, who } satisfies UserChange)
 
-  IdentityManager.openNewPage = (server) => {
+  IdentityManager.reloadForNextUser = (server) => {
     notifyOtherPages(server ? 'known' : 'nobody')
     if (!server) return leavePage('nobody', () => IdentityManager.endSessions())
     leavePage(portalUrlUtils.isSamePortalUrl(server, tokenUtils.getPortalUrl()) ? 'asked' : 'known')
@@ -43,12 +43,12 @@ export default function reloadOnUserChange(): void {
   // Many users sign out and close the window right away.
   window.addEventListener('pagehide', () => void IdentityManager.endSessions().catch(() => {}))
   userChannel?.addEventListener('message', ({ data }) => isAboutCurrentUser(data) && leavePage(data.who))
-  if (!reopened?.userChange) return
-  const { userChange, problem } = reopened
+  if (!reopened?.who) return
+  const { who, problem } = reopened
   const handle = topic.subscribe('mapLoaded', () => {
     handle.remove()
     if (problem) new Message({ text: problem })
-    if (userChange === 'asked') tokenUtils.signInPortal(tokenUtils.getPortalUrl()).catch(() => {})
+    if (who === 'asked') tokenUtils.signInPortal(tokenUtils.getPortalUrl()).catch(() => {})
   })
 }
 
@@ -70,7 +70,7 @@ function isAboutCurrentUser({ portalUrl, userId }: UserChange): boolean {
 let isLeaving = false
 
 /** Hides and disables the page at once, however long it takes until the new one can be loaded. */
-function leavePage(userChange: 'nobody' | 'known' | 'asked', beforeReload = async () => {}): void {
+function leavePage(who: 'nobody' | 'known' | 'asked', beforeReload = async () => {}): void {
   if (isLeaving) return
   isLeaving = true
   const state = collectPageState()
@@ -91,7 +91,7 @@ function leavePage(userChange: 'nobody' | 'known' | 'asked', beforeReload = asyn
       ({ message }: Error) => message,
     )
   }
-  void new Loading(container, waitForPage, (problem) => reopenPage({ ...state, userChange, problem })).run()
+  void new Loading(container, waitForPage, (problem) => reopenPage({ ...state, who, problem })).run()
 }
 
 /** Whether the page can be loaded. If not, reloading it would show nothing at all. */

@@ -17,7 +17,7 @@ interface ReopenState extends PageState {
    * whoever the portal knows. "asked": someone who has just signed in, and has to do so again if the portal doesn't
    * know them.
    */
-  userChange?: 'nobody' | 'known' | 'asked'
+  who?: 'nobody' | 'known' | 'asked'
   /** What went wrong when the previous user left. */
   problem?: string
 }

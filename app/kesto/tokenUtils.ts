@@ -68,7 +68,7 @@ const tokenUtils = {
 
   /** Checks whether the portal remembers the user, but only after the map has loaded. */
   recognizeUser(portalUrl: string): void {
-    if (reopened?.userChange === 'nobody') {
+    if (reopened?.who === 'nobody') {
       IdentityManager.forgetUser(portalUrlUtils.getSharingUrl(portalUrl))
       return
     }

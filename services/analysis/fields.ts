@@ -4,7 +4,7 @@ import { decimal } from '../database/fields'
 import type { Field } from '../database/Table'
 import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import type { Column, default as AnalysisTable } from './AnalysisTable'
+import type { default as AnalysisTable, Column } from './AnalysisTable'
 
 /** All fields but the keys. */
 export function dataFields({ fields = [] }: LayerEntry): Column[] {

@@ -1,4 +1,4 @@
-import { getCountryCode, countries as countriesByCode } from 'countries-list'
+import { countries as countriesByCode, getCountryCode } from 'countries-list'
 import addTo from '../addTo'
 import sampleTown from '../geocode/sampleTown'
 import { countries, states, toWorld } from '../maps/basemap/geodata'

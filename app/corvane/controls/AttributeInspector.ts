@@ -199,7 +199,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
 
   /** Discards the unsaved input for all features, and shows the stored values again. */
   discardDrafts(): void {
-    this.#table.forgetDrafts()
+    this.#table.discardDrafts()
   }
 
   /** Whether everything that was entered is valid. */

@@ -7,7 +7,7 @@ import Polyline from 'corvane/geometry/Polyline'
 import { project } from 'corvane/geometry/projection'
 import { metersOf } from 'corvane/geometry/unitCodes'
 import Graphic from 'corvane/graphic'
-import type { SubmissionKey } from 'corvane/layers/features/traces'
+import type { SubmissionKey } from 'corvane/layers/features/submissionKeys'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
 import { whenProjectable } from 'corvane/map/reproject'
@@ -352,7 +352,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   protected createTools(): void {
     const { nls, variant, config, map } = this
     const { bufferRange: range, distanceUnits } = config
-    const start = range.minimum + variant.start
+    const start = range.minimum + variant.startOffset
     const distanceBox = new DistanceBox({
       id: `${variant.idPrefix}horizontalSliderDiv`,
       label: config.bufferLabel || nls.buffer_lbl,

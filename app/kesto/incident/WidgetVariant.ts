@@ -5,7 +5,7 @@ export default interface WidgetVariant {
   /** The prefix of its class names. */
   classPrefix: string
   /** How far above the minimum distance the slider starts. */
-  start: number
+  startOffset: number
   /** Whether features are searched for each time their tab opens, and not only for a new incident. */
   searchesOnOpen: boolean
   /** Whether directions lead from the incident to a feature, instead of the other way around. */
@@ -33,7 +33,7 @@ export default interface WidgetVariant {
 export const analysis: WidgetVariant = {
   idPrefix: '',
   classPrefix: 'IMT',
-  start: 10,
+  startOffset: 10,
   searchesOnOpen: true,
   startsAtIncident: false,
   measuresPointsOnly: false,
@@ -50,7 +50,7 @@ export const analysis: WidgetVariant = {
 export const awareness: WidgetVariant = {
   idPrefix: 'SA_',
   classPrefix: 'SAT',
-  start: 0,
+  startOffset: 0,
   searchesOnOpen: false,
   startsAtIncident: true,
   measuresPointsOnly: true,

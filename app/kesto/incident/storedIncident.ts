@@ -1,6 +1,6 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import { fromJson } from 'corvane/geometry/jsonUtils'
-import type { SubmissionKey } from 'corvane/layers/features/traces'
+import type { SubmissionKey } from 'corvane/layers/features/submissionKeys'
 import store from 'toolkit/store'
 
 /** An incident as the browser stores it, so that it survives a change of the map or a reload of the page. */

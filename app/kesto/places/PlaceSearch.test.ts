@@ -5,7 +5,7 @@ import { expect, inject, test, vi } from 'vitest'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
 
 /** As if the page had been reopened after signing out. */
-vi.hoisted(() => history.replaceState({ next: { userChange: 'nobody' } }, ''))
+vi.hoisted(() => history.replaceState({ next: { who: 'nobody' } }, ''))
 
 test('the world geocoder keeps its settings from the portal', async () => {
   const url = `${inject('services')}/server/rest/services/World/GeocodeServer`

@@ -115,7 +115,7 @@ export default class PlaceSearch extends Evented<Events> {
 
   private onLoad(event: object): void {
     // When the page is reopened, the map keeps the view that the user left.
-    if (!reopened?.userChange)
+    if (!reopened?.who)
       this.#pendingText = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
     if (this.#pendingText) this.search.value = this.#pendingText
     this.emit('search-loaded', event)

@@ -459,10 +459,10 @@ export default class FeatureTable extends RecordsTable {
     if (!this.selectionRows.length || !this.layerInfo.isShowInMap()) return
     const found: Graphic[] = []
     const loadingTimer = setTimeout(() => this.showRefreshing(true), loadingDelay)
-    const isComplete = await this.readSelected(['*'], (features) => void found.push(...features))
+    const hasLoaded = await this.readSelected(['*'], (features) => void found.push(...features))
     clearTimeout(loadingTimer)
     this.showRefreshing(false)
-    if (!isComplete || !this.actived || this.destroyed) return
+    if (!hasLoaded || !this.actived || this.destroyed) return
     this.selectFeatures('selectall', found)
     this.selectFeatures('zoom', found)
   }

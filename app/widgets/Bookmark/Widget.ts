@@ -7,9 +7,9 @@ import { listen } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
 import UnloadGuard from 'toolkit/UnloadGuard'
 import {
+  adaptToMap,
   type Bookmark,
   bookmarksOf,
-  configuredFor,
   isSame,
   listKey,
   numberDuplicates,
@@ -87,7 +87,7 @@ export default class Widget extends Tour {
     const { bookmarks2D = [], bookmarks3D = [] } = this.config
     this.bookmarks = this._getLocalCache()
     if (!this.bookmarks.length)
-      this.bookmarks = structuredClone(this.is3D ? bookmarks3D : configuredFor(this.map, bookmarks2D))
+      this.bookmarks = structuredClone(this.is3D ? bookmarks3D : adaptToMap(this.map, bookmarks2D))
     if (!this.bookmarks.length) this._readBookmarksInWebmap()
     this.currentIndex = current ? this.bookmarks.findIndex((bookmark) => isSame(bookmark, current)) : -1
   }

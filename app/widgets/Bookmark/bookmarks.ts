@@ -27,7 +27,7 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
  * name or extent of one of these, the copies are from this map, and are kept. Bookmarks that the author has edited
  * since have a `thumbnail`, and are always kept.
  */
-export function configuredFor(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
+export function adaptToMap(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
   const mapBookmarks = bookmarksOf(map)
   const isCopy = ({ isInWebmap, thumbnail }: Bookmark) => isInWebmap && thumbnail === undefined
   const extentKey = ({ extent }: Bookmark) => JSON.stringify(extent)

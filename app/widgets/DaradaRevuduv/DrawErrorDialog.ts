@@ -28,7 +28,7 @@ export default class DrawErrorDialog extends ReportDialog {
     drawBox.setPolygonSymbol(polygonSymbol)
     drawBox.on('draw-end', (graphic) => {
       drawBox.clear()
-      this.report(graphic)
+      this.openForm(graphic)
     })
   }
 

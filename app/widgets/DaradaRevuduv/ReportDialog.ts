@@ -115,7 +115,7 @@ export default abstract class ReportDialog extends Control<Events> {
   }
 
   /** Opens the form for a feature or location, and sends the report. */
-  protected report(graphic: Graphic, time?: number): void {
+  protected openForm(graphic: Graphic, time?: number): void {
     const { config, nls, portalUrl, popup, waitingForms } = this.options
     const { includeReportedBy, defaultUserName } = config
     const form = new InfoWindowContent({

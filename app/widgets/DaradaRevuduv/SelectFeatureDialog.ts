@@ -106,7 +106,7 @@ export default class SelectFeatureDialog extends ReportDialog {
     await this.options.map.centerAt(anchorOf(geometry!))
     if (signal.aborted) return
     this.deactivate()
-    this.report(feature, time)
+    this.openForm(feature, time)
   }
 
   /** The features at a point. For a map service, returns only the topmost one. */

@@ -5,7 +5,7 @@ import removeOwnHost from 'kesto/utils/removeOwnHost'
 import type { ReportLayer } from './ReportConfig'
 
 /** The web map's layers for which errors can be reported, with their stored settings. */
-export function reportLayersOf(map: CorvaneMap, stored: ReportLayer[] = []): ReportLayer[] {
+export function getReportableLayers(map: CorvaneMap, stored: ReportLayer[] = []): ReportLayer[] {
   const entries = findStoredEntries(map, stored)
   return getOperationalLayers(map).flatMap((entry) => {
     const { id = '', title = '', url, layerType = 'OrluneMapServiceLayer' } = entry
@@ -29,7 +29,7 @@ export interface SelectableLayer extends ReportLayer {
  */
 export function selectableLayers(map: CorvaneMap, stored: ReportLayer[] = []): SelectableLayer[] {
   const areOnMap = !map.itemInfo || (stored.length > 0 && findStoredEntries(map, stored).every(Boolean))
-  const layers = areOnMap ? stored : reportLayersOf(map, stored)
+  const layers = areOnMap ? stored : getReportableLayers(map, stored)
   const entries = findStoredEntries(map, layers)
   return layers
     .map((layer, index): SelectableLayer => {

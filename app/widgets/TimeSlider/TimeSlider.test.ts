@@ -6,8 +6,8 @@ import freshPage from 'kesto/testPage'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import openWidget from '../openWidget.fixture'
 import describeTime from './describeTime'
+import { loadSliderProperties, type TimeSliderProperties } from './loadSliderProperties'
 import nls from './nls/strings.json'
-import { readProperties, type TimeSliderProperties } from './playedRange'
 import Setting from './setting/Setting'
 import settingTemplate from './setting/Setting.html?raw'
 import type Widget from './Widget'
@@ -100,7 +100,7 @@ it('plays only the time for which live layers have data now', async () => {
     ({ url, timeInfo: new TimeInfo({ timeExtent, hasLiveData: true }) }) as Layer
   const getRange = async (startTime: number, endTime: number, ...layers: Layer[]) => {
     const itemData = { widgets: { timeSlider: { properties: { startTime, endTime } } } }
-    const range = await readProperties({ itemInfo: { itemData }, layers } as never as CorvaneMap)
+    const range = await loadSliderProperties({ itemInfo: { itemData }, layers } as never as CorvaneMap)
     expect(itemData.widgets.timeSlider.properties).toEqual({ startTime, endTime })
     return [range!.startTime, range!.endTime]
   }

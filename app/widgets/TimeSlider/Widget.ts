@@ -10,8 +10,8 @@ import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
 import isolateText from 'toolkit/isolateText'
 import describeTime from './describeTime'
+import { loadSliderProperties, type TimeSliderProperties } from './loadSliderProperties'
 import type texts from './nls/strings.json'
-import { readProperties, type TimeSliderProperties } from './playedRange'
 
 interface Config extends Record<string, unknown> {
   showLabels?: boolean
@@ -126,7 +126,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   getTimeSliderProps(): Promise<TimeSliderProperties | null> {
-    return (this.#properties ??= readProperties(this.map))
+    return (this.#properties ??= loadSliderProperties(this.map))
   }
 
   async showTimeSlider(): Promise<void> {

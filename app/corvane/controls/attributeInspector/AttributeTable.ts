@@ -96,7 +96,7 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     return this.#rows.find(({ info }) => info.fieldName === fieldName)?.replacedValue
   }
 
-  forgetDrafts(): void {
+  discardDrafts(): void {
     this.#drafts = new WeakMap()
     for (const row of this.#rows) row.show(...this.#getValueAndDraft(row.info))
   }

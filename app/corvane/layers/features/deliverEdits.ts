@@ -15,7 +15,7 @@ import {
   markUnconfirmed,
   prepareSubmissionKeys,
   recoverResponse,
-} from './traces'
+} from './submissionKeys'
 
 /** How often edits are checked and sent again if others keep changing the same features. */
 const maxTries = 5

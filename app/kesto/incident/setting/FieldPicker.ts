@@ -16,13 +16,13 @@ import template from './FieldPicker.html?raw'
 import FieldRow from './FieldRow'
 import fitsColumn from './fitsColumn'
 import type SettingTexts from './SettingTexts'
-import type { TabStorage } from './tabStorage'
+import type { TabFormat } from './tabFormats'
 
 interface Options extends SettingOptions {
   tab: TabConfig
   /** All layers of the map, without groups. */
   layers: LayerInfo[]
-  storage: TabStorage
+  tabFormat: TabFormat
 }
 
 /** The controls for the number, total area, or total length of a layer's features. */
@@ -43,7 +43,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   declare private tab: TabConfig
   declare private layers: LayerInfo[]
-  declare private storage: TabStorage
+  declare private tabFormat: TabFormat
 
   private fieldTable = this.own(
     new SimpleTable<FieldRow>(
@@ -66,13 +66,13 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     super.startup()
     this.listen(this.attached('btnAddField'), 'click', () => this.addField())
     void this.load(
-      () => this.findLayers(),
+      () => this.loadLayers(),
       (layers) => this.show(layers),
     )
   }
 
   /** Returns null if nothing was selected. */
-  getFields(): ReturnType<TabStorage['write']> | null {
+  getFields(): ReturnType<TabFormat['write']> | null {
     const totals = [...this.totals].filter(([, { box }]) => box.getValue())
     const items: SelectedItem[] = [
       ...totals.map(([type, { label }]) => ({
@@ -82,7 +82,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
       })),
       ...this.fieldTable.getValue().map((row) => row.getItem()),
     ]
-    return items.length ? this.storage.write(this.url, items) : null
+    return items.length ? this.tabFormat.write(this.url, items) : null
   }
 
   private get isSummary(): boolean {
@@ -91,7 +91,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   /** Whether the author can set labels for the totals. */
   private get hasLabels(): boolean {
-    return this.isSummary && this.storage.key === 'advStat'
+    return this.isSummary && this.tabFormat.key === 'advStat'
   }
 
   private get columns(): SimpleTableField[] {
@@ -127,7 +127,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     return { box, label }
   }
 
-  private async findLayers(): Promise<FeatureLayer[]> {
+  private async loadLayers(): Promise<FeatureLayer[]> {
     const { layers, missing } = findLayers(this.layers.toReversed(), this.tab)
     const found = await Promise.all(layers.map((info) => info.getLayerObject()))
     if (!found.length || missing.length || found.includes(null)) throw new Error(this.nls.missingLayer)

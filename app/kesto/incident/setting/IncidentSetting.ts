@@ -12,7 +12,7 @@ import FieldPicker from './FieldPicker'
 import template from './IncidentSetting.html?raw'
 import type SettingTexts from './SettingTexts'
 import TabRow from './TabRow'
-import { advConfigStorage, type TabStorage } from './tabStorage'
+import { advConfigFormat, type TabFormat } from './tabFormats'
 import WeatherLayerChooser from './WeatherLayerChooser'
 import './css/incidentSetting.css'
 
@@ -26,7 +26,7 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   static override baseClass = 'kesto-incident-setting'
   static override templateString = template
 
-  protected storage: TabStorage = advConfigStorage
+  protected tabFormat: TabFormat = advConfigFormat
   /** All layers of the map, without groups. */
   protected layers: LayerInfo[] = []
 
@@ -154,8 +154,8 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   }
 
   _addTabRow(tab?: TabConfig): TabRow {
-    const { layers, nls, storage } = this
-    const row = new TabRow({ layers, nls, storage, tab })
+    const { layers, nls, tabFormat } = this
+    const row = new TabRow({ layers, nls, tabFormat, tab })
     const { tr } = this.tabTable.putEntry(row)
     const parts = [row.selectLayers, row.selectTypes, row.labelText]
     for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
@@ -163,9 +163,9 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   }
 
   _onEditLayerClicked(row: TabRow): void {
-    const { nls, map, layers, storage } = this
+    const { nls, map, layers, tabFormat } = this
     const tab = row.openTab()
-    const picker = new FieldPicker({ nls, map, layers, storage, tab })
+    const picker = new FieldPicker({ nls, map, layers, tabFormat, tab })
     this.openEditor(picker, `${nls.selectFields}: ${tab.layers}`, () => row.setFields(picker.getFields()))
   }
 

@@ -6,7 +6,7 @@ import findLayers, { hasSameTitles } from '../findLayers'
 import type { TabConfig } from '../IncidentConfig'
 import type SettingTexts from './SettingTexts'
 import selectOption from './selectOption'
-import type { TabStorage } from './tabStorage'
+import type { TabFormat } from './tabFormats'
 
 const types = ['closest', 'proximity', 'summary'] as const
 
@@ -14,7 +14,7 @@ interface TabRowOptions {
   /** From bottom to top. */
   layers: LayerInfo[]
   nls: SettingTexts
-  storage: TabStorage
+  tabFormat: TabFormat
   /** The stored tab. A new one starts with the first layer. */
   tab?: TabConfig
 }
@@ -28,10 +28,10 @@ export default class TabRow {
   #layersByOption = new Map<HTMLOptionElement, Pick<TabConfig, 'layers' | 'layerNames'>>()
   /** The tabs with their selected fields, by type and layer. */
   #tabs = new Map<string, TabConfig>()
-  #key: TabStorage['key']
+  #key: TabFormat['key']
 
-  constructor({ layers, nls, storage, tab }: TabRowOptions) {
-    this.#key = storage.key
+  constructor({ layers, nls, tabFormat, tab }: TabRowOptions) {
+    this.#key = tabFormat.key
     this.selectLayers.ariaLabel = nls.layerName
     this.selectTypes.ariaLabel = nls.layerType
     this.labelText.ariaLabel = nls.layerLabel
@@ -79,7 +79,7 @@ export default class TabRow {
     return this.getTab()
   }
 
-  setFields(fields: TabConfig[TabStorage['key']]): void {
+  setFields(fields: TabConfig[TabFormat['key']]): void {
     this.#tabs.set(this.#tabKey, { ...this.#inputValues, [this.#key]: fields })
   }
 

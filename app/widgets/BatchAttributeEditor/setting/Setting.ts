@@ -86,11 +86,11 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     if (!this.map) return
     this.#layers = createLayerRows(this.map, config)
     const { updateLayers = [], selectByLayer = {} } = config
-    const layers = findStoredLayers(updateLayers, this.map)
-    const isListed = (index: number) => this.#layers.some(({ layer }) => layer === layers[index])
+    const recordLayers = findStoredLayers(updateLayers, this.map)
+    const isListed = (index: number) => this.#layers.some(({ layer }) => layer === recordLayers[index])
     this.#unlistedRecords = updateLayers.filter((_, index) => !isListed(index))
     this.#storedSelectByLayer = selectByLayer
-    this.#missingRecords = updateLayers.filter((_, index) => layers[index] === undefined)
+    this.#missingRecords = updateLayers.filter((_, index) => recordLayers[index] === undefined)
     const [storedLayer] = findStoredLayers([selectByLayer], this.map)
     if (titleOf(selectByLayer) && storedLayer === undefined) this.#missingRecords.push(selectByLayer)
     this.#fields = config.commonFields ?? []

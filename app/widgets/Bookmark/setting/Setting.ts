@@ -4,7 +4,7 @@ import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
 import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import store from 'toolkit/store'
-import { type Bookmark, bookmarksOf, configuredFor, listKey, numberDuplicates } from '../bookmarks'
+import { adaptToMap, type Bookmark, bookmarksOf, listKey, numberDuplicates } from '../bookmarks'
 import preview from '../preview'
 import Edit from './Edit'
 import type texts from './nls/strings.json'
@@ -67,7 +67,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     if (!this.map) return config
     return {
       ...config,
-      bookmarks2D: stored?.length ? configuredFor(this.map, stored) : bookmarksOf(this.map),
+      bookmarks2D: stored?.length ? adaptToMap(this.map, stored) : bookmarksOf(this.map),
     }
   }
 

@@ -53,7 +53,7 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   static override templateString = template
 
   declare definitions: Map<string, LayerFields>
-  mode = this.radioGroup('mode', {
+  mode = this.createRadioGroup('mode', {
     feature: 'featureOption',
     category: 'categoryOption',
     count: 'countOption',

@@ -7,7 +7,7 @@ import showMissingLayers from 'kesto/showMissingLayers'
 import removeOwnHost from 'kesto/utils/removeOwnHost'
 import type ReportConfig from '../ReportConfig'
 import type { ReportLayer } from '../ReportConfig'
-import { findStoredEntries, reportLayersOf } from '../reportLayers'
+import { findStoredEntries, getReportableLayers } from '../reportLayers'
 import type texts from './nls/strings.json'
 
 /** Sets where reports are sent, for which layers, and how the reporter's name is determined. */
@@ -38,7 +38,11 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   )
   includeReportedBy = this.bound(
     'includeReportedBy',
-    this.radioGroup('reportedBy', { logon: 'getCurrentUser', default: 'getDefaultUser', user: 'getUser' }),
+    this.createRadioGroup('reportedBy', {
+      logon: 'getCurrentUser',
+      default: 'getDefaultUser',
+      user: 'getUser',
+    }),
     { show: (mode) => mode || 'logon' },
   )
   defaultUserName = this.bound(
@@ -111,7 +115,7 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
 
   #listLayers(stored: ReportLayer[] = []): void {
     this.attached('tableNoLayersError').hidden = !!this.map.itemInfo?.itemData.operationalLayers?.length
-    const listed = reportLayersOf(this.map, stored)
+    const listed = getReportableLayers(this.map, stored)
     const entries = findStoredEntries(this.map, stored)
     this.layerTable.setValue(listed)
     this.#setMissing(stored.filter((_, index) => !listed.some(({ id }) => id === entries[index]?.id)))

@@ -81,12 +81,12 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   protected override onFilled(): void {
     const { config, nls } = this
     if (!config.routeOptions?.directionsLengthUnits) {
-      // Clear the list first. It shows its first option by default, and `showDefault` only fills empty fields.
+      // Clear the list first. It shows its first option by default, and `fillInDefault` only fills empty fields.
       this.directionsLengthUnits.value = ''
-      this.showDefault(this.directionsLengthUnits, this.#defaultUnit)
+      this.fillInDefault(this.directionsLengthUnits, this.#defaultUnit)
     }
-    this.showDefault(this.directionsLanguage, locale.current || 'en_us')
-    if (!config.routeTaskUrl) this.showDefault(this.placeholder, nls.searchPlaceholder)
+    this.fillInDefault(this.directionsLanguage, locale.current || 'en_us')
+    if (!config.routeTaskUrl) this.fillInDefault(this.placeholder, nls.searchPlaceholder)
     void this.showDefaults()
   }
 
@@ -107,9 +107,9 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     this.travelModesUrl.placeHolder =
       examplePrefix + (travelModes || `${exampleFolderUrl}/Utilities/GPServer`)
     this.trafficLayerUrl.placeHolder = examplePrefix + (traffic || `${exampleFolderUrl}/Traffic/MapServer`)
-    this.showDefault(this.locatorUrl, geocoder || worldGeocoder.url)
+    this.fillInDefault(this.locatorUrl, geocoder || worldGeocoder.url)
     if (!this.routeUrl.value)
-      this.showDefault(this.routeUrl, route ? await findRouteLayer(route) : getRouteServiceUrl())
+      this.fillInDefault(this.routeUrl, route ? await findRouteLayer(route) : getRouteServiceUrl())
   }
 
   private serviceBox(name: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {

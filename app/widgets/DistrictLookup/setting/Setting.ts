@@ -90,8 +90,8 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     const { config } = this
     const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
     if (config !== this.config) return
-    this.showDefault(this.routeService, routeService)
-    this.showDefault(this.travelModeService, travelModeService)
+    this.fillInDefault(this.routeService, routeService)
+    this.fillInDefault(this.travelModeService, travelModeService)
   }
 
   private bindLayer(key: keyof LayerPair): void {

@@ -31,16 +31,16 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   declare layerInfo: LayerOption
   declare symbolInfo?: SymbolData
 
-  private symbolType = this.radioGroup('symbol', {
+  private symbolType = this.createRadioGroup('symbol', {
     LayerSymbol: 'rdoLayer',
     CorvaneSymbol: 'rdoCorvane',
     CustomSymbol: 'rdoCustom',
   })
-  private clusterType = this.radioGroup('cluster', {
+  private clusterType = this.createRadioGroup('cluster', {
     CustomCluster: 'defineClusterSymbol',
     ThemeCluster: 'defineThemeClusterSymbol',
   })
-  private iconType = this.radioGroup('icon', { LayerIcon: 'rdoLayerIcon', CustomIcon: 'rdoCustomIcon' })
+  private iconType = this.createRadioGroup('icon', { LayerIcon: 'rdoLayerIcon', CustomIcon: 'rdoCustomIcon' })
   private clustering = this.checkBox('chkClusterSym', 'chkCluster', { onChange: () => this.updateOptions() })
   private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   private clusterPicker = this.own(new SymbolPicker({}, this.attached('clusterPicker')))

@@ -119,8 +119,8 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     const { config } = this
     const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
     if (config !== this.config) return
-    this.showDefault(this.routeService, routeService)
-    this.showDefault(this.travelModeService, travelModeService)
+    this.fillInDefault(this.routeService, routeService)
+    this.fillInDefault(this.travelModeService, travelModeService)
   }
 
   private defaultSymbol(key: SymbolKey) {

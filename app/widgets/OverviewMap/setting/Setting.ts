@@ -16,7 +16,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   declare position?: Position
   expandBox = this.bound('overviewMap.visible', this.checkBox('expandBox', 'expandText'))
-  private corner = this.bound('overviewMap.attachTo', this.radioGroup('overview', corners), {
+  private corner = this.bound('overviewMap.attachTo', this.createRadioGroup('overview', corners), {
     show: (corner) => corner || this.defaultCorner,
   })
   /** This setting has no field on the page. It keeps the configured value, or is true. */

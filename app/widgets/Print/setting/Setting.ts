@@ -41,7 +41,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     const title = stripHTML(this.appConfig?.title)
     if (!title || this.config.defaultTitle) return
     this.defaultTitle.value = ''
-    this.showDefault(this.defaultTitle, title)
+    this.fillInDefault(this.defaultTitle, title)
   }
 
   /** Shows the portal's service, unless the user enters another one first. */
@@ -51,7 +51,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
       (url = '') => {
         if (this.serviceURL.value) return
         this.#initialUrl = url
-        this.showDefault(this.serviceURL, url)
+        this.fillInDefault(this.serviceURL, url)
       },
       this.attached('serviceStatusNode'),
     )

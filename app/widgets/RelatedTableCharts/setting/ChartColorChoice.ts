@@ -25,7 +25,7 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
 
   declare layerDetails: LayerDetails
   invalidMessage = this.nls.errMsgFieldByValue
-  colorType = this.radioGroup('colorType', {
+  colorType = this.createRadioGroup('colorType', {
     [colorTypes.singleColor]: 'singleColor',
     [colorTypes.byThemeColor]: 'colorByTheme',
     [colorTypes.byFieldValue]: 'colorByFieldValue',

@@ -37,7 +37,7 @@ export default class ChartSetting extends SettingForm<
   description = this.bound('description', this.textWithFields('description'))
   chartType = this.bound(
     'chartType',
-    this.radioGroup('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
+    this.createRadioGroup('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
   )
   dataSeriesField = this.bound(
     'dataSeriesField',

@@ -10,8 +10,11 @@ interface Config extends Record<string, unknown> {
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-scalebar-setting'
 
-  private unit = this.bound('scalebar.scalebarUnit', this.radioGroup('unit', ['english', 'metric', 'dual']))
-  private style = this.bound('scalebar.scalebarStyle', this.radioGroup('style', ['line', 'ruler']), {
+  private unit = this.bound(
+    'scalebar.scalebarUnit',
+    this.createRadioGroup('unit', ['english', 'metric', 'dual']),
+  )
+  private style = this.bound('scalebar.scalebarStyle', this.createRadioGroup('style', ['line', 'ruler']), {
     show: (style) => style || 'line',
   })
 

@@ -5,14 +5,14 @@ import findLayersOnMap, { getStoredNames, namesOf } from 'kesto/findLayersOnMap'
 import type { LayerNames } from 'kesto/findStoredLayers'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
-import { advStatStorage } from 'kesto/incident/setting/tabStorage'
+import { advStatFormat } from 'kesto/incident/setting/tabFormats'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import defaults from '../config.json'
 import type texts from './nls/strings.json'
 import SaveOptions, { type SaveLayer } from './SaveOptions'
 
 export default class Setting extends IncidentSetting<typeof texts> {
-  protected override storage = advStatStorage
+  protected override tabFormat = advStatFormat
   static override defaults = defaults
   saving = this.own(new SaveOptions({ nls: this.nls }, this.attached('moreNode')))
 

@@ -6,7 +6,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-swipe-setting'
 
   protected override needsMap = true
-  private style = this.bound('style', this.radioGroup('style', ['vertical', 'horizontal', 'scope']), {
+  private style = this.bound('style', this.createRadioGroup('style', ['vertical', 'horizontal', 'scope']), {
     show: (style) => style || 'vertical',
   })
   private layer = this.layerChoice('swipeLayers')

@@ -109,7 +109,7 @@ export default class PendingChange {
   }
 
   /** Keeps only what differs from the saved state by now. Returns false if there is nothing left to save. */
-  removeUnchanged(): boolean {
+  keepChanged(): boolean {
     const { layer, feature, after } = this
     const lastState = lastSaved.get(feature)
     const before = layer.getSavedState(feature) ?? (lastState === this.#savedBefore ? this.before : lastState)

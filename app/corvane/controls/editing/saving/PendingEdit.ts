@@ -116,7 +116,7 @@ export default class PendingEdit {
     const outcome: Outcome = {}
     try {
       if (isManual) this.#overwriteConflicts()
-      this.changes = submitted.filter((change) => change.removeUnchanged())
+      this.changes = submitted.filter((change) => change.keepChanged())
       const remaining = this.changes
       const size = isBatch ? batchSize : remaining.length || 1
       for (let start = 0; !this.isEmpty && (start === 0 || start < remaining.length); start += size) {

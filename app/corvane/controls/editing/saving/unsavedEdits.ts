@@ -1,6 +1,10 @@
 import Graphic, { type GraphicJSON } from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
-import { getSubmissionKey, markUnconfirmed, type SubmissionKey } from '../../../layers/features/traces'
+import {
+  getSubmissionKey,
+  markUnconfirmed,
+  type SubmissionKey,
+} from '../../../layers/features/submissionKeys'
 import type { LayerWork } from '../../../unsaved/layerWork'
 import type StoredFile from '../../../unsaved/StoredFile'
 import { copyOf } from '../history/Change'
@@ -46,7 +50,7 @@ export function restoreEdit(unsaved: UnsavedEdit, layer: FeatureLayer, files: St
   const { lastId = null, traces = unsaved.adds.map(() => lastId), isBatch } = unsaved
   const [adds, deletes] = [unsaved.adds, unsaved.deletes].map((list) => list.map((json) => new Graphic(json)))
   for (const graphic of deletes!) markUnconfirmed(graphic)
-  for (const [index, trace] of traces.entries()) if (trace !== null) markUnconfirmed(adds![index]!, trace)
+  for (const [index, key] of traces.entries()) if (key !== null) markUnconfirmed(adds![index]!, key)
   return new PendingEdit({
     layer,
     adds,

@@ -4,12 +4,12 @@ import type { SelectedField, TabConfig } from '../IncidentConfig'
 type Key = 'advConfig' | 'advStat'
 
 /** How one of the two widgets stores what its tabs show. */
-export interface TabStorage<K extends Key = Key> {
+export interface TabFormat<K extends Key = Key> {
   key: K
   write(url: string, items: SelectedItem[]): NonNullable<TabConfig[K]>
 }
 
-export const advConfigStorage: TabStorage<'advConfig'> = {
+export const advConfigFormat: TabFormat<'advConfig'> = {
   key: 'advConfig',
   write: (url, items) => ({
     url,
@@ -17,7 +17,7 @@ export const advConfigStorage: TabStorage<'advConfig'> = {
   }),
 }
 
-export const advStatStorage: TabStorage<'advStat'> = {
+export const advStatFormat: TabFormat<'advStat'> = {
   key: 'advStat',
   write: (url, items) => {
     const stats: Record<string, SelectedField[]> = {}

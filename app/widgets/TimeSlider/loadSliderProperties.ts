@@ -17,7 +17,7 @@ export interface TimeSliderProperties {
 const requestTimeout = 10_000
 
 /** Returns a copy of the web map's settings. With live layers, it's limited to the time for which there is data now. */
-export async function readProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
+export async function loadSliderProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
   const stored = map.itemInfo?.itemData.widgets?.timeSlider?.properties
   if (!stored) return null
   const properties = structuredClone(stored) as TimeSliderProperties
