@@ -20,7 +20,7 @@ export interface UnsavedEdit extends LayerWork {
   files: string[]
   /** How to find new features that may have been saved already. Null for those that were never sent. */
   traces?: (SubmissionKey | null)[]
-  /** The same trace for all new features, from an earlier version of the application. */
+  /** One key for all new features, as stored by an earlier version of the application. */
   lastId?: number
   isBatch?: boolean
   /** Whether the user hasn't submitted the edit yet. */
