@@ -8,6 +8,7 @@ import directImports from './build/directImports.ts'
 import helpPages from './build/helpPages.ts'
 import importRetries from './build/importRetries.ts'
 import licensesFile from './build/licenses.ts'
+import missingModules from './build/missingModules.ts'
 import moduleGroups from './build/moduleGroups.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
@@ -60,6 +61,7 @@ export default defineConfig({
     ],
   },
   plugins: [
+    missingModules(app),
     plainFiles(app),
     widgetManifests(app),
     helpPages(app),

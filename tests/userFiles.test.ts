@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import missingModules from '../build/missingModules'
 import { findStartFolders } from '../build/moduleGroups'
 import userFiles from '../build/userFiles'
 
@@ -36,6 +37,29 @@ test.each([
   expect(findStartFolders(app)).toEqual(folders)
   writeFileSync(`${app}config.json`, `\n${text}}`)
   expect(() => findStartFolders(app)).toThrow(`${app}config.json isn't valid JSON. Check line 2.`)
+})
+
+test("the build reports a widget's imports that this version doesn't have, and continues", async () => {
+  const app = `${makeFolder()}/`
+  writeFileSync(`${app}existing.js`, '')
+  writeFileSync(
+    `${app}Widget.js`,
+    `import gone, { part } from 'kesto/gone'
+    import { renamed } from './existing'
+    console.log(gone, part, renamed)`,
+  )
+  const warningSpy = vi.spyOn(console, 'warn')
+  await build({
+    configFile: false,
+    root: app,
+    logLevel: 'silent',
+    resolve: { alias: { kesto: `${app}kesto` } },
+    plugins: [missingModules(app)],
+    build: { rolldownOptions: { input: `${app}Widget.js` } },
+  })
+  expect(warningSpy.mock.calls).toEqual([
+    ["app/Widget.js may not work: it imports kesto/gone, which this version doesn't have."],
+  ])
 })
 
 test('the built application includes the licenses of its libraries, and so does the standalone page', () => {
