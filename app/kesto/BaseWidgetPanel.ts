@@ -121,6 +121,11 @@ export default class BaseWidgetPanel extends Control {
     return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
   }
 
+  /** The earlier name of `visibleWidgets`, which copies of our themes may still use. */
+  protected get shownWidgets(): WidgetElement[] {
+    return this.visibleWidgets
+  }
+
   /** The frames so far, in order. */
   getChildren(): BaseWidgetFrame[] {
     return [...this.frames]

@@ -69,6 +69,11 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
     if (this.map) pauseTools(this.map, part, isHidden)
   }
 
+  /** The earlier name of `pauseToolsIn`, which copies of our themes may still use. */
+  protected letToolsRest(part: HTMLElement, isHidden: boolean): void {
+    this.pauseToolsIn(part, isHidden)
+  }
+
   protected moveMap(edge: Edge, size: number): void {
     this.mapMover.move({ [edge]: size })
   }
