@@ -69,6 +69,13 @@ test.each([
   expect(features.map(({ attributes }) => attributes.NAME)).toEqual(['5 €', '„A” – B'])
 })
 
+test('GeoJSON is read correctly if a column name was cut in the middle of a character', () => {
+  const data = Buffer.from(collection([{ type: 'Feature', properties: { 'Gebäudeh|': 'Straße' } }]))
+  data[data.indexOf('|')] = 0xc3
+  const [{ features }] = read('table', data)
+  expect(features[0].attributes).toMatchObject({ Gebäudeh: 'Straße' })
+})
+
 test.each([
   ['with CRLF only after the heading', 'a;b\r\n1;x\n2;"y\r\nz"\n3;\n', ['x', 'y\r\nz', null]],
   [
