@@ -28,6 +28,10 @@ export interface PanelOptions {
 
 /** Shows one widget, or all widgets of a group, each in its own frame. Controlled by the panel manager. */
 export default class BaseWidgetPanel extends Control {
+  // Panels can define these like widgets do, or pass them to this constructor.
+  static baseClass = 'kesto-plain-panel'
+  static templateString = '<div></div>'
+
   declare id: string
   declare label?: string
   declare config: ConfigElement
@@ -54,8 +58,9 @@ export default class BaseWidgetPanel extends Control {
   #failed = new Map<BaseWidgetFrame, WidgetElement>()
   #wasClosed = false
 
-  constructor(options: PanelOptions, { baseClass = 'kesto-plain-panel', ...parts }: ControlParts = {}) {
-    super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
+  constructor(options: PanelOptions, parts: ControlParts = {}) {
+    const { template = new.target.templateString, baseClass = new.target.baseClass } = parts
+    super({ texts: options, ...parts, template, baseClass: `kesto-panel kesto-container ${baseClass}` })
     Object.assign(this, options)
     this.domNode.id = this.id
   }
