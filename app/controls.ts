@@ -55,7 +55,7 @@ async function fillSection(section: HTMLElement, name: string): Promise<void> {
     const file = await files[`./controls/${name}.ts`]!()
     const show: Show = (caption, example, size = {}) => {
       const figure = document.createElement('figure')
-      const container = Object.assign(document.createElement('div'), { className: 'room' })
+      const container = Object.assign(document.createElement('div'), { className: 'example' })
       if (size.width) container.style.inlineSize = `${size.width}px`
       if (size.height) container.style.blockSize = `${size.height}px`
       figure.append(Object.assign(document.createElement('figcaption'), { textContent: caption }), container)
@@ -80,7 +80,7 @@ async function fillSection(section: HTMLElement, name: string): Promise<void> {
 
 function makeNavigation(names: string[]): HTMLElement {
   const nav = document.createElement('nav')
-  const link = (text: string, change: Record<string, string | null>) => {
+  const addLink = (text: string, change: Record<string, string | null>) => {
     const search = new URLSearchParams(query)
     for (const [key, value] of Object.entries(change)) {
       if (value === null) search.delete(key)
@@ -88,11 +88,11 @@ function makeNavigation(names: string[]): HTMLElement {
     }
     nav.append(Object.assign(document.createElement('a'), { textContent: text, href: `?${search}` }))
   }
-  link('Left to right', { locale: null })
-  link('Right to left', { locale: 'ar' })
-  if (window === window.parent) link('Phone', { phone: '' })
-  link('All', { only: null })
-  for (const name of names) link(name, { only: name })
+  addLink('Left to right', { locale: null })
+  addLink('Right to left', { locale: 'ar' })
+  if (window === window.parent) addLink('Phone', { phone: '' })
+  addLink('All', { only: null })
+  for (const name of names) addLink(name, { only: name })
   return nav
 }
 

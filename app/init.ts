@@ -23,13 +23,13 @@ export default async function start(): Promise<void> {
     return
   }
   // The default IDs of the page's elements. A page with other elements sets theirs in `kestoConfig` beforehand.
-  const elements = {
+  const elementIds = {
     loadingId: 'main-loading',
     mainPageId: 'main-page',
     layoutId: 'kesto-layout-manager',
     mapId: 'map',
   }
-  globalThis.kestoConfig = Object.assign(elements, globalThis.kestoConfig)
+  globalThis.kestoConfig = Object.assign(elementIds, globalThis.kestoConfig)
 
   const steps: [string, () => Promise<unknown>][] = [
     ['kesto/nls/main.json', async () => useTexts(await loadBundle(appUrl('kesto/nls/main.json')))],

@@ -12,32 +12,35 @@ export default function helpPages(app: string): Plugin {
     name: 'help-pages',
     configureServer({ middlewares }) {
       middlewares.use(`/${folder}`, ({ url = '' }, response, next) => {
-        const page = writePages(app).get(url.slice(1).replace(/\?.*/, ''))
+        const page = createPages(app).get(url.slice(1).replace(/\?.*/, ''))
         if (!page) return next()
         response.setHeader('Content-Type', 'text/html; charset=utf-8')
         response.end(page)
       })
     },
     generateBundle() {
-      for (const [file, source] of writePages(app))
+      for (const [file, source] of createPages(app))
         this.emitFile({ type: 'asset', fileName: `${folder}/${file}`, source })
     },
   }
 }
 
 /** The pages by their path in the help folder. */
-function writePages(app: string): Map<string, string> {
-  const texts = `${app}corvane/nls`
-  const read = (path: string): Bundle => JSON.parse(readFileSync(`${texts}/${path}`, 'utf8'))
+function createPages(app: string): Map<string, string> {
+  const textsFolder = `${app}corvane/nls`
+  const read = (path: string): Bundle => JSON.parse(readFileSync(`${textsFolder}/${path}`, 'utf8'))
   const english = read('analysisHelp.json')
   const tools = Object.keys(english).filter((name) => name !== 'common')
-  const locales = readdirSync(texts).filter((name) => existsSync(`${texts}/${name}/analysisHelp.json`))
+  const locales = readdirSync(textsFolder).filter((name) =>
+    existsSync(`${textsFolder}/${name}/analysisHelp.json`),
+  )
   return new Map([
-    ...tools.map((tool) => [`${tool}.html`, writePage(tool, english, 'en')] as const),
+    ...tools.map((tool) => [`${tool}.html`, createPage(tool, english, 'en')] as const),
     ...locales.flatMap((locale) => {
       const translated = read(`${locale}/analysisHelp.json`)
       return tools.map(
-        (tool) => [`${folderOf(locale)}/${tool}.html`, writePage(tool, english, locale, translated)] as const,
+        (tool) =>
+          [`${folderOf(locale)}/${tool}.html`, createPage(tool, english, locale, translated)] as const,
       )
     }),
   ])
@@ -48,7 +51,7 @@ function folderOf(locale: string): string {
   return locale === 'nb' ? 'no' : locale.replace(/-.*/, (region) => region.toUpperCase())
 }
 
-function writePage(tool: string, english: Bundle, locale: string, translated?: Bundle): string {
+function createPage(tool: string, english: Bundle, locale: string, translated?: Bundle): string {
   const find = (topic: string, part: 'title' | 'text') => {
     const source = english[tool]![topic]![part] ? tool : 'common'
     return escapeMarkup(translated?.[source]?.[topic]?.[part] || english[source]![topic]![part]!)

@@ -48,8 +48,8 @@ export function isEnglishBundle(file: string): boolean {
 }
 
 function findContent(app: string, url: string): string | undefined {
-  const [, name] = /^\/nls\/([\w-]+)\.json$/.exec(url) ?? []
-  if (name && ['en', ...findLanguages(app)].includes(name)) return combineInitialTexts(app, name)
+  const [, language] = /^\/nls\/([\w-]+)\.json$/.exec(url) ?? []
+  if (language && ['en', ...findLanguages(app)].includes(language)) return combineInitialTexts(app, language)
   const file = join(app, url)
   return isEnglishBundle(url) && existsSync(file) ? JSON.stringify(readBundle(file)) : undefined
 }
@@ -58,9 +58,9 @@ function findContent(app: string, url: string): string | undefined {
 export function createTextFiles(app: string): Record<string, string> {
   const bundles = findToolBundles(app)
   return Object.fromEntries(
-    ['en', ...findLanguages(app)].map((name) => [
-      `nls/${name}.json`,
-      combineInitialTexts(app, name, bundles),
+    ['en', ...findLanguages(app)].map((language) => [
+      `nls/${language}.json`,
+      combineInitialTexts(app, language, bundles),
     ]),
   )
 }
@@ -89,22 +89,22 @@ function findToolBundles(app: string): string[] {
   )
 }
 
-function combineInitialTexts(app: string, name: string, bundles = findToolBundles(app)): string {
+function combineInitialTexts(app: string, language: string, bundles = findToolBundles(app)): string {
   const paths = ['main', 'weather'].map((file) => `kesto/nls/${file}.json`)
   paths.push(...['jsapi', 'analysis'].map((file) => `corvane/nls/${file}.json`))
   const startPaths = findStartFolders(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
   for (const path of [...paths, ...startPaths.filter((path) => existsSync(app + path))])
-    texts[path] = mergeTexts(readTexts(app + path), readTranslation(app + path, name))
+    texts[path] = mergeTexts(readTexts(app + path), readTranslation(app + path, language))
   const names = bundles.map((path) => {
-    const { _widgetLabel, _themeLabel } = readTranslation(app + path, name)
+    const { _widgetLabel, _themeLabel } = readTranslation(app + path, language)
     return [path.replace('nls/strings.json', ''), _widgetLabel ?? _themeLabel]
   })
   return JSON.stringify({ texts, names: Object.fromEntries(names.filter(([, label]) => label)) })
 }
 
-function readTranslation(file: string, name: string): Texts {
-  const translated = join(dirname(file), name, basename(file))
+function readTranslation(file: string, language: string): Texts {
+  const translated = join(dirname(file), language, basename(file))
   return existsSync(translated) ? readTexts(translated) : {}
 }
 

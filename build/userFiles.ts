@@ -125,9 +125,9 @@ export default function userFiles(): Plugin {
     const old = filesIn(folder)
       .map((name) => ({ name, builtName: name.replace(/^(assets\/.*)\.br$/, '$1') }))
       .filter(({ builtName }) => builtName in builtDigests && !(builtName in bundle))
-    const isNewer = old.some(({ builtName }) => isAsset(builtName) && builtDigests[builtName])
+    const isNewVersion = old.some(({ builtName }) => isAsset(builtName) && builtDigests[builtName])
     for (const { name, builtName } of old) {
-      if (isAsset(builtName) && (builtDigests[builtName] || !isNewer)) retained.add(builtName)
+      if (isAsset(builtName) && (builtDigests[builtName] || !isNewVersion)) retained.add(builtName)
       else if (isAsset(builtName) || !isUserFile(name)) rmSync(toPath(name))
     }
     return [...retained]

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import type { Plugin } from 'vite'
 import readJSON from './readJSON.ts'
 
-const fileName = 'widgets/widgets-manifest.json'
+const manifestsFileName = 'widgets/widgets-manifest.json'
 
 /**
  * Combines the manifests and names of all widgets in one file. The page starts as fast with fifty tools as with five.
@@ -12,7 +12,7 @@ export default function widgetManifests(app: string): Plugin {
   return {
     name: 'widget-manifests',
     configureServer({ middlewares }) {
-      middlewares.use(`/${fileName}`, (_request, response) => {
+      middlewares.use(`/${manifestsFileName}`, (_request, response) => {
         response.setHeader('Content-Type', 'application/json')
         response.end(combineManifests(app))
       })
@@ -32,7 +32,7 @@ export function createListFiles(app: string): Record<string, string> {
   const isTheme = (name: string) => existsSync(`${app}themes/${name}/manifest.json`)
   const isConfig = (name: string) => name.endsWith('.json')
   return {
-    [fileName]: combineManifests(app),
+    [manifestsFileName]: combineManifests(app),
     'builder/themes.json': JSON.stringify(readdirSync(`${app}themes`).filter(isTheme)),
     'builder/configs.json': JSON.stringify(readdirSync(`${app}configs`).filter(isConfig)),
   }

@@ -36,19 +36,19 @@ export default async function bench([part, filter]) {
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)
-  const manyTools = addManyTools(application)
+  const manyToolsConfig = addManyTools(application)
   const services = await startServices(0, { folder: join(root, 'node_modules/.cache/bench'), application })
   const { chromium } = await import('playwright-core')
   const browser = await chromium.launch({ executablePath: findBrowser() })
   try {
     const startView = await findStartView(browser, `${services.url}/`)
-    const bench = `${services.url}/bench`
+    const benchUrl = `${services.url}/bench`
     const starts = {
       ours: `${services.url}/`,
-      many: `${services.url}/?config=${manyTools}`,
-      bare: `${bench}/bare.html?at=${startView}`,
+      many: `${services.url}/?config=${manyToolsConfig}`,
+      bare: `${benchUrl}/bare.html?at=${startView}`,
     }
-    const pages = { ours: `${bench}/ours.html`, bare: `${bench}/bare.html` }
+    const pages = { ours: `${benchUrl}/ours.html`, bare: `${benchUrl}/bare.html` }
     const startResults = { office: {}, phone: {} }
     const results = { ours: {}, bare: {} }
     const addResult = (variant, name, value) => (results[variant][name] ??= []).push(value)
@@ -73,9 +73,9 @@ export default async function bench([part, filter]) {
     printStarts(startResults)
     print(results)
     console.log('Panning the map over 135,000 points')
-    console.table(await measureMoves(browser, `${bench}/crowds.html`))
+    console.table(await measureMoves(browser, `${benchUrl}/crowds.html`))
     console.log('A thousand moving cars')
-    console.table(await measureLive(browser, `${bench}/live.html`))
+    console.table(await measureLive(browser, `${benchUrl}/live.html`))
     console.log('Table of 135,000 cities')
     console.table(await measureTables(browser, `${services.url}/?itemid=world-cities`))
     printTimes('Suggestions per typed letter (ms)', await measureSuggestions(services.url), 50)
@@ -102,11 +102,11 @@ async function build(outDir) {
     plugins: [quietEngine()],
     build: { outDir, emptyOutDir: true },
   })
-  const pages = join(root, 'tests/bench')
+  const pagesFolder = join(root, 'tests/bench')
   await vite.build({
     ...options,
     configFile: false,
-    root: pages,
+    root: pagesFolder,
     base: './',
     plugins: [quietEngine(), compressedFiles()],
     resolve: { alias: [{ find: /^(toolkit|corvane)\//, replacement: join(root, 'app/$1/') }] },
@@ -114,7 +114,7 @@ async function build(outDir) {
       outDir: join(outDir, 'bench'),
       target: 'es2022',
       rolldownOptions: {
-        input: ['bare', 'ours', 'crowds', 'live'].map((name) => join(pages, `${name}.html`)),
+        input: ['bare', 'ours', 'crowds', 'live'].map((name) => join(pagesFolder, `${name}.html`)),
       },
     },
   })

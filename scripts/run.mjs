@@ -27,12 +27,12 @@ if (isOlder(process.versions.node, requiredVersion)) {
 function endWithNpm() {
   const { ppid, env } = process
   if (!env.npm_lifecycle_event) return
-  const watch = setInterval(() => {
+  const timer = setInterval(() => {
     if (process.ppid === ppid) return
-    clearInterval(watch)
+    clearInterval(timer)
     process.kill(process.pid, 'SIGTERM')
   }, 500)
-  watch.unref()
+  timer.unref()
 }
 
 function isOlder(version, limit) {

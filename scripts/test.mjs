@@ -12,7 +12,7 @@ import installNewestNode from './installNewestNode.mjs'
 const testedFolder = join(root, 'node_modules/.cache/tested-application')
 const modules = 'node_modules'
 /** Fewer workers than processors, because each worker has a browser or services, too. */
-const workers = Math.ceil(availableParallelism() * 0.75)
+const maxWorkers = Math.ceil(availableParallelism() * 0.75)
 /** How many files with failed tests are run again. If there are more, the tests didn't fail for lack of time. */
 const maxReruns = 5
 
@@ -63,7 +63,7 @@ export default async function test() {
     '--outDir',
     testedFolder,
   ])
-  const page = build.then(async (isBuilt) => ({
+  const pageVariables = build.then(async (isBuilt) => ({
     ...(await newestVersion),
     ...(isBuilt && { BUILT_APPLICATION: testedFolder }),
   }))
@@ -76,21 +76,21 @@ export default async function test() {
   const checkTests = (name, project, ready) => {
     testedProjects.push(name)
     for (const report of [getReportPath(name), getReportPath(name, true)]) rmSync(report, { force: true })
-    const run = (report, ...more) => [
+    const getArgs = (report, ...more) => [
       ...[`${modules}/vitest/vitest.mjs`, 'run', '--project', project, ...more],
       ...['--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
     ]
-    const env = Promise.all([ready, previousTests]).then(([more]) => ({
-      VITEST_MAX_WORKERS: workers,
-      ...more,
+    const env = Promise.all([ready, previousTests]).then(([variables]) => ({
+      VITEST_MAX_WORKERS: maxWorkers,
+      ...variables,
     }))
     // Tests that failed only because the others slowed them down pass on their own.
     const getRetryArgs = () => {
       const files = [...new Set(readReport(getReportPath(name)).failures.map(({ file }) => file))]
       const isFew = files.length > 0 && files.length <= maxReruns
-      return isFew && run(getReportPath(name, true), '--no-file-parallelism', ...files)
+      return isFew && getArgs(getReportPath(name, true), '--no-file-parallelism', ...files)
     }
-    previousTests = check(name, run(getReportPath(name)), env, getRetryArgs)
+    previousTests = check(name, getArgs(getReportPath(name)), env, getRetryArgs)
   }
   // Only the tests on a database server don't need to wait for the data.
   const databaseTests = 'services on a database server'
@@ -103,7 +103,7 @@ export default async function test() {
   checkTests('rules', 'rules')
   checkTests('services', 'services', data)
   checkTests('modules in the browser', 'app')
-  checkTests('whole pages', 'page', page)
+  checkTests('whole pages', 'page', pageVariables)
   for (const { name, output } of steps) {
     console.log(`\n== ${name}`)
     for await (const text of output) process.stdout.write(text)

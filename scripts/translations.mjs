@@ -17,7 +17,7 @@ const bundles = readdirSync('app', { recursive: true })
   .map((path) => `app/${path.replaceAll('\\', '/')}`)
   .filter((path) => /\/nls\/[^/]+\.json$/.test(path))
   .sort()
-const translationOf = (bundle) => join(dirname(bundle), locale, basename(bundle))
+const getTranslationPath = (bundle) => join(dirname(bundle), locale, basename(bundle))
 const read = (path) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : {})
 
 /** All texts in a bundle, with the path of their keys. */
@@ -65,16 +65,16 @@ const getParentKey = (key) => key.replace(/\/[^/]+$/, '')
 function readMatchingEnglish(bundle) {
   const git = (...words) =>
     execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
-  const commits = (...words) =>
+  const listCommits = (...words) =>
     git('log', '--format=%h', ...words)
       .split('\n')
       .filter(Boolean)
   const textsAt = (commit) => Object.fromEntries(textsIn(JSON.parse(git('show', `${commit}:${bundle}`))))
   try {
-    const [translated] = commits('-1', '--', translationOf(bundle))
-    if (!translated) return read(bundle)
-    const matching = textsAt(translated)
-    const rewordings = commits('--grep=^Translations still fit', `${translated}..`, '--', bundle)
+    const [lastCommit] = listCommits('-1', '--', getTranslationPath(bundle))
+    if (!lastCommit) return read(bundle)
+    const matching = textsAt(lastCommit)
+    const rewordings = listCommits('--grep=^Translations still fit', `${lastCommit}..`, '--', bundle)
     for (const commit of rewordings.reverse()) {
       const before = textsAt(`${commit}^`)
       // A text that was outdated before stays so.
@@ -111,7 +111,7 @@ function findMissing() {
     bundles.map((bundle) => [
       bundle,
       {
-        translated: Object.fromEntries(textsIn(read(translationOf(bundle)))),
+        translated: Object.fromEntries(textsIn(read(getTranslationPath(bundle)))),
         before: Object.fromEntries(textsIn(readMatchingEnglish(bundle))),
       },
     ]),
@@ -128,12 +128,15 @@ function findMissing() {
     const oldText = before[key] ?? before[getParentKey(key)] ?? before[`${getParentKey(key)}/other`]
     return {
       ...entry,
-      note: oldText === undefined ? 'translated before' : `translated when the text was: ${oneLine(oldText)}`,
+      note:
+        oldText === undefined
+          ? 'translated before'
+          : `translated when the text was: ${escapeNewlines(oldText)}`,
     }
   })
 }
 
-const oneLine = (text) => text.replaceAll('\n', '\\n')
+const escapeNewlines = (text) => text.replaceAll('\n', '\\n')
 
 function listMissing() {
   let lastBundle = ''
@@ -141,7 +144,7 @@ function listMissing() {
     const head =
       bundle === lastBundle ? [] : ['', `# ${bundle.replace(/^app\/|\/nls|\/strings|\.json$/g, '')}`]
     lastBundle = bundle
-    return [...head, [index + 1, oneLine(text), `(${key})`, ...(note ? [note] : [])].join('\t')]
+    return [...head, [index + 1, escapeNewlines(text), `(${key})`, ...(note ? [note] : [])].join('\t')]
   })
   console.log(lines.join('\n'))
 }
@@ -162,12 +165,12 @@ function addTranslations() {
       entry.text === original &&
       (!entry.isSeparate || entry.occurrences.some(({ key }) => `(${key})` === keyColumn))
     for (const { bundle, key } of all.filter(isMatch).flatMap(({ occurrences }) => occurrences)) {
-      if (!changed.has(bundle)) changed.set(bundle, read(translationOf(bundle)))
+      if (!changed.has(bundle)) changed.set(bundle, read(getTranslationPath(bundle)))
       setText(changed.get(bundle), key.split('/'), text)
     }
   }
   for (const [bundle, translated] of changed) {
-    const path = translationOf(bundle)
+    const path = getTranslationPath(bundle)
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, `${JSON.stringify(sortLike(read(bundle), translated), null, 2)}\n`)
   }

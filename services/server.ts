@@ -27,7 +27,7 @@ import registerSwitches, { rewriteUrl } from './switches'
 /** The server without its services: how it reads requests, and what all responses have in common. */
 export default async function createServer(
   settings: Settings,
-  application: string,
+  applicationFolder: string,
   counts: Counts,
   hasSwitches = false,
 ): Promise<FastifyInstance> {
@@ -66,7 +66,7 @@ export default async function createServer(
     brotliOptions: { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } },
   })
   await server.register(files, {
-    root: application,
+    root: applicationFolder,
     dotfiles: 'ignore',
     preCompressed: true,
     cacheControl: false,

@@ -139,11 +139,11 @@ export async function readSharedSettings(
 }
 
 async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<Settings['accounts']> {
-  const hashed = async ({ username, password }: Account) => ({
+  const withHash = async ({ username, password }: Account) => ({
     username,
     password: isHash(password) ? password : await hashPassword(password),
   })
-  return { publisher: await hashed(publisher), viewer: await hashed(viewer) }
+  return { publisher: await withHash(publisher), viewer: await withHash(viewer) }
 }
 
 /** Unknown settings are kept, because another version may use them. */

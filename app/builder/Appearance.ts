@@ -7,7 +7,7 @@ import { addHandler, applicationUrl, readFile, trackLatest } from './page'
 
 const template = `<section aria-label="Look">
   <label class="field">Theme <select id="theme" class="kesto-input" data-attach-point="theme"></select></label>
-  <div data-attach-point="themes"></div>
+  <div data-attach-point="status"></div>
   <div id="styles" class="choices" role="radiogroup" aria-label="Style" data-attach-point="styles"></div>
   <div id="layouts" class="choices" role="radiogroup" aria-label="Layout" data-attach-point="layouts"></div>
 </section>`
@@ -16,7 +16,7 @@ type ThemeOptions = Pick<ThemeManifest, 'styles' | 'layouts'>
 
 /** Selects the theme, a style by its color, and a layout by its preview image. */
 export default class Appearance extends Control {
-  private theme = this.attached<HTMLSelectElement>('theme')
+  private themeSelect = this.attached<HTMLSelectElement>('theme')
   private styles = this.attached('styles')
   private layouts = this.attached('layouts')
   private shownTheme = ''
@@ -31,16 +31,16 @@ export default class Appearance extends Control {
     node: HTMLElement,
   ) {
     super({ template }, node)
-    addHandler(this.theme, 'change', () => this.applyLayout(this.theme.value))
+    addHandler(this.themeSelect, 'change', () => this.applyLayout(this.themeSelect.value))
     application.on('configChanged', (liveConfig) => void this.show(liveConfig))
     void this.load(
       async () => Promise.all((await readFile<string[]>('builder/themes.json')).map(makeOption)),
       (options) => {
-        const { value } = this.theme
-        this.theme.replaceChildren(...options.flatMap((option) => option ?? []))
-        this.theme.value = value || this.shownTheme
+        const { value } = this.themeSelect
+        this.themeSelect.replaceChildren(...options.flatMap((option) => option ?? []))
+        this.themeSelect.value = value || this.shownTheme
       },
-      this.attached('themes'),
+      this.attached('status'),
     )
   }
 
@@ -53,7 +53,7 @@ export default class Appearance extends Control {
 
   private async show({ theme }: LiveAppConfig): Promise<void> {
     const name = theme?.name ?? ''
-    this.theme.value = name
+    this.themeSelect.value = name
     if (this.shownTheme !== name) {
       this.shownTheme = name
       const { styles, layouts }: ThemeOptions = await readManifest(name).catch(() => ({

@@ -181,7 +181,7 @@ export default class FramedApplication extends Control<{ configChanged: LiveAppC
     return this.running.storedConfig.save(updatePool(this.current.getCleanConfig()))
   }
 
-  /** Notes that the current state is saved, or the one after the given number of changes. */
+  /** Marks the current state as saved, or the state after the given number of changes. */
   markSaved(savedChangeCount = this.changeCount): void {
     this.#savedChangeCount = Math.max(this.#savedChangeCount, savedChangeCount)
   }

@@ -23,7 +23,7 @@ const template = `<section aria-label="Header">
 /** Edits the logo and links in the header. */
 export default class LogoAndLinks extends Control {
   private logo = this.attached<HTMLInputElement>('logo')
-  private file = this.attached<HTMLInputElement>('file')
+  private fileInput = this.attached<HTMLInputElement>('file')
   private links = this.attached('links')
   /** The links as JSON, as they were last shown or entered. */
   private linksJson?: string
@@ -38,8 +38,8 @@ export default class LogoAndLinks extends Control {
     addHandler(this.logo, 'change', () =>
       application.publish('appAttributeChanged', { logo: this.logo.value.trim() }),
     )
-    this.listen(this.attached('choose'), 'click', () => this.file.click())
-    addHandler(this.file, 'change', () => this.embedLogo())
+    this.listen(this.attached('choose'), 'click', () => this.fileInput.click())
+    addHandler(this.fileInput, 'change', () => this.embedLogo())
     addHandler(this.links, 'change', () => this.saveLinks())
     this.listen(this.attached('add'), 'click', () => {
       const row = this.makeRow()
@@ -49,7 +49,7 @@ export default class LogoAndLinks extends Control {
     application.on('configChanged', (liveConfig) => this.show(liveConfig))
   }
 
-  /** Another application is loading. Links that the user enters until then are added to its own. */
+  /** Call this when another application opens. Links that the user enters meanwhile are added to its links. */
   reset(): void {
     this.linksJson = undefined
     this.links.replaceChildren()
@@ -67,9 +67,9 @@ export default class LogoAndLinks extends Control {
 
   /** Stores the image in the configuration, so that it is available wherever that is used. */
   private async embedLogo(): Promise<void> {
-    const file = this.file.files?.[0]
+    const file = this.fileInput.files?.[0]
     if (!file) return
-    this.file.value = ''
+    this.fileInput.value = ''
     const dataUrl = await readAsDataUrl(file)
     await Object.assign(new Image(), { src: dataUrl })
       .decode()
@@ -95,17 +95,17 @@ export default class LogoAndLinks extends Control {
     const { label = '', url = '' } = link ?? {}
     const row = make('li')
     if (link) this.linksByRow.set(row, link)
-    const field = (name: string, value: string) =>
+    const makeField = (name: string, value: string) =>
       make('input', 'kesto-input', { value, placeholder: name, ariaLabel: name })
-    const remove = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })
-    remove.ariaLabel = remove.title
-    addHandler(remove, 'click', (event) => {
+    const removeButton = make('button', '', { type: 'button', textContent: '×', title: 'Remove this link' })
+    removeButton.ariaLabel = removeButton.title
+    addHandler(removeButton, 'click', (event) => {
       if (isSecondClick(event as MouseEvent)) return
       row.remove()
       this.attached('add').focus()
       return this.saveLinks()
     })
-    row.append(field('Name', label), field('URL', url), remove)
+    row.append(makeField('Name', label), makeField('URL', url), removeButton)
     return row
   }
 }

@@ -9,7 +9,7 @@ const template = `<section aria-label="Map">
   <label class="field">Title <input id="title" class="kesto-input" data-attach-point="title"></label>
   <label class="field">Subtitle <input id="subtitle" class="kesto-input" data-attach-point="subtitle"></label>
   <label class="field">Web map <select id="map" class="kesto-input" data-attach-point="map"></select></label>
-  <div data-attach-point="maps"></div>
+  <div data-attach-point="status"></div>
 </section>`
 
 /** Edits the application's titles, and selects its map from those in the portal. */
@@ -18,7 +18,7 @@ export default class MapAndTitle extends Control {
     title: this.attached<HTMLInputElement>('title'),
     subtitle: this.attached<HTMLInputElement>('subtitle'),
   }
-  private map = this.attached<HTMLSelectElement>('map')
+  private mapSelect = this.attached<HTMLSelectElement>('map')
   /** The application whose portal's maps are listed. */
   private listedConfig?: LiveAppConfig
   /** The field that the user is typing in. Other changes don't overwrite it. */
@@ -39,7 +39,9 @@ export default class MapAndTitle extends Control {
         return application.publish('appAttributeChanged', { [name]: field.value })
       })
     }
-    addHandler(this.map, 'change', () => application.publish('mapChanged', { itemId: this.map.value }))
+    addHandler(this.mapSelect, 'change', () =>
+      application.publish('mapChanged', { itemId: this.mapSelect.value }),
+    )
     application.on('configChanged', (liveConfig) => {
       for (const [name, field] of Object.entries(this.titles))
         if (field !== this.editedField) field.value = String(liveConfig[name] ?? '')
@@ -56,18 +58,18 @@ export default class MapAndTitle extends Control {
     void this.load(
       () => findItems(liveConfig, 'Web Map', 'maps'),
       ({ items, warning }) => {
-        this.attached('maps').textContent = warning
-        const { value } = this.map
-        this.map.replaceChildren(...items.map(({ id, title }) => new Option(title, id)))
+        this.attached('status').textContent = warning
+        const { value } = this.mapSelect
+        this.mapSelect.replaceChildren(...items.map(({ id, title }) => new Option(title, id)))
         if (value) this.selectMap(value)
       },
-      this.attached('maps'),
+      this.attached('status'),
     )
   }
 
   /** Selects a map, even if the portal doesn't list it, or hasn't yet. */
   private selectMap(id: string): void {
-    this.map.value = id
-    if (id && this.map.value !== id) this.map.add(new Option(id, id, true, true))
+    this.mapSelect.value = id
+    if (id && this.mapSelect.value !== id) this.mapSelect.add(new Option(id, id, true, true))
   }
 }

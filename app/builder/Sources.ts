@@ -30,10 +30,10 @@ const storageKey = (name: string) => `builder/${name}`
 
 /** Selects where to open an application from. This is also in the page's URL, so that it opens again after a reload. */
 export default class Sources extends Control<{ opened: []; sourceChanged: [] }> {
-  private source = this.attached<HTMLSelectElement>('source')
-  private lists = { appid: this.attached('items'), config: this.attached('configs'), file: this.source }
-  private file = this.attached<HTMLInputElement>('file')
-  private signIn = this.attached('signIn')
+  private sourceSelect = this.attached<HTMLSelectElement>('source')
+  private lists = { appid: this.attached('items'), config: this.attached('configs'), file: this.sourceSelect }
+  private fileInput = this.attached<HTMLInputElement>('file')
+  private signInButton = this.attached('signIn')
   /** What is open, as in the URL and the list. Empty for the application's own `config.json`. */
   current = ''
   private startRequest = trackLatest()
@@ -43,10 +43,10 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
     node: HTMLElement,
   ) {
     super({ template }, node)
-    addHandler(this.source, 'change', () => this.openSelected())
-    addHandler(this.attached('open'), 'click', () => this.file.click())
-    addHandler(this.file, 'change', () => this.openFile())
-    addHandler(this.signIn, 'click', async () => (await getPortal(application.current)).signIn())
+    addHandler(this.sourceSelect, 'change', () => this.openSelected())
+    addHandler(this.attached('open'), 'click', () => this.fileInput.click())
+    addHandler(this.fileInput, 'change', () => this.openFile())
+    addHandler(this.signInButton, 'click', async () => (await getPortal(application.current)).signIn())
     // Earlier entries in the history still have the URL of what was open then.
     this.listen(window, 'popstate', () => this.updateUrl())
     const parameters = new URLSearchParams(location.search)
@@ -54,11 +54,11 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
       const name = parameters.get(kind)
       if (name && canOpen(kind, name)) this.addCurrent(kind, name)
     }
-    const list = (files: string[]) => {
+    const listFiles = (files: string[]) => {
       for (const file of files) this.add('config', `configs/${file}`, file.replace('.json', ''))
     }
     readFile<string[]>('builder/configs.json')
-      .then(list)
+      .then(listFiles)
       .catch((error) => console.warn(error))
     application.once('configChanged', (liveConfig) => {
       this.listItems(liveConfig)
@@ -88,7 +88,7 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
       ([portal, { items, warning }]) => {
         this.attached('state').textContent = warning
         for (const { id, title } of items) this.add('appid', id, title)
-        this.signIn.hidden = portal.haveSignIn()
+        this.signInButton.hidden = portal.haveSignIn()
       },
       this.attached('state'),
     )
@@ -96,7 +96,7 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
 
   private add(kind: Kind, name: string, title: string): string {
     const value = String(new URLSearchParams({ [kind]: name }))
-    const existing = [...this.source.options].find((option) => option.value === value)
+    const existing = [...this.sourceSelect.options].find((option) => option.value === value)
     if (existing) existing.text = title
     else this.lists[kind].append(new Option(title, value))
     return value
@@ -108,7 +108,7 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
   }
 
   private setCurrent(value: string): void {
-    this.source.value = this.current = value
+    this.sourceSelect.value = this.current = value
     this.updateUrl()
     this.emit('sourceChanged')
   }
@@ -132,8 +132,8 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
   }
 
   private async openSelected(): Promise<void> {
-    const selected = this.source.value
-    this.source.value = this.current
+    const selected = this.sourceSelect.value
+    this.sourceSelect.value = this.current
     const isLatest = this.startRequest()
     showMessage('Opening...')
     const config = await this.read(selected)
@@ -143,8 +143,8 @@ export default class Sources extends Control<{ opened: []; sourceChanged: [] }> 
   }
 
   private async openFile(): Promise<void> {
-    const [file] = this.file.files!
-    this.file.value = ''
+    const [file] = this.fileInput.files!
+    this.fileInput.value = ''
     if (!file) return
     this.startRequest()
     const text = await file.text()

@@ -41,7 +41,7 @@ type AvailableTool = Pick<
 export default class Tools extends Control {
   private search = this.attached<HTMLInputElement>('search')
   private widgets = this.attached('widgets')
-  private more = this.attached('more')
+  private moreTools = this.attached('more')
   /** The label, icon, and options of each widget in the application's folder. */
   private availableTools?: AvailableTool[]
   private startRequest = trackLatest()
@@ -61,9 +61,9 @@ export default class Tools extends Control {
     const focused = document.activeElement as HTMLElement | null
     const key = focused?.dataset['key']
     const focusedIndex = key ? this.findSimilarButtons(key).indexOf(focused!) : -1
-    const inMenu = () => getMenu(liveConfig).flatMap((entry, i) => this.makeRows(entry, i > 0))
+    const makeMenuRows = () => getMenu(liveConfig).flatMap((entry, i) => this.makeRows(entry, i > 0))
     this.widgets.replaceChildren(
-      ...(isMenuShown ? [makeList('In the menu', inMenu())] : []),
+      ...(isMenuShown ? [makeList('In the menu', makeMenuRows())] : []),
       makeList(
         'On the map',
         [...groups, ...widgets].flatMap((entry) => this.makeRows(entry)),
@@ -81,12 +81,12 @@ export default class Tools extends Control {
       this.availableTools = available
       const others = available.filter((widget) => canAdd(widget, liveConfig))
       const rows = others.map((widget) => this.makeAvailableRow(widget, isMenuShown))
-      this.more.replaceChildren(makeList('Add tools', rows))
+      this.moreTools.replaceChildren(makeList('Add tools', rows))
       this.filter()
       this.focus(key, focusedIndex)
     }
     if (this.availableTools) showAvailable(this.availableTools)
-    else void this.load(() => this.loadAvailable(), showAvailable, this.more)
+    else void this.load(() => this.loadAvailable(), showAvailable, this.moreTools)
     this.filter()
     this.focus(key, focusedIndex)
   }

@@ -35,10 +35,10 @@ export default function applyLayout<Config extends AppConfig>(config: Config, la
   const layout = reCreateObject(layoutConfig)
   // The IDs that the layout's widgets were given may already be those of the application's tools.
   shared.visitElement(layout as AppConfig, (element) => delete (element as Partial<ConfigElement>).id)
-  const { menu, map, groups, themeWidgets } = readAuthoredContent(config)
+  const { menu, map: mapTools, groups, themeWidgets } = readAuthoredContent(config)
   const isMenuShown = hasMenu(layout)
-  const mapToolIds = new Set(map.map(({ id }) => id))
-  for (const tool of map) tool.index = isMenuShown ? undefined : notInMenu
+  const mapToolIds = new Set(mapTools.map(({ id }) => id))
+  for (const tool of mapTools) tool.index = isMenuShown ? undefined : notInMenu
   const icons = isMenuShown ? [] : menu.flatMap(getVisibleTools)
   const menuSettings = themeWidgets.find(isMenu)?.config
 
@@ -50,21 +50,21 @@ export default function applyLayout<Config extends AppConfig>(config: Config, la
   const slots = getSlots(layout).flatMap((slot): Slot | [] => {
     const { uri, position, phonePosition } = slot
     if (!uri) return slot
-    const tool = findTool(slot, map, icons)
+    const tool = findTool(slot, mapTools, icons)
     if (!tool) return []
     return { ...tool, ...(isMenu(slot) && menuSettings && { config: menuSettings }), position, phonePosition }
   })
   const panels = (layout.widgetOnScreen.groups ?? []).map((group) => ({
     ...group,
-    widgets: group.widgets.flatMap((slot) => findTool(slot, isMenuShown ? map : icons) ?? []),
+    widgets: group.widgets.flatMap((slot) => findTool(slot, isMenuShown ? mapTools : icons) ?? []),
   }))
   // Some menus contain the tools for navigation and search.
   const embedded = (layout.widgetPool?.widgets ?? []).flatMap((slot) => {
-    const tool = findTool(slot, map)
+    const tool = findTool(slot, mapTools)
     delete tool?.position
     return tool ? { ...tool, isPreconfiguredInTheme: true } : []
   })
-  for (const tool of fillSlots(slots, [...map, ...icons.map(withIcon)]))
+  for (const tool of fillSlots(slots, [...mapTools, ...icons.map(withIcon)]))
     if (mapToolIds.has(tool.id)) addSlot(slots, tool, findNextPosition)
 
   const shownIds = new Set([...slots, ...panels.flatMap(({ widgets }) => widgets)].map(({ id }) => id))
@@ -181,7 +181,7 @@ function fillSlots<Tool extends Partial<WidgetElement>>(slots: Slot[], tools: To
     Object.assign(slot, tool, { position: { ...slot.position, ...(width && { width }) } })
     if (!width) continue
     // At the lower edge, the scale bar is right above the first line, so the next one begins higher.
-    const height = slot.position?.bottom === undefined ? step : 2 * step
+    const height = slot.position?.bottom === undefined ? iconSpacing : 2 * iconSpacing
     clearLine(
       slot.position!,
       freeSlots.slice(n + 1).map((next) => next.position!),
@@ -192,7 +192,7 @@ function fillSlots<Tool extends Partial<WidgetElement>>(slots: Slot[], tools: To
     clearLine(
       slot.phonePosition,
       freeSlots.slice(n + 1).flatMap((next) => next.phonePosition ?? []),
-      step + 5,
+      iconSpacing + 5,
     )
   }
   return [...unplaced, ...queue]
@@ -228,7 +228,8 @@ function findFreeCorner(slots: Slot[]): Position {
   const isBar = ({ left, right }: Position) => left !== undefined && right !== undefined
   // On a phone, a tool with a calculated width reaches from one side to the other.
   const isNear = (position: Position, [side, edge]: (typeof corners)[number]) =>
-    Number(position[edge]) < step && (Number(position[side]) < step || typeof position.width === 'string')
+    Number(position[edge]) < iconSpacing &&
+    (Number(position[side]) < iconSpacing || typeof position.width === 'string')
   const findFree = (others: Position[]) =>
     corners.find((corner) => !others.some((position) => isNear(position, corner)))
   const [side, edge] =
@@ -237,14 +238,14 @@ function findFreeCorner(slots: Slot[]): Position {
 }
 
 /** The distance from one icon to the next, in pixels. */
-const step = 45
+const iconSpacing = 45
 
 /** Puts a wide tool beside the icons if there are only a few, or else in the next line, aligned with the first one. */
 function fitOnPhone(position: Position, first: Position): Position {
   const { side, edge } = getAnchors(position)
   if (Number(position[side]) < 100) return { ...position, width: 'calc(100vw - 120px)' }
   const width = `calc(100vw - ${Number(first[side]) + 65}px)`
-  return { [side]: first[side], [edge]: Number(position[edge]) + step, width }
+  return { [side]: first[side], [edge]: Number(position[edge]) + iconSpacing, width }
 }
 
 /** Moves the slots that a wide tool would cover to the next line, and shifts the lines after it. */
@@ -254,7 +255,7 @@ function clearLine(wide: Position, positions: Position[], height: number): void 
   if (!inSameLine.length) return
   for (const position of positions)
     if (Number(position[edge]) >= Number(wide[edge])) position[edge] = Number(position[edge]) + height
-  for (const [n, position] of inSameLine.entries()) position[side] = Number(wide[side]) + n * step
+  for (const [n, position] of inSameLine.entries()) position[side] = Number(wide[side]) + n * iconSpacing
 }
 
 function getAnchors(position: Position) {
@@ -276,7 +277,9 @@ function findNextPosition(slots: Slot[]): Position {
     ({ position }) =>
       position?.top !== undefined && Math.abs(Number(position[side]) - Number(first[side])) < 20,
   )
-  const ends = inLine.map(({ uri, position }) => Number(position!.top) + (uri === zoomSlider ? 80 : step))
+  const ends = inLine.map(
+    ({ uri, position }) => Number(position!.top) + (uri === zoomSlider ? 80 : iconSpacing),
+  )
   return { [side]: first[side], top: Math.max(10, ...ends), relativeTo: 'map' }
 }
 

@@ -24,14 +24,14 @@ export default async function askForName(
   })
   const content = make('label', 'field', { textContent: 'Name ' })
   content.append(field)
-  const confirm = () => {
+  const saveName = () => {
     const label = field.value.trim() || defaults.label
     dialog.close()
     if (!label || label === element.label) return
     void application.changeElement(element, { ...defaults, label }).catch(showError)
   }
   field.addEventListener('keydown', ({ key }) => {
-    if (key === 'Enter') confirm()
+    if (key === 'Enter') saveName()
   })
   const { ok, cancel } = application.window.kestoNls.common
   const dialog = new Popup({
@@ -41,7 +41,7 @@ export default async function askForName(
     autoHeight: true,
     onClose: () => queueMicrotask(onClosed),
     buttons: [
-      { label: ok, onClick: confirm },
+      { label: ok, onClick: saveName },
       { label: cancel, classNames: ['kesto-btn-vacation'] },
     ],
   })

@@ -79,8 +79,9 @@ export function updatePool<Config extends Sections>(config: Config): Config {
 
 /**
  * Finds out which tools on the map belong to the menu, because older files and those written by hand don't say. A tool
- * does if the pool has one with the same settings. If there is such a tool, or the pool is empty, all others with an
- * icon do, too, except for those before the first one with an index. The result is stored, so this happens only once.
+ * belongs to the menu if the pool has a tool with the same settings. If there is such a tool, or the pool is empty, all
+ * other tools with an icon belong to the menu, too, except for those before the first tool with an index. The result is
+ * stored, so this happens only once.
  */
 export function linkMapTools(config: AppConfig): void {
   const tools = getTools(config.widgetOnScreen)
@@ -109,8 +110,8 @@ export function linkMapTools(config: AppConfig): void {
   }
   if (isConverted) return
   const iconTools = tools.filter((tool) => tool.uri && opensFromIcon(tool))
-  const first = iconTools.findIndex(({ index }) => index !== undefined)
-  for (const tool of othersBelongToMenu ? iconTools.slice(Math.max(0, first)) : [])
+  const firstIndex = iconTools.findIndex(({ index }) => index !== undefined)
+  for (const tool of othersBelongToMenu ? iconTools.slice(Math.max(0, firstIndex)) : [])
     if (!linkedIds.has(toPoolId(tool.id))) tool.index ??= getNextIndex(config)
   const unindexed = (config.widgetOnScreen.widgets ?? []).filter(
     ({ uri, index }) => uri && index === undefined,
@@ -153,7 +154,7 @@ export function removeTool(config: AppConfig, id: string): void {
 export function removeUnfitSlots(config: Pick<AppConfig, 'widgetOnScreen' | 'mobileLayout'>): void {
   const { widgetOnScreen, mobileLayout } = config
   const { widgets = [] } = widgetOnScreen
-  const onPhone = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
+  const phoneSlots = (mobileLayout?.['widgetOnScreen'] as Section | undefined)?.widgets
   // Along an edge, `left` and `right` are both 0. A slot that moved for a search box may also have both, but they
   // aren't both 0.
   const isUnfit = ({ uri, position }: WidgetElement) =>
@@ -161,7 +162,7 @@ export function removeUnfitSlots(config: Pick<AppConfig, 'widgetOnScreen' | 'mob
   for (const slot of widgets.filter(isUnfit)) {
     const index = widgets.indexOf(slot)
     // Slots on a phone are found by their index.
-    for (const slots of [widgets, onPhone]) if (Array.isArray(slots)) slots.splice(index, 1)
+    for (const slots of [widgets, phoneSlots]) if (Array.isArray(slots)) slots.splice(index, 1)
   }
 }
 

@@ -64,7 +64,7 @@ sources.on('opened', () => {
   newItemKeyword = ''
 })
 
-const changedElsewhere = 'The copy in the portal has changed since you opened it. Replace it anyway?'
+const replaceQuestion = 'The copy in the portal has changed since you opened it. Replace it anyway?'
 
 /** Updates the open item if it is the user's own, or creates a new one. */
 async function publish(isNew: boolean): Promise<void> {
@@ -78,7 +78,7 @@ async function publish(isNew: boolean): Promise<void> {
   const title = configToSave.title || 'Application'
   const content = { title, text: JSON.stringify(configToSave) }
   const isOwn = !isNew && item && (await portal.getItemById(item)).owner === user.username
-  if (isOwn && (await isChangedElsewhere(portal, item)) && !confirm(changedElsewhere)) {
+  if (isOwn && (await isChangedElsewhere(portal, item)) && !confirm(replaceQuestion)) {
     showMessage('')
     return
   }

@@ -40,7 +40,7 @@ export default async function openSettings(
   // Some settings are entered in separate dialogs.
   const inputListener = listen(application.window.document, 'input', () => unloadGuard.setActive())
   const { ok, cancel } = application.window.kestoNls.common
-  const confirm = async () => {
+  const saveSettings = async () => {
     // `getConfig` can delete what this browser has stored for the widget, to replace it with the new settings.
     const storageBefore = readLocalStorage()
     const edited = await (page as { getConfig(isFinal: boolean): unknown }).getConfig(true)
@@ -73,7 +73,7 @@ export default async function openSettings(
       return true
     },
     buttons: [
-      { label: ok, onClick: () => void confirm().catch(showError) },
+      { label: ok, onClick: () => void saveSettings().catch(showError) },
       { label: cancel, classNames: ['kesto-btn-vacation'], onClick: closeDialog },
     ],
   })

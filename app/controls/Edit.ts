@@ -40,10 +40,10 @@ export default ((show) => {
 
   const toolbar = new Edit(map)
   const history = new UndoManager()
-  let tool = Edit.MOVE | Edit.EDIT_VERTICES | Edit.EDIT_TEXT
+  let selectedTools = Edit.MOVE | Edit.EDIT_VERTICES | Edit.EDIT_TEXT
   const edit = (graphic: Graphic) => {
     try {
-      toolbar.activate(tool, graphic)
+      toolbar.activate(selectedTools, graphic)
     } catch (error) {
       console.info((error as Error).message)
     }
@@ -67,11 +67,11 @@ export default ((show) => {
   const toolOptions = make('div')
   for (const [name, bit] of Object.entries(tools)) {
     const onChange = (isChecked: boolean) => {
-      tool = isChecked ? tool | bit : tool & ~bit
+      selectedTools = isChecked ? selectedTools | bit : selectedTools & ~bit
       const { graphic } = toolbar.getCurrentState()
       if (graphic) edit(graphic)
     }
-    toolOptions.append(new CheckBox({ text: name, checked: !!(tool & bit), onChange }).domNode)
+    toolOptions.append(new CheckBox({ text: name, checked: !!(selectedTools & bit), onChange }).domNode)
   }
   for (const action of ['undo', 'redo'] as const) {
     const button = make('button', 'kesto-btn', { type: 'button', textContent: action, disabled: true })

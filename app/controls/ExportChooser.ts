@@ -11,7 +11,7 @@ const towns = {
     { geometry: { x: 1_492_000, y: 6_894_000 }, attributes: { name: 'Berlin', population: 3_755_251 } },
   ],
 }
-const cities = `${location.origin}/server/rest/services/World/MapServer/0`
+const citiesUrl = `${location.origin}/server/rest/services/World/MapServer/0`
 
 export default ((show, open) => {
   const showButton = (caption: string, options: DataSourceOptions) => {
@@ -32,7 +32,7 @@ export default ((show, open) => {
   showButton('a layer that can’t be loaded', {
     type: 'table',
     filename: 'towns',
-    url: cities.replace('0', '99'),
+    url: citiesUrl.replace('0', '99'),
   })
   const progress = new ExportProgress({ fileName: 'Cities.csv', onCancel: () => progress.destroy() })
   show('in progress', progress, { width: 320 })
@@ -40,7 +40,7 @@ export default ((show, open) => {
   progress.advance(40_000)
   open('135,000 records', () => {
     const fields = ['NAME', 'POPULATION'].map((name) => ({ name }))
-    const layer = { declaredClass: 'corvane.layers.FeatureLayer', url: cities, fields }
+    const layer = { declaredClass: 'corvane.layers.FeatureLayer', url: citiesUrl, fields }
     CSVUtils.exportCSVFromFeatureLayer('Cities', layer)
   })
 }) satisfies Section

@@ -11,8 +11,8 @@ import make from 'toolkit/make'
 import type { Section, Show } from '../controls'
 
 const server = `${location.origin}/server/rest/services`
-const cities = `${server}/World/MapServer`
-const requests = `${location.origin}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const citiesUrl = `${server}/World/MapServer`
+const requestsUrl = `${location.origin}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
 
 interface Example {
   caption: string
@@ -27,12 +27,12 @@ interface Example {
 const examples: Example[] = [
   {
     caption: '135,000 cities',
-    url: `${cities}/0`,
+    url: `${citiesUrl}/0`,
     center: [10, 40],
     zoom: 2,
     where: "POPULATION >= 1000000 AND COUNTRY_NAME <> 'China'",
     addTo(map) {
-      const layer = new OrluneDynamicMapServiceLayer(cities)
+      const layer = new OrluneDynamicMapServiceLayer(citiesUrl)
       layer.setVisibleLayers([0])
       map.addLayer(layer)
       return (clause) => layer.setLayerDefinitions([clause])
@@ -40,12 +40,12 @@ const examples: Example[] = [
   },
   {
     caption: 'citizen requests, with coded values and dates',
-    url: requests,
+    url: requestsUrl,
     center: [-96.7, 40.82],
     zoom: 13,
     where: "STATUS = 'new'",
     addTo(map) {
-      const layer = new FeatureLayer(requests, { outFields: ['*'] })
+      const layer = new FeatureLayer(requestsUrl, { outFields: ['*'] })
       map.addLayer(layer)
       return (clause) => layer.setDefinitionExpression(clause)
     },
@@ -57,14 +57,14 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
   const filter = show(caption, new Filter({ enableAskForValues: true }), { width: 640 })
   void filter.buildByExpr(url, where)
 
-  const side = make('div')
+  const container = make('div')
   const mapNode = make('div')
   mapNode.style.blockSize = '280px'
   const buttons = make('p')
-  const stored = make('output')
+  const output = make('output')
   const form = new FilterParameters()
-  side.append(mapNode, buttons, form.domNode, stored)
-  show('the filtered map', side, { width: 400 })
+  container.append(mapNode, buttons, form.domNode, output)
+  show('the filtered map', container, { width: 400 })
   const map = new CorvaneMap(mapNode, { center, zoom })
   map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`))
   const apply = addTo(map)
@@ -73,7 +73,7 @@ function showExample(show: Show, { caption, url, center, zoom, where, addTo }: E
   const applyClause = (clause: string | null) => {
     if (!clause) return
     apply(clause)
-    stored.textContent = clause
+    output.textContent = clause
   }
   const addButton = (textContent: string, onclick: () => void) => {
     const button = make('button', 'kesto-btn', { type: 'button', textContent, onclick })
@@ -100,5 +100,5 @@ export default ((show) => {
   for (const example of examples) showExample(show, example)
   const missing = show('a layer that doesn’t exist', new Filter(), { width: 390 })
   void missing.buildByExpr(`${server}/World/MapServer/99`)
-  void show('no expression yet', new Filter(), { width: 390 }).buildByExpr(requests)
+  void show('no expression yet', new Filter(), { width: 390 }).buildByExpr(requestsUrl)
 }) satisfies Section

@@ -5,10 +5,10 @@ import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
 import MemoryStore from 'kesto/controls/grid/MemoryStore'
 import type { Section } from '../controls'
 
-const cities = '/server/rest/services/World/FeatureServer/0'
+const citiesUrl = '/server/rest/services/World/FeatureServer/0'
 
 export default (async (show) => {
-  const layer = new FeatureLayer(cities)
+  const layer = new FeatureLayer(citiesUrl)
   await new Promise((resolve) => layer.once('load', resolve))
   const columns = layer.fields.map(
     ({ name, alias, type }): GridColumn => ({
@@ -27,13 +27,13 @@ export default (async (show) => {
   const size = { width: 760, height: 340 }
   const grid = show(
     `${totalCount.toLocaleString()} cities of a service`,
-    new Grid({ label: 'Cities', columns, store: openStore(cities) }),
+    new Grid({ label: 'Cities', columns, store: openStore(citiesUrl) }),
     size,
   )
   grid.selected = [2, 3, 5]
   show(
     'pages that fail to load',
-    new Grid({ label: 'Cities', columns, store: openStore(`/switch/error:500${cities}`) }),
+    new Grid({ label: 'Cities', columns, store: openStore(`/switch/error:500${citiesUrl}`) }),
     size,
   )
   show(

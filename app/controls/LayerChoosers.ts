@@ -9,8 +9,12 @@ export default (async (show) => {
   const size = { width: 320 }
   const [createMapResponse, everyKind] = await Promise.all([openMap('planning'), openMap('every-kind')])
   show('feature layers', new FeaturelayerChooserFromMap({ createMapResponse }), size)
-  const tables = { showTable: true, showLayerFromFeatureSet: true, multiple: true }
-  show('several layers and tables', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), size)
+  const tableOptions = { showTable: true, showLayerFromFeatureSet: true, multiple: true }
+  show(
+    'several layers and tables',
+    new FeaturelayerChooserFromMap({ createMapResponse, ...tableOptions }),
+    size,
+  )
   show(
     'layers that support queries',
     new QueryableLayerChooserFromMap({ createMapResponse: everyKind }),

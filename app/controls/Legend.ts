@@ -6,14 +6,14 @@ import type Renderer from 'corvane/renderers/Renderer'
 import type { Section } from '../controls'
 
 const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [255, 255, 255, 255], width: 0.75 }
-const marker = (size: number, color: number[]) => ({
+const makeMarker = (size: number, color: number[]) => ({
   type: 'corvaneSMS',
   style: 'corvaneSMSCircle',
   color,
   size,
   outline,
 })
-const fill = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline })
+const makeFill = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline })
 
 const [blue, red, pale] = [
   [43, 108, 176, 255],
@@ -47,11 +47,11 @@ const breaks = {
   field: 'POPULATION',
   minValue: 0,
   classBreakInfos: [
-    { classMaxValue: 10_000, symbol: marker(4, red) },
-    { classMaxValue: 1_000_000, symbol: marker(8, red) },
-    { classMaxValue: 8_400_000, symbol: marker(14, red), label: 'Millions' },
+    { classMaxValue: 10_000, symbol: makeMarker(4, red) },
+    { classMaxValue: 1_000_000, symbol: makeMarker(8, red) },
+    { classMaxValue: 8_400_000, symbol: makeMarker(14, red), label: 'Millions' },
   ],
-  defaultSymbol: marker(4, [120, 120, 120, 255]),
+  defaultSymbol: makeMarker(4, [120, 120, 120, 255]),
   defaultLabel: 'Not counted',
 }
 const heat = {
@@ -69,7 +69,11 @@ const dots = {
     { name: 'OLD', alias: '18 and over', color: red },
   ],
 }
-const simple = (symbol: object, ...visualVariables: object[]) => ({ type: 'simple', symbol, visualVariables })
+const makeRenderer = (symbol: object, ...visualVariables: object[]) => ({
+  type: 'simple',
+  symbol,
+  visualVariables,
+})
 
 function makeLayer(title: string, renderer: object, opacity = 1): FeatureLayer {
   const fields = ['DENSITY', 'POPULATION', 'AGE'].map((name) => ({
@@ -97,14 +101,16 @@ export default ((show) => {
     control.startup()
     return control
   }
-  const ramps = () => [
-    makeLayer('Color, size, and opacity', simple(marker(12, red), colors, sizes, opacities)),
-    makeLayer('Opacity only', simple(fill(blue), opacities)),
-    makeLayer('Color only', simple(fill(blue), colors), 0.5),
-    makeLayer('Size only', simple(marker(12, blue), sizes)),
+  const makeRampLayers = () => [
+    makeLayer('Color, size, and opacity', makeRenderer(makeMarker(12, red), colors, sizes, opacities)),
+    makeLayer('Opacity only', makeRenderer(makeFill(blue), opacities)),
+    makeLayer('Color only', makeRenderer(makeFill(blue), colors), 0.5),
+    makeLayer('Size only', makeRenderer(makeMarker(12, blue), sizes)),
   ]
-  show('ramps and sizes', makeLegend(ramps()), { width: 300 })
-  show('symbols on the right', makeLegend(ramps(), { arrangement: Legend.ALIGN_RIGHT }), { width: 300 })
+  show('ramps and sizes', makeLegend(makeRampLayers()), { width: 300 })
+  show('symbols on the right', makeLegend(makeRampLayers(), { arrangement: Legend.ALIGN_RIGHT }), {
+    width: 300,
+  })
   show('classes', makeLegend([makeLayer('Towns', breaks), makeLayer('Half as strong', breaks, 0.5)]), {
     width: 300,
   })

@@ -13,13 +13,13 @@ export default ((show) => {
   show('several', several, size).selected = ['Harbour', 'Park']
   show('empty', new RecordList({ label, empty: 'Nothing was found here.', renderEntry: String }), size)
   const numbers = Array.from({ length: 10_000 }, (_, index) => index + 1)
-  const lines = (index: number) => [
+  const renderLines = (index: number) => [
     make('b', '', { textContent: `Place ${index}` }),
     make('div', '', { textContent: `${index * 7} people` }),
   ]
   show(
     '10,000 places',
-    new RecordList({ label, entries: numbers, renderEntry: lines, style: 'height: 240px' }),
+    new RecordList({ label, entries: numbers, renderEntry: renderLines, style: 'height: 240px' }),
     size,
   )
 }) satisfies Section

@@ -35,15 +35,24 @@ export default ((show) => {
   busy.showShelter()
   show('busy', busy, size)
 
-  const items = () => ['Harbour', 'Station', 'Old town', 'Airport', 'Park'].map(makeTile)
+  const makeTiles = () => ['Harbour', 'Station', 'Old town', 'Airport', 'Park'].map(makeTile)
   show(
     'tiles of a fixed width',
-    new TileLayoutContainer({ strategy: 'fixWidth', itemSize: { width: 100, height: 60 }, items: items() }),
+    new TileLayoutContainer({
+      strategy: 'fixWidth',
+      itemSize: { width: 100, height: 60 },
+      items: makeTiles(),
+    }),
     { width: 380, height: 140 },
   )
   show(
     'tiles in columns',
-    new TileLayoutContainer({ strategy: 'fixCols', itemSize: { height: '50%' }, maxCols: 4, items: items() }),
+    new TileLayoutContainer({
+      strategy: 'fixCols',
+      itemSize: { height: '50%' },
+      maxCols: 4,
+      items: makeTiles(),
+    }),
     { width: 380, height: 140 },
   )
 

@@ -4,21 +4,21 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { Section } from '../controls'
 
 type Color = [number, number, number, number]
-const outline = (color: Color) => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width: 1 })
+const makeOutline = (color: Color) => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width: 1 })
 const symbols = {
   Point: (color: Color) => ({
     type: 'corvaneSMS',
     style: 'corvaneSMSCircle',
     size: 10,
     color,
-    outline: outline([255, 255, 255, 255]),
+    outline: makeOutline([255, 255, 255, 255]),
   }),
-  Polyline: (color: Color) => ({ ...outline(color), width: 3 }),
+  Polyline: (color: Color) => ({ ...makeOutline(color), width: 3 }),
   Polygon: ([r, g, b]: Color) => ({
     type: 'corvaneSFS',
     style: 'corvaneSFSSolid',
     color: [r, g, b, 110],
-    outline: outline([r, g, b, 255]),
+    outline: makeOutline([r, g, b, 255]),
   }),
 }
 
@@ -52,16 +52,16 @@ function makeLayer(
   })
 }
 
-const furniture = () =>
+const makeFurniture = () =>
   makeLayer('Street furniture', 'Point', {
     Bench: 'Point',
     'Bicycle stand': 'Point',
     'Drinking fountain for people and dogs': 'Point',
     'Litter bin': 'Point',
   })
-const closures = () =>
+const makeClosures = () =>
   makeLayer('Closures', 'Polyline', { 'Whole road': 'Line', 'Sidewalk by hand': 'Freehand' })
-const greenery = () =>
+const makeGreenery = () =>
   makeLayer('Greenery', 'Polygon', {
     Lawn: 'Polygon',
     'Round flower bed': 'Circle',
@@ -72,18 +72,26 @@ const greenery = () =>
   })
 
 export default ((show) => {
-  const picker = (options: TemplatePickerOptions) => new TemplatePicker(options)
-  show('by layer', picker({ featureLayers: [furniture(), closures(), greenery()] }), { width: 330 })
-  show('all together', picker({ featureLayers: [furniture(), closures()], grouping: false }), { width: 330 })
-  show('in one row', picker({ featureLayers: [greenery()], rows: 1, grouping: false }), { width: 330 })
+  const makePicker = (options: TemplatePickerOptions) => new TemplatePicker(options)
+  show('by layer', makePicker({ featureLayers: [makeFurniture(), makeClosures(), makeGreenery()] }), {
+    width: 330,
+  })
+  show('all together', makePicker({ featureLayers: [makeFurniture(), makeClosures()], grouping: false }), {
+    width: 330,
+  })
+  show('in one row', makePicker({ featureLayers: [makeGreenery()], rows: 1, grouping: false }), {
+    width: 330,
+  })
   const many = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`Sign ${index + 1}`, 'Point']))
   const style = 'block-size: 300px'
-  show('200 templates', picker({ featureLayers: [makeLayer('Signs', 'Point', many)], style }), { width: 330 })
+  show('200 templates', makePicker({ featureLayers: [makeLayer('Signs', 'Point', many)], style }), {
+    width: 330,
+  })
   const items = (['Point', 'Polygon'] as const).map((label) => ({
     label,
     description: 'Without a layer',
     symbol: fromJson(symbols[label]([43, 108, 176, 255])),
   }))
-  show('without layers', picker({ items }), { width: 330 })
-  show('no templates', picker({ featureLayers: [] }), { width: 330 })
+  show('without layers', makePicker({ items }), { width: 330 })
+  show('no templates', makePicker({ featureLayers: [] }), { width: 330 })
 }) satisfies Section

@@ -438,10 +438,10 @@ export class IdentityManager extends Evented<IdentityEvents> {
     }>(prepare({ url: `${server}/rest/info`, content: { f: 'json' } }))
     const { tokenServicesUrl: tokenUrl = '', shortLivedTokenValidity } = response.authInfo ?? {}
     // If the server uses a portal's tokens, the portal has to confirm that the server is its own.
-    const portal = isPortal(tokenUrl) ? rootUrl(tokenUrl) : undefined
+    const portalUrl = isPortal(tokenUrl) ? rootUrl(tokenUrl) : undefined
     const info = {
       server,
-      owningSystemUrl: response.owningSystemUrl || portal,
+      owningSystemUrl: response.owningSystemUrl || portalUrl,
       tokenServiceUrl: isOwnTokenService(tokenUrl, server) ? tokenUrl : undefined,
       shortLivedTokenValidity,
     }
@@ -503,8 +503,8 @@ function hostOf(url: string): string {
 }
 
 /**
- * Whether a server may use this token service. It has to be its own, because a server that names another one's service
- * would receive tokens for that.
+ * Whether a server may use this token service. It must be the server's own. Otherwise, a server could specify another
+ * server's token service, and receive tokens that are valid there.
  */
 function isOwnTokenService(tokenService: string, server: string): boolean {
   if (isPortal(tokenService)) return rootOf(tokenService) === rootOf(server)

@@ -54,10 +54,10 @@ export default class SnappingManager {
   #alwaysSnap: boolean
   #isKeyDown = false
   #graphic: Graphic | null = null
-  #handle: Handle | null = null
+  #listeners: Handle | null = null
   #queryHandle: Handle | null = null
   #queriedGeometries = new Map<GraphicsLayer, Geometry[]>()
-  #projected = new WeakMap<Geometry, Geometry>()
+  #projectedGeometries = new WeakMap<Geometry, Geometry>()
   #lastEvent: MapPointerEvent | null = null
   #marker = document.createElement('div')
 
@@ -74,14 +74,14 @@ export default class SnappingManager {
 
   /** Starts to follow the pointer and the key. */
   _setUpSnapping(): void {
-    if (this.#handle) return
-    this.#projected = new WeakMap()
+    if (this.#listeners) return
+    this.#projectedGeometries = new WeakMap()
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== this.#snapKey || event.repeat) return
       this.#isKeyDown = event.type === 'keydown'
       if (this.#lastEvent) this._onSnappingMouseMoveHandler(this.#lastEvent)
     }
-    this.#handle = handles(
+    this.#listeners = handles(
       this.map.on('mouse-move', (event) => this._onSnappingMouseMoveHandler(event)),
       this.map.on('mouse-drag', (event) => this._onSnappingMouseMoveHandler(event)),
       listen(window, 'keydown', onKey),
@@ -91,8 +91,8 @@ export default class SnappingManager {
   }
 
   _killOffSnapping(): void {
-    this.#handle?.remove()
-    this.#handle = null
+    this.#listeners?.remove()
+    this.#listeners = null
     this.#isKeyDown = false
     this.#lastEvent = null
     this.#snapTo(null)
@@ -162,7 +162,7 @@ export default class SnappingManager {
     let best: Coordinates | null = null
     let minDistance = maxDistance
     const check = (original: Geometry | null | undefined, targets: SnapTargets) => {
-      const geometry = original && this.#toMapReference(original)
+      const geometry = original && this.#projectToMap(original)
       if (!geometry?.getExtent()?.intersects(searchBox)) return
       const candidate = findNearestPoint(geometry, pointer, minDistance, targets)
       if (!candidate) return
@@ -181,11 +181,11 @@ export default class SnappingManager {
   }
 
   /** Converts a geometry to the map's coordinate system. */
-  #toMapReference(geometry: Geometry): Geometry {
+  #projectToMap(geometry: Geometry): Geometry {
     const { spatialReference } = this.map
     if (geometry.spatialReference.equals(spatialReference)) return geometry
-    let projected = this.#projected.get(geometry)
-    if (!projected) this.#projected.set(geometry, (projected = project(geometry, spatialReference)))
+    let projected = this.#projectedGeometries.get(geometry)
+    if (!projected) this.#projectedGeometries.set(geometry, (projected = project(geometry, spatialReference)))
     return projected
   }
 

@@ -21,8 +21,8 @@ type Neighbor = number | null | undefined
 function getDigits(value: number | string): { integer: number; fractional: number } {
   const match = /^-?(\d+)(?:\.(\d+))?(?:e([+-]?\d+))?$/i.exec(String(value))
   if (!match) return { integer: 0, fractional: 0 }
-  const [, integerPart = '', decimalPart = '', power = '0'] = match
-  const shift = Number(power)
+  const [, integerPart = '', decimalPart = '', exponent = '0'] = match
+  const shift = Number(exponent)
   const [integer, fractional] = [integerPart.length + shift, decimalPart.length - shift]
   return { integer: integer < 0 ? 1 : integer, fractional: Math.max(0, fractional) }
 }
@@ -36,9 +36,9 @@ function getFixedNumbers(value: number, places: number): [lower: number, upper: 
 
 /** By how many percent the gaps to the neighbors of a value change. */
 function getPctChange(value: number, newValue: number, previous?: Neighbor, next?: Neighbor) {
-  const change = (neighbor: Neighbor) =>
+  const getChange = (neighbor: Neighbor) =>
     neighbor == null ? null : Math.floor(Math.abs((100 * (newValue - value)) / (value - neighbor)))
-  return { prev: change(previous), next: change(next) }
+  return { prev: getChange(previous), next: getChange(next) }
 }
 
 /** Checks each gap on its own, or both together. */

@@ -2,7 +2,7 @@ import Evented from 'toolkit/Evented'
 import type OperationBase from './OperationBase'
 
 export interface UndoManagerOptions {
-  /** How many operations are remembered. 10 by default or for 0, all if it is negative. */
+  /** The maximum number of operations to remember. 0 means the default of 10, and a negative number no limit. */
   maxOperations?: number
 }
 

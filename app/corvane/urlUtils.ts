@@ -41,11 +41,11 @@ export function appendPath(url: string, part: string | number): string {
 export function addProxyRule(rule: ProxyRule): number {
   const { proxyRules } = config.defaults.io
   const prefix = normalizeUrl(rule.urlPrefix)
-  const existing = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix) === prefix)
-  if (existing >= 0) return existing
+  const existingIndex = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix) === prefix)
+  if (existingIndex >= 0) return existingIndex
   // A longer prefix is more specific, so it has to be checked first.
-  const next = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix).length < prefix.length)
-  const index = next < 0 ? proxyRules.length : next
+  const nextIndex = proxyRules.findIndex((entry) => normalizeUrl(entry.urlPrefix).length < prefix.length)
+  const index = nextIndex < 0 ? proxyRules.length : nextIndex
   proxyRules.splice(index, 0, rule)
   return index
 }

@@ -50,8 +50,8 @@ export default class AppStateManager {
   async getPfbAppState(): Promise<AppState> {
     if (tokenUtils.isInConfigOrPreviewWindow() || !this.rawAppConfig?.map) return {}
     const stored = this.read()
-    if (stored?.appStateMd5 !== this.digest()) {
-      attempt(() => localStorage.removeItem(this.key()))
+    if (stored?.appStateMd5 !== this.getMapMd5()) {
+      attempt(() => localStorage.removeItem(this.getKey()))
       return {}
     }
     const state: AppState = {}
@@ -63,24 +63,24 @@ export default class AppStateManager {
 
   savePfbAppState(map: CorvaneMap | null | undefined, layerInfos?: Traversable | null): void {
     if (!map || tokenUtils.isInConfigOrPreviewWindow()) return
-    const record: StoredState = { map: stateOf(map, layerInfos), appStateMd5: this.digest() }
-    attempt(() => localStorage.setItem(this.key(), JSON.stringify(record)))
+    const record: StoredState = { map: stateOf(map, layerInfos), appStateMd5: this.getMapMd5() }
+    attempt(() => localStorage.setItem(this.getKey(), JSON.stringify(record)))
   }
 
   private read(): StoredState | undefined {
     return attempt(() => {
-      const record = JSON.parse(localStorage.getItem(this.key()) ?? 'null')
+      const record = JSON.parse(localStorage.getItem(this.getKey()) ?? 'null')
       return typeof record === 'object' && record ? record : undefined
     })
   }
 
-  private key(): string {
+  private getKey(): string {
     this.appStateKey ??= `pfb_appstate_${applicationKey(this.urlParams)}`
     return this.appStateKey
   }
 
   /** Identifies the map that a state belongs to. The URL may open another web map than the configuration. */
-  private digest(): string {
+  private getMapMd5(): string {
     const { itemid, webmap } = this.urlParams
     const webMapId = itemid || webmap
     this.mapMd5 ??= md5(JSON.stringify(this.rawAppConfig?.map ?? null) + (webMapId ? `#${webMapId}` : ''))

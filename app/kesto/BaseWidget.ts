@@ -75,16 +75,16 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   listenWidgetIds: string[] = []
 
   constructor(options: WidgetOptions = {}, node?: HTMLElement | string | null) {
-    const { class: className = '', templateString, ...element } = options
+    const { class: className = '', templateString, ...properties } = options
     super(
       {
         template: templateString ?? new.target.templateString,
-        texts: element,
+        texts: properties,
         baseClass: `${className} ${new.target.baseClass}`,
       },
       node,
     )
-    Object.assign(this, element)
+    Object.assign(this, properties)
     if (this.defaults) this.config = { ...this.defaults, ...this.config }
     if (this.id) this.domNode.id = this.id
     this.own(topic.subscribe('publishData', (...args: DataArguments) => this._onReceiveData(...args)))

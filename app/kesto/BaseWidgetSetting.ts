@@ -79,29 +79,31 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
   /** Creates a check box at an attach point. By default, its text has the same name. */
   protected checkBox(
     attachPoint: string,
-    text: string & keyof Nls = attachPoint,
+    textKey: string & keyof Nls = attachPoint,
     options: CheckBoxOptions = {},
   ): CheckBox {
-    return this.own(new CheckBox({ text: String(this.nls[text]), ...options }, this.attached(attachPoint)))
+    return this.own(new CheckBox({ text: String(this.nls[textKey]), ...options }, this.attached(attachPoint)))
   }
 
   /** Creates a text field at an attach point, labeled with one of the page's texts. `numberBox` does so for numbers. */
   protected textBox(
     attachPoint: string,
-    text: '' | (string & keyof Nls),
+    textKey: '' | (string & keyof Nls),
     options: TextBoxOptions = {},
   ): ValidationTextBox {
     return this.own(
-      new ValidationTextBox({ label: String(this.nls[text]), ...options }, this.attached(attachPoint)),
+      new ValidationTextBox({ label: String(this.nls[textKey]), ...options }, this.attached(attachPoint)),
     )
   }
 
   protected numberBox(
     attachPoint: string,
-    text: string & keyof Nls,
+    textKey: string & keyof Nls,
     options: NumberBoxOptions = {},
   ): NumberBox {
-    return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(attachPoint)))
+    return this.own(
+      new NumberBox({ label: String(this.nls[textKey]), ...options }, this.attached(attachPoint)),
+    )
   }
 
   /** Creates a list of the map's layers. Its attach point should be inside the list's label. */
@@ -110,33 +112,33 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
   }
 
   /**
-   * Creates radio buttons, each before the text in the element at the attach point `${text}Node`. `values` maps values
-   * to the names of their texts, or lists values that are names of texts themselves.
+   * Creates radio buttons, each before the text in the element at the attach point `${textKey}Node`. `values` maps
+   * values to the keys of their texts, or lists values that are keys of texts themselves.
    */
   protected createRadioGroup<Value extends string>(
     group: string,
     values: Record<Value, string & keyof Nls> | readonly (Value & keyof Nls)[],
   ): RadioGroup<Value> {
-    const texts = Array.isArray(values) ? values.map((value) => [value, value]) : Object.entries(values)
-    const buttons = texts.map(([value, text]) => [
+    const entries = Array.isArray(values) ? values.map((value) => [value, value]) : Object.entries(values)
+    const buttons = entries.map(([value, textKey]) => [
       value,
-      this.radioButton(`${text}Node`, text, group, () => {
-        choice.value = value
+      this.radioButton(`${textKey}Node`, textKey, group, () => {
+        radioGroup.value = value
       }),
     ])
-    const choice = new RadioGroup<Value>(new Map(buttons as [Value, RadioBtn][]))
-    return choice
+    const radioGroup = new RadioGroup<Value>(new Map(buttons as [Value, RadioBtn][]))
+    return radioGroup
   }
 
   /** Creates a radio button before the text in the element at an attach point. A click on the element selects it. */
   protected radioButton(
     attachPoint: string,
-    text: string & keyof Nls,
+    textKey: string & keyof Nls,
     group: string,
     select: () => void,
   ): RadioBtn {
     const node = this.attached(attachPoint)
-    const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[text]) }))
+    const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[textKey]) }))
     button.placeAt(node.querySelector('span')!, 'before')
     this.listen(node, 'click', select)
     return button

@@ -114,9 +114,9 @@ const CSVUtils = {
     return csvHeader(columns) + csvLines(columns, datas)
   },
 
-  async _download(fileName: string, ...text: string[]): Promise<void> {
+  async _download(fileName: string, ...parts: string[]): Promise<void> {
     // Spreadsheets recognize UTF-8 only by a byte order mark at the start.
-    saveFile(fileName, ['\uFEFF', ...text], 'text/csv')
+    saveFile(fileName, ['\uFEFF', ...parts], 'text/csv')
   },
 
   /** Builds the text part by part, so that a long table neither fills the memory nor holds up the page. */

@@ -59,7 +59,7 @@ export default class ConfigLoader {
   ) {}
 
   /** The value of a URL parameter, or the last one if it is repeated. */
-  private parameter(name: string): string | undefined {
+  private getParameter(name: string): string | undefined {
     const value = this.urlParams[name]
     return (Array.isArray(value) ? value.at(-1) : value) || undefined
   }
@@ -77,17 +77,17 @@ export default class ConfigLoader {
     AppStateManager.getInstance(this.urlParams as Record<string, string>).setRawAppConfig(this.rawAppConfig)
     appConfig = this._processAfterTryLoad(this._upgradeAppConfig(appConfig))
 
-    if (this.parameter('id')) {
+    if (this.getParameter('id')) {
       this.appConfig = appConfig
-      return this.complete(appConfig, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
+      return this.finishLoading(appConfig, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
     }
-    if (!appConfig.portalUrl && isWithoutMap(appConfig)) appConfig.portalUrl = await this.findPortal()
+    if (!appConfig.portalUrl && isWithoutMap(appConfig)) appConfig.portalUrl = await this.findPortalUrl()
     this.usePortal(appConfig.portalUrl)
     await this._proesssWebTierAndSignin(appConfig)
     appConfig = this._processAfterTryLoad(await this.applyTemplate(appConfig))
     this.appConfig = appConfig
     await this.addDefaultMap(appConfig)
-    return this.complete(appConfig)
+    return this.finishLoading(appConfig)
   }
 
   /**
@@ -99,7 +99,7 @@ export default class ConfigLoader {
     if (problem) throw new Error(problem)
     const complete = this.upgrade(reCreateObject(appConfig))
     const { oldPfbVersion: _before, isUpgraded: _flag, ...stored } = reCreateObject(complete)
-    complete.portalUrl ??= await this.findPortal()
+    complete.portalUrl ??= await this.findPortalUrl()
     this.usePortal(complete.portalUrl)
     this.addNeedValues(complete)
     await Promise.all([this.applyPortalDefaults(complete), this.loadWidgetsManifest(complete)])
@@ -116,7 +116,7 @@ export default class ConfigLoader {
     await this.addDefaultMap(appConfig)
   }
 
-  private async complete(appConfig: AppConfig, titleSuffix = ''): Promise<AppConfig> {
+  private async finishLoading(appConfig: AppConfig, titleSuffix = ''): Promise<AppConfig> {
     this.preloadMapItem(appConfig)
     await this.replacePlaceholders(appConfig)
     await this.loadWidgetsManifest(appConfig)
@@ -136,20 +136,20 @@ export default class ConfigLoader {
    * Reads the configuration from a file or a portal's item that the URL specifies, or else from the page's own file.
    */
   async _tryLoadConfig(): Promise<AppConfig> {
-    if (this.parameter('id') === 'stemapp') {
+    if (this.getParameter('id') === 'stemapp') {
       this.urlParams['config'] = defaultConfigFile
       delete this.urlParams['id']
     }
-    const file = this.parameter('config')
-    const id = this.parameter('id')
+    const file = this.getParameter('config')
+    const id = this.getParameter('id')
     if (!file && id) return this.loadFromItem(id)
     this.configFile = file ?? defaultConfigFile
     // Anyone can create such a URL, and the file that it points to decides where requests and tokens go.
     if (file) checkOrigin(file)
     const stored = await readConfig(this.configFile, !!file)
-    const appConfig = enforcePortal(stored, file && portalOf(file))
+    const appConfig = enforcePortal(stored, file && getPortalUrl(file))
     this.usePortal(appConfig.portalUrl)
-    const token = this.parameter('token')
+    const token = this.getParameter('token')
     if (token) await this.signInWithToken(token)
     return appConfig
   }
@@ -172,7 +172,7 @@ export default class ConfigLoader {
     appInfo.isRunInPortal = true
     const portalUrl = portalUrlUtils.getPortalUrlFromLocation()
     this.usePortal(portalUrl)
-    const token = this.parameter('token')
+    const token = this.getParameter('token')
     if (token) await this.signInWithToken(token).catch((error) => this.showError(error))
     const [self, defaultConfig] = await Promise.all([readPortal(portalUrl), this.readDefaultConfig()])
     this.portalSelf = self
@@ -225,17 +225,17 @@ export default class ConfigLoader {
 
   _processUrlParams(appConfig: AppConfig): void {
     const { map } = appConfig
-    const itemId = this.parameter('itemid') ?? this.parameter('webmap')
+    const itemId = this.getParameter('itemid') ?? this.getParameter('webmap')
     if (itemId && itemId !== map.itemId) {
       if (map.mapOptions) deleteMapOptions(map.mapOptions)
       map.itemId = itemId
     }
-    const mode = this.parameter('mode')
+    const mode = this.getParameter('mode')
     if (mode === 'config' || mode === 'preview') appConfig.mode = mode
     map.mapOptions ??= {}
-    const scale = toNumber(this.parameter('scale'))
+    const scale = toNumber(this.getParameter('scale'))
     if (scale !== undefined) map.mapOptions.scale = scale
-    const level = toNumber(this.parameter('level') ?? this.parameter('zoom'))
+    const level = toNumber(this.getParameter('level') ?? this.getParameter('zoom'))
     if (level !== undefined) map.mapOptions.zoom = level
   }
 
@@ -292,12 +292,12 @@ export default class ConfigLoader {
     isWebTier: boolean,
     appId = this.rawAppConfig?.appId,
   ): Promise<void> {
-    const server = portalUrlUtils.getSharingUrl(portalUrl)
+    const sharingUrl = portalUrlUtils.getSharingUrl(portalUrl)
     const isFramed = tokenUtils.isInBuilderWindow() || tokenUtils.isInConfigOrPreviewWindow()
     if (!isFramed && this.portalSelf?.supportsOAuth && appId && !isWebTier)
       tokenUtils.registerOAuthInfo(portalUrl, appId)
-    if (IdentityManager.findOAuthInfo(server)) tokenUtils.recognizeUser(portalUrl)
-    else await IdentityManager.checkSignInStatus(server).catch(() => undefined)
+    if (IdentityManager.findOAuthInfo(sharingUrl)) tokenUtils.recognizeUser(portalUrl)
+    else await IdentityManager.checkSignInStatus(sharingUrl).catch(() => undefined)
     if (appInfo.isRunInPortal) return
     tokenUtils.kvGetCredentialFromCookie(portalUrlUtils.getStandardPortalUrl(portalUrl))
     this.portalSelf = await readPortal(portalUrl)
@@ -305,7 +305,7 @@ export default class ConfigLoader {
 
   /** On the online portal, the portal in the page's URL replaces the one in the configuration. */
   _tryUpdateAppConfigByLocationUrl(appConfig: AppConfig): AppConfig {
-    const file = this.parameter('config') ?? ''
+    const file = this.getParameter('config') ?? ''
     if (file.includes('/sharing/rest/content/items/') && portalUrlUtils.isOnline(file)) return appConfig
     const currentPortalUrl = portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
     if (!portalUrlUtils.isOnline(currentPortalUrl)) {
@@ -358,7 +358,7 @@ export default class ConfigLoader {
   }
 
   private async applyTemplate(appConfig: AppConfig): Promise<AppConfig> {
-    const appId = this.parameter('appid')
+    const appId = this.getParameter('appid')
     if (appId && appInfo.isRunInPortal) {
       const template = await this._getAppConfigFromTemplateAppId(appConfig.portalUrl ?? '', appId)
       const safeConfig = enforcePortal(template, appConfig.portalUrl)
@@ -413,7 +413,7 @@ export default class ConfigLoader {
   }
 
   /** Finds the portal for a configuration without one: from the page's own file, or else from the page's URL. */
-  private async findPortal(): Promise<string> {
+  private async findPortalUrl(): Promise<string> {
     return (await this.readDefaultConfig())?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
   }
 
@@ -531,8 +531,8 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
   try {
     return await portalUtils.getPortalSelfInfo(portalUrl)
   } catch (cause) {
-    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl) || portalUrl
-    throw new Error(kestoNls.configLoader.noPortal.replace('${portal}', portal), { cause })
+    const url = portalUrlUtils.getStandardPortalUrl(portalUrl) || portalUrl
+    throw new Error(kestoNls.configLoader.noPortal.replace('${portal}', url), { cause })
   }
 }
 
@@ -541,7 +541,7 @@ function isWithoutMap({ map }: AppConfig): boolean {
 }
 
 /** The portal that provides a file, or undefined if it is a plain file on a server. */
-function portalOf(file: string): string | undefined {
+function getPortalUrl(file: string): string | undefined {
   const { origin, pathname } = new URL(file, document.baseURI)
   const path = decode(pathname)
   return /\/sharing\//i.test(path) ? portalUrlUtils.getStandardPortalUrl(origin + path) : undefined

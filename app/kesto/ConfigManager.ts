@@ -462,12 +462,12 @@ function nameOf(element: WidgetElement): string {
 /** Replaces the part that one controller shows, and keeps what the others show. */
 function replaceControlled<T extends ConfigElement>(
   elements: T[] = [],
-  controlled: string[] | 'all',
-  part: T[] = [],
+  controlledIds: string[] | 'all',
+  replacements: T[] = [],
 ): T[] {
-  if (controlled === 'all') return part
-  const removedIds = [...controlled, ...part.map(({ id }) => id)]
-  return [...elements.filter(({ id }) => !removedIds.includes(id)), ...part]
+  if (controlledIds === 'all') return replacements
+  const removedIds = [...controlledIds, ...replacements.map(({ id }) => id)]
+  return [...elements.filter(({ id }) => !removedIds.includes(id)), ...replacements]
 }
 
 /** Whether an element's panel opens at its icon. Then both share one `position` object. */
@@ -479,16 +479,16 @@ function isPanelAtElement(element: ConfigElement): boolean {
  * Copies the configuration with the positions of another layout. Panels move with their icons or with the pool's panel.
  */
 function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
-  const moved = mixinAppConfigPosition(config, layout)
-  const { widgets = [], groups = [], panel } = moved.widgetPool ?? {}
+  const newConfig = mixinAppConfigPosition(config, layout)
+  const { widgets = [], groups = [], panel } = newConfig.widgetPool ?? {}
   for (const element of [...widgets, ...groups, ...groups.flatMap((group) => group.widgets)]) {
     if (isEqual(element.panel, config.widgetPool.panel)) element.panel = reCreateObject(panel)
   }
   for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
-    const copy = moved.widgetOnScreen.widgets![index]!
+    const copy = newConfig.widgetOnScreen.widgets![index]!
     if (isPanelAtElement(widget) && copy.panel) copy.panel.position = copy.position
   }
-  return moved
+  return newConfig
 }
 
 function moveToFront(styles: string[], current: string): string[] {

@@ -30,7 +30,7 @@ interface Options {
 /** A control on the screen that the builder can highlight. */
 type ScreenControl = Control & { configId?: string }
 
-const themeSheets = { common: 'theme_common_style', current: 'theme_current_style' }
+const themeSheetIds = { common: 'theme_common_style', current: 'theme_current_style' }
 
 let instance: LayoutManager | undefined
 
@@ -123,12 +123,12 @@ export default class LayoutManager extends Control {
   }
 
   _loadThemeCommonStyle(config: LiveAppConfig): Promise<unknown> {
-    return loadSheet(themeSheets.common, `themes/${config.theme!.name}/common.css`, themeSheets.current)
+    return loadSheet(themeSheetIds.common, `themes/${config.theme!.name}/common.css`, themeSheetIds.current)
   }
 
   _loadThemeCurrentStyle(config: LiveAppConfig): Promise<unknown> {
     const { name, styles = ['default'] } = config.theme!
-    return loadSheet(themeSheets.current, `themes/${name}/styles/${styles[0]}/style.css`)
+    return loadSheet(themeSheetIds.current, `themes/${name}/styles/${styles[0]}/style.css`)
   }
 
   _loadMap(config: LiveAppConfig): void {
@@ -241,7 +241,7 @@ export default class LayoutManager extends Control {
       index: this.widgetPlaceholders.length + 1,
       configId: element.id,
     })
-    this.placeSquare(placeholder, element)
+    this.placeControl(placeholder, element)
     this.widgetPlaceholders.push(placeholder)
     return placeholder
   }
@@ -261,7 +261,7 @@ export default class LayoutManager extends Control {
       configId: element.id,
       map: this.map,
     })
-    this.placeSquare(icon, element)
+    this.placeControl(icon, element)
     icon.startup()
     this.preloadWidgetIcons.push(icon)
     if (!this.openAtStartWidget && element.openAtStart) {
@@ -271,7 +271,7 @@ export default class LayoutManager extends Control {
     return icon
   }
 
-  private placeSquare({ domNode }: Control, element: WidgetElement): void {
+  private placeControl({ domNode }: Control, element: WidgetElement): void {
     const { position = {} } = element
     const { top, left, right, bottom } = position
     keepInOrder(domNode, element, this.widgetManager.appConfig)
@@ -326,7 +326,7 @@ export default class LayoutManager extends Control {
   }
 
   _removeThemeSheets(): void {
-    for (const id of Object.values(themeSheets)) removeStyle(id)
+    for (const id of Object.values(themeSheetIds)) removeStyle(id)
   }
 
   async _onStyleChange(config: LiveAppConfig): Promise<void> {
@@ -481,14 +481,14 @@ export default class LayoutManager extends Control {
   }
 
   onActionTriggered({ elementId, action }: ActionInfo): void {
-    const show = (isLoading: boolean) => {
+    const setLoading = (isLoading: boolean) => {
       document.getElementById(kestoConfig.loadingId)!.style.display = isLoading ? 'block' : 'none'
       document.getElementById(kestoConfig.mainPageId)!.style.display = isLoading ? 'none' : 'block'
     }
     if (action === 'highLight') this.highlight(elementId, true)
     else if (action === 'removeHighLight') this.highlight(elementId, false)
-    else if (action === 'showLoading') show(true)
-    else if (action === 'showApp') show(false)
+    else if (action === 'showLoading') setLoading(true)
+    else if (action === 'showApp') setLoading(false)
   }
 
   private highlight(elementId: string, on: boolean): void {

@@ -68,11 +68,11 @@ const openPopups = new WeakMap<CorvaneMap, Set<InfoWindowBase>>()
 function raiseWhileOpen(popup: InfoWindowBase, map: CorvaneMap): Handle {
   const popups = openPopups.get(map) ?? new Set()
   openPopups.set(map, popups)
-  const update = (change: 'add' | 'delete') => () => {
+  const createHandler = (change: 'add' | 'delete') => () => {
     popups[change](popup)
     map.root.style.zIndex = popups.size ? 'auto' : '0'
   }
-  return handles(popup.on('show', update('add')), popup.on('hide', update('delete')))
+  return handles(popup.on('show', createHandler('add')), popup.on('hide', createHandler('delete')))
 }
 
 /** The single owner of the application's map. */
@@ -157,13 +157,13 @@ export default class MapManager {
   }
 
   private async createMap(signal: AbortSignal): Promise<WebMapResponse> {
-    const { map: element, bingMapsKey } = this.appConfig
+    const { map: mapConfig, bingMapsKey } = this.appConfig
     this.setDefaultServices()
     IdentityManager.allowPrompts()
     let mapOptions: Record<string, unknown> = {}
     try {
       mapOptions = this.prepareOptions()
-      const response = await createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
+      const response = await createWebMap(mapConfig.portalUrl!, mapConfig.itemId!, this.mapDivId, {
         mapOptions,
         bingMapsKey,
         usePopupManager: true,

@@ -141,14 +141,14 @@ async function showExtent(value: string, map: CorvaneMap): Promise<void> {
   const requested = readExtent(value)
   if (!requested) console.error('Wrong extent parameters.')
   const isUnmoved = watchView(map)
-  const extent = requested && (await projectTo(map, requested, 'Project extent error.'))
+  const extent = requested && (await tryProject(map, requested, 'Project extent error.'))
   if (extent && isUnmoved()) await map.setExtent(extent, true)
 }
 
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
   const requested = readPoint(value)
   const isUnmoved = watchView(map)
-  const point = requested && (await projectTo(map, requested, 'Project center point error.'))
+  const point = requested && (await tryProject(map, requested, 'Project center point error.'))
   if (point && isUnmoved()) await map.centerAt(point)
 }
 
@@ -163,24 +163,24 @@ async function showMarker(value: string, map: CorvaneMap): Promise<void> {
  * jump to a location that is found late.
  */
 function watchView(map: CorvaneMap): () => boolean {
-  const view = () => JSON.stringify(map.intendedView.extent)
-  const before = view()
-  return () => view() === before
+  const getView = () => JSON.stringify(map.intendedView.extent)
+  const before = getView()
+  return () => getView() === before
 }
 
 async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undefined> {
   const requested = readPoint(value, true)
   if (!requested) return undefined
   const [, , , title = '', image = '', label = ''] = splitValue(value)
-  const symbol = await markerSymbol(/^https?:/i.test(image) ? image : undefined)
-  const point = await projectTo(map, requested, 'Project center point error.')
+  const symbol = await createMarkerSymbol(/^https?:/i.test(image) ? image : undefined)
+  const point = await tryProject(map, requested, 'Project center point error.')
   if (!point) return undefined
 
   const layer = new GraphicsLayer()
   map.addLayer(layer)
   layer.add(new Graphic(point, symbol, {}, new InfoTemplate('', escapeHTML(title))))
   if (label) {
-    const text = new TextSymbol({
+    const textSymbol = new TextSymbol({
       type: 'corvaneTS',
       color: [0, 0, 0, 255],
       font: { size: 12, style: 'normal', weight: 'bold', family: 'Arial' },
@@ -191,22 +191,22 @@ async function drawMarker(value: string, map: CorvaneMap): Promise<Point | undef
       kerning: true,
       text: label,
     })
-    text.setOffset(symbol.width / 2, symbol.height / 2 + symbol.yoffset)
-    layer.add(new Graphic(new Point(point.x, point.y, point.spatialReference), text))
+    textSymbol.setOffset(symbol.width / 2, symbol.height / 2 + symbol.yoffset)
+    layer.add(new Graphic(new Point(point.x, point.y, point.spatialReference), textSymbol))
   }
   return point
 }
 
 /** The given image at its own size, or the framework's pin with its tip at the location. */
-async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
-  const size = image && (await getImagesSize(image).catch(() => undefined))
-  if (image && size) return new PictureMarkerSymbol(image, ...size)
+async function createMarkerSymbol(imageUrl?: string): Promise<PictureMarkerSymbol> {
+  const size = imageUrl && (await getImagesSize(imageUrl).catch(() => undefined))
+  if (imageUrl && size) return new PictureMarkerSymbol(imageUrl, ...size)
   const { url, width, height, xoffset, yoffset } = defaultPin
   return new PictureMarkerSymbol(appUrl(url), width, height).setOffset(xoffset, yoffset)
 }
 
 /** Returns undefined if the geometry can't be projected to the map's coordinate system. Errors are logged. */
-async function projectTo<T extends Extent | Point>(
+async function tryProject<T extends Extent | Point>(
   map: CorvaneMap,
   geometry: T,
   failure: string,
@@ -250,12 +250,12 @@ async function showQuery(value: string, map: CorvaneMap, startedAt = performance
     return
   }
   const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
-  const changed = new Promise((resolve) => layerInfos.once('layerInfosChanged', resolve))
+  const nextChange = new Promise((resolve) => layerInfos.once('layerInfosChanged', resolve))
   const found = await findLayer(parts[0]!, layerInfos)
   if (!found) {
     console.error('Invalid layer name or id.')
     // The layer may still be loading.
-    await changed
+    await nextChange
     if (performance.now() - startedAt < timeout) await showQuery(value, map, startedAt)
     return
   }
@@ -276,7 +276,7 @@ async function showQuery(value: string, map: CorvaneMap, startedAt = performance
   await showInPopup(map, info, layer, features)
 }
 
-/** By name first, then by id. */
+/** Finds a feature layer by its title, or else by its ID. */
 async function findLayer(
   text: string,
   layerInfos: LayerInfos,

@@ -23,6 +23,7 @@ interface IconOptions {
   map?: CorvaneMap
 }
 
+/** The icon whose widget or panel is still loading. */
 let loadingIcon: OnScreenWidgetIcon | undefined
 
 /** An icon on the map that opens and closes a widget or group. */
@@ -158,7 +159,7 @@ export default class OnScreenWidgetIcon extends Control {
   getOffPanelWidgetPosition(widget: BaseWidget): Position {
     const { relativeTo = 'map' } = widget.position
     const container = containerOf({ relativeTo })
-    const icon = {
+    const iconBox = {
       l: this.domNode.offsetLeft,
       t: this.domNode.offsetTop,
       w: this.domNode.offsetWidth,
@@ -166,12 +167,12 @@ export default class OnScreenWidgetIcon extends Control {
     }
     const box = this.#widgetManager.getWidgetMarginBox(widget)
     const position: Position = { relativeTo }
-    const below = icon.t + icon.h + 1
-    if (below + box.h > container.offsetHeight) position.bottom = container.offsetHeight - icon.t + 1
+    const below = iconBox.t + iconBox.h + 1
+    if (below + box.h > container.offsetHeight) position.bottom = container.offsetHeight - iconBox.t + 1
     else position.top = below
-    if (isRTL) position.right = Math.max(0, icon.l + icon.w - box.w)
-    else if (icon.l + box.w > container.offsetWidth) position.right = 0
-    else position.left = icon.l
+    if (isRTL) position.right = Math.max(0, iconBox.l + iconBox.w - box.w)
+    else if (iconBox.l + box.w > container.offsetWidth) position.right = 0
+    else position.left = iconBox.l
     return position
   }
 

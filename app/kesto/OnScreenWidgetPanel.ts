@@ -136,8 +136,8 @@ export default class OnScreenWidgetPanel extends MovablePanel {
     width: number
     height: number
   }): void {
-    const map = document.getElementById(kestoConfig.mapId)!
-    addToPage(this.domNode, map)
+    const mapNode = document.getElementById(kestoConfig.mapId)!
+    addToPage(this.domNode, mapNode)
     Object.assign(this.domNode.style, {
       position: 'absolute',
       left: `${left}px`,

@@ -43,7 +43,7 @@ export default class PanelManager {
   #pendingPanels = new Map<string, Promise<BaseWidgetPanel>>()
   /** Counts how often all panels were destroyed, so that panels requested before that are dropped. */
   #generation = 0
-  #mapResize?: Handle
+  #resizeHandle?: Handle
 
   static getInstance(): PanelManager {
     if (!instance) {
@@ -66,8 +66,8 @@ export default class PanelManager {
 
   setMap(map: CorvaneMap): void {
     this.map = map
-    this.#mapResize?.remove()
-    this.#mapResize = map.on('resize', () => this.onMapResize())
+    this.#resizeHandle?.remove()
+    this.#resizeHandle = map.on('resize', () => this.onMapResize())
     overlays.setMap(map)
   }
 
@@ -209,10 +209,10 @@ export default class PanelManager {
     if (transition?.kind === 'close') return transition.done
     // Finish opening the panel first, so that every `onClose` follows an `onOpen`.
     transition?.finish()
-    const closed = this.startTransition(panel, 'close', () => this.finishClosing(panel))
+    const done = this.startTransition(panel, 'close', () => this.finishClosing(panel))
     // The panel's icon shows it as closed from now on, so a click on the icon opens it again.
     if (this.isClosing(panel)) panel.emit('closing', {})
-    return closed
+    return done
   }
 
   private finishClosing(panel: BaseWidgetPanel): void {
@@ -417,22 +417,22 @@ export function phonePosition(
   width: number,
   height: number,
 ): PhonePosition {
-  const portrait = height > width
+  const isPortrait = height > width
   const halfHeight = height / 2
   const fullPage = { left: 0, right: 0, top: 0, bottom: 0, width: 'auto', height: 'auto' }
   if (state === 'maximized')
     return { ...fullPage, contentHeight: height - titleHeight, borderRadiusStyle: corners() }
-  const rounded = portrait
+  const rounded = isPortrait
     ? corners('TopLeft', 'TopRight')
     : isRTL
       ? corners('TopRight', 'BottomRight')
       : corners('TopLeft', 'BottomLeft')
-  const side = portrait ? {} : { left: width - width / 2, width: width / 2 }
+  const side = isPortrait ? {} : { left: width - width / 2, width: width / 2 }
   if (state === 'minimized') {
     const bar = { ...fullPage, ...side, top: 'auto', height: titleHeight }
-    return { ...bar, contentHeight: portrait ? 0 : height, borderRadiusStyle: rounded }
+    return { ...bar, contentHeight: isPortrait ? 0 : height, borderRadiusStyle: rounded }
   }
-  const top = portrait ? halfHeight : 0
+  const top = isPortrait ? halfHeight : 0
   return {
     ...fullPage,
     ...side,

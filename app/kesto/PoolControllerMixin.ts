@@ -105,16 +105,16 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
   return Controller
 }
 
-/** Finds an element by its own id or that of a widget in it. */
+/** Returns a function that tests whether an element has this ID, or contains a widget that does. */
 export function isOrHas(id: string): (element: ConfigElement) => boolean {
   return (element) => element.id === id || !!element.widgets?.some((widget) => widget.id === id)
 }
 
 function selectControlled<T extends { id: string }>(
   elements: T[] | undefined,
-  controlled: string[] | 'all' | undefined,
+  controlledIds: string[] | 'all' | undefined,
 ): T[] {
   if (!elements) return []
-  if (controlled === 'all') return [...elements]
-  return Array.isArray(controlled) ? elements.filter((element) => controlled.includes(element.id)) : []
+  if (controlledIds === 'all') return [...elements]
+  return Array.isArray(controlledIds) ? elements.filter((element) => controlledIds.includes(element.id)) : []
 }

@@ -43,10 +43,10 @@ const privileges = {
 
 type PrivilegeTree = Record<string, Record<string, Record<string, boolean>>>
 
-const builtIn = { admin: ['org_admin', 'account_admin'], publisher: ['org_publisher', 'account_publisher'] }
+const roleIds = { admin: ['org_admin', 'account_admin'], publisher: ['org_publisher', 'account_publisher'] }
 const standardRoles = [
-  ...builtIn.admin,
-  ...builtIn.publisher,
+  ...roleIds.admin,
+  ...roleIds.publisher,
   'org_user',
   'account_user',
   'org_viewer',
@@ -66,23 +66,23 @@ export default class Role {
   }
 
   _initPrivilegesObject(): void {
-    this.privilegeObj = mapLeaves(() => false)
+    this.privilegeObj = mapPrivileges(() => false)
   }
 
   /** Replaces all privileges. Unknown ones are ignored. */
   setPrivileges(granted: string[]): void {
-    this.privilegeObj = mapLeaves((privilege) => granted.includes(privilege))
+    this.privilegeObj = mapPrivileges((privilege) => granted.includes(privilege))
   }
 
   _applyToAll(value: boolean): void {
     const { fullEdit } = this.privilegeObj['features']!['user']!
-    this.privilegeObj = mapLeaves(() => value)
+    this.privilegeObj = mapPrivileges(() => value)
     this.privilegeObj['features']!['user']!['fullEdit'] = fullEdit!
   }
 
   _buildPrivilegesArray(): string[] {
     const granted: string[] = []
-    mapLeaves((privilege) => {
+    mapPrivileges((privilege) => {
       const [group, level, name] = privilege.split(':') as [string, string, string]
       if (this.privilegeObj[group]?.[level]?.[name] === true) granted.push(privilege)
       return false
@@ -95,11 +95,11 @@ export default class Role {
   }
 
   isAdmin(): boolean {
-    return builtIn.admin.includes(this.id)
+    return roleIds.admin.includes(this.id)
   }
 
   isPublisher(): boolean {
-    return builtIn.publisher.includes(this.id)
+    return roleIds.publisher.includes(this.id)
   }
 
   /** Whether the organization created the role itself. Such a role has its own ID. */
@@ -136,7 +136,7 @@ export default class Role {
   }
 }
 
-function mapLeaves(getValue: (text: string) => boolean): PrivilegeTree {
+function mapPrivileges(getValue: (text: string) => boolean): PrivilegeTree {
   const tree: PrivilegeTree = {}
   for (const [group, levels] of Object.entries(privileges)) {
     tree[group] = {}

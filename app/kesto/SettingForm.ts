@@ -115,7 +115,7 @@ export default class SettingForm<
     write(field, value)
   }
 
-  /** Whether a field still shows what was proposed. */
+  /** Whether a field still shows the default that `fillInDefault` has set. */
   protected showsDefault(field: Field): boolean {
     return this.#shownDefaults.has(field) && read(field) === this.#shownDefaults.get(field)
   }

@@ -316,11 +316,11 @@ export default class WidgetManager extends Evented<{
     // A maximized pop-up would hide the widget.
     const popup = this.map?.infoWindow
     if (popup instanceof PopupBase) popup.restore()
-    // Wait for the menu, because panels of the pool have no place without it.
-    const menu = this.appConfig?.widgetOnScreen.widgets?.find(
+    // Wait for the controller, because the pool's panels can't be positioned without it.
+    const controllerElement = this.appConfig?.widgetOnScreen.widgets?.find(
       (entry) => entry.isController && entry.visible !== false,
     )
-    if (!element.isOnScreen && menu) await this.whenOpen(menu.id)
+    if (!element.isOnScreen && controllerElement) await this.whenOpen(controllerElement.id)
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
     const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined

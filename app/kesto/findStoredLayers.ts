@@ -17,29 +17,29 @@ export default function findStoredLayers<Layer>(
   layers: Layer[],
   describe: (layer: Layer) => LayerNames,
 ): (Layer | undefined)[] {
-  const all = new Map(layers.map((layer) => [layer, describe(layer)]))
-  const updatedRecords = updateSublayerNumbers(stored, [...all.values()])
+  const namesByLayer = new Map(layers.map((layer) => [layer, describe(layer)]))
+  const updatedRecords = updateSublayerNumbers(stored, [...namesByLayer.values()])
   const renumberedRecords = updatedRecords.filter((record, index) => record !== stored[index])
   // If another sublayer now has this record's number, the record's own layer is gone.
   const isGone = (record: LayerNames) =>
     !!record.title && renumberedRecords.some((other) => hasId(record, other) && !hasTitle(record, other))
   const records = updatedRecords.map((record) => (isGone(record) ? {} : withoutPositionId(record)))
-  const unmatched = new Map(all)
+  const unmatched = new Map(namesByLayer)
   const found: (Layer | undefined)[] = records.map(() => undefined)
-  const find = (candidates: typeof all, matches: Matcher) =>
+  const find = (candidates: typeof namesByLayer, matches: Matcher) =>
     records.forEach((record, index) => {
       if (found[index]) return
-      const matching = [...candidates].filter(([, layer]) => matches(record, layer))
+      const matching = [...candidates].filter(([, names]) => matches(record, names))
       // If several layers match, only those with the stored title and URL count.
       const [first] =
-        matching.length > 1 ? matching.filter(([, layer]) => hasTitleAndUrl(record, layer)) : matching
+        matching.length > 1 ? matching.filter(([, names]) => hasTitleAndUrl(record, names)) : matching
       if (!first) return
       found[index] = first[0]
       unmatched.delete(first[0])
     })
-  for (const matches of byId) find(all, matches)
+  for (const matches of byId) find(namesByLayer, matches)
   for (const matches of byOtherNames) find(unmatched, matches)
-  find(all, (record, layer) => !record.id && hasTitleAndUrl(record, layer))
+  find(namesByLayer, (record, names) => !record.id && hasTitleAndUrl(record, names))
   return found.map(
     (layer, index) => layer ?? found[records.findIndex((other) => isSameRecord(records[index]!, other))],
   )

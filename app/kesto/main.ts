@@ -51,8 +51,8 @@ export function initApp(): void {
   if (tokenUtils.isInConfigOrPreviewWindow()) handleSignOuts()
   else reloadOnUserChange()
   DataManager.getInstance()
-  show(kestoConfig.loadingId, false)
-  show(kestoConfig.mainPageId, true)
+  setVisible(kestoConfig.loadingId, false)
+  setVisible(kestoConfig.mainPageId, true)
   const { mapId, layoutId } = kestoConfig
   const layoutManager = LayoutManager.getInstance({ mapId, urlParams }, layoutId)
   const configManager = ConfigManager.getInstance(urlParams)
@@ -80,7 +80,7 @@ function setBreakPoint(parameter: string | string[] | undefined): void {
   else kestoConfig.breakPoints[0] = width
 }
 
-function show(id: string, isShown: boolean): void {
+function setVisible(id: string, isShown: boolean): void {
   const element = document.getElementById(id)
   if (element) element.style.display = isShown ? 'block' : 'none'
 }

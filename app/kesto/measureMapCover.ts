@@ -2,7 +2,7 @@ import { type Box, type Cover, noCover, type Size, uncoveredSize } from 'corvane
 
 /** Panels that cover at least this fraction of an edge count as covering all of it. Others leave room around them. */
 const edgeThreshold = 0.8
-/** The smallest width and height in pixels that can still show a place. */
+/** The smallest width and height in pixels that can still show a location. */
 const minSize = 80
 
 /**
@@ -62,8 +62,8 @@ const similarScale = 0.75
 
 /** Selects the side of a panel where `target` is largest, with the most room around it. */
 function avoidPanel(cover: Cover, panel: Box, target: Box, size: Size): Cover {
-  const scaleOf = (side: Cover) => {
-    const { width, height } = uncoveredSize(size, side)
+  const scaleOf = (option: Cover) => {
+    const { width, height } = uncoveredSize(size, option)
     return Math.min(width / (target.right - target.left), height / (target.bottom - target.top))
   }
   const options = [
@@ -72,8 +72,8 @@ function avoidPanel(cover: Cover, panel: Box, target: Box, size: Size): Cover {
     { ...cover, top: Math.max(cover.top, panel.bottom) },
     { ...cover, bottom: Math.max(cover.bottom, size.height - panel.top) },
   ]
-  const areaOf = (side: Cover) => {
-    const { width, height } = uncoveredSize(size, side)
+  const areaOf = (option: Cover) => {
+    const { width, height } = uncoveredSize(size, option)
     return width * height
   }
   const possible = options.filter((option) => hasRoom(option, size))

@@ -56,15 +56,15 @@ export async function loadClass<Base extends abstract new (...args: never[]) => 
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
   const { templates } = await getBundledFiles(path)
-  const bundled = templates[`../${path}`]
-  return bundled ? withLoadTimeout(bundled()) : readText(path)
+  const load = templates[`../${path}`]
+  return load ? withLoadTimeout(load()) : readText(path)
 }
 
 /** The text of a style sheet that is part of the build. Those of themes and added widgets remain separate files. */
 export async function loadStyleText(path: string): Promise<string | undefined> {
   const { styles } = await getBundledFiles(path)
-  const bundled = styles[`../${path}`]
-  return bundled && withLoadTimeout(bundled())
+  const load = styles[`../${path}`]
+  return load && withLoadTimeout(load())
 }
 
 /** A message bundle by its path without the ending, such as `widgets/Demo/nls/strings`. */

@@ -494,20 +494,23 @@ function findFreeOffset(
   const maxArea = pageThreshold * bounds.width * bounds.height
   const boxes = obstacles.filter(({ width, height }) => width && height && width * height < maxArea)
   const isFree = (x: number, y: number) => {
-    const hit = boxes.findIndex(({ left, top, right, bottom }) =>
+    const hitIndex = boxes.findIndex(({ left, top, right, bottom }) =>
       movingBoxes.some(
         (part) =>
           left < part.right + x && right > part.left + x && top < part.bottom + y && bottom > part.top + y,
       ),
     )
     // The same box is probably also in the way one step farther, so test it first.
-    if (hit > 0) boxes.unshift(...boxes.splice(hit, 1))
-    return hit < 0
+    if (hitIndex > 0) boxes.unshift(...boxes.splice(hitIndex, 1))
+    return hitIndex < 0
   }
   // Start with the shortest moves, so that most of the others can be skipped.
   const getSteps = (before: number, after: number) => {
-    const count = (space: number) => Math.floor(Math.max(0, space) / step)
-    const all = Array.from({ length: count(before) + count(after) + 1 }, (_, n) => (n - count(before)) * step)
+    const countSteps = (space: number) => Math.floor(Math.max(0, space) / step)
+    const all = Array.from(
+      { length: countSteps(before) + countSteps(after) + 1 },
+      (_, n) => (n - countSteps(before)) * step,
+    )
     return all.sort((a, b) => Math.abs(a) - Math.abs(b))
   }
   if (isFree(0, 0)) return noOffset
@@ -516,8 +519,8 @@ function findFreeOffset(
   let shortest = Number.POSITIVE_INFINITY
   for (const y of getSteps(outline.top - bounds.top, bounds.bottom - outline.bottom))
     for (const x of xSteps) {
-      const isLast = x === lastOffset.x && y === lastOffset.y
-      const length = Math.abs(x) + 4 * Math.abs(y) - (isLast ? minImprovement : 0)
+      const isLastOffset = x === lastOffset.x && y === lastOffset.y
+      const length = Math.abs(x) + 4 * Math.abs(y) - (isLastOffset ? minImprovement : 0)
       if (length >= shortest || !isFree(x, y)) continue
       shortest = length
       best = { x, y }

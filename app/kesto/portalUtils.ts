@@ -34,20 +34,20 @@ const timeout = 5000
  * The units that the user or the portal has set, or else "english" or "metric", depending on the language. Never fails.
  */
 async function getUnits(portalUrl: string): Promise<string> {
-  const defaultUnits = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
+  const getDefaultUnits = (language: string) => (language.startsWith('en') ? 'english' : 'metric')
   try {
     const portal = requirePortal(portalUrl)
     if (portal.haveSignIn())
-      return (await withTimeout(timeout, portal.getUser())).units || defaultUnits(locale.current)
+      return (await withTimeout(timeout, portal.getUser())).units || getDefaultUnits(locale.current)
   } catch (error) {
     console.warn(error)
   }
   try {
     const self = await withTimeout(timeout, getPortalSelfInfo(portalUrl))
-    return self.units || defaultUnits((self.culture || locale.current).toLowerCase())
+    return self.units || getDefaultUnits((self.culture || locale.current).toLowerCase())
   } catch (error) {
     console.warn(error)
-    return defaultUnits(locale.current)
+    return getDefaultUnits(locale.current)
   }
 }
 
@@ -62,17 +62,17 @@ async function getDefaultWebMap(portalUrl: string): Promise<string> {
 async function findInGallery(portal: Portal, self: PortalSelf): Promise<string | undefined> {
   const title = self.defaultBasemap?.title
   if (!title || !self.basemapGalleryGroupQuery) return
-  const byTitle = ` AND title:"${title.replaceAll('"', '')}"`
+  const titleClause = ` AND title:"${title.replaceAll('"', '')}"`
   const { results: groups } = await portal.queryGroups({ q: self.basemapGalleryGroupQuery, f: 'json' })
   if (!groups[0]) return
   const search = async (q: string) =>
     webMapsOf(await portal.queryItems({ start: 1, num: 1, f: 'json', q }))[0]
-  const inGroup = await search(`${webMapQueryStr} AND group:${groups[0].id}${byTitle}`)
-  if (inGroup) return inGroup.id
-  const anywhere = await search(`${webMapQueryStr}${byTitle}`)
-  if (!anywhere) return
-  const data = await portal.getItemData(anywhere.id).catch(() => undefined)
-  return data && (data['operationalLayers'] || data['baseMap'] || data['version']) ? anywhere.id : undefined
+  const itemInGroup = await search(`${webMapQueryStr} AND group:${groups[0].id}${titleClause}`)
+  if (itemInGroup) return itemInGroup.id
+  const item = await search(`${webMapQueryStr}${titleClause}`)
+  if (!item) return
+  const data = await portal.getItemData(item.id).catch(() => undefined)
+  return data && (data['operationalLayers'] || data['baseMap'] || data['version']) ? item.id : undefined
 }
 
 async function findMostViewed(portal: Portal): Promise<string> {

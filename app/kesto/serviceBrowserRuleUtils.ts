@@ -38,11 +38,13 @@ const serviceBrowserRuleUtils = {
         const cleanUrl = removeSuffixSlashes(url)
         const { type, layers, subLayers } = (await rule.getRestInfo(cleanUrl)) as LayerTree
         if (rule.isUrlEndWithServiceType(cleanUrl)) {
-          const top = (layers ?? []).filter(({ parentLayerId }) => parentLayerId == null || parentLayerId < 0)
-          return top.map(({ id }) => `${cleanUrl}/${id}`)
+          const topLayers = (layers ?? []).filter(
+            ({ parentLayerId }) => parentLayerId == null || parentLayerId < 0,
+          )
+          return topLayers.map(({ id }) => `${cleanUrl}/${id}`)
         }
         if (type !== 'Group Layer') return []
-        return (subLayers ?? []).map(({ id }) => `${serviceOf(cleanUrl)}/${id}`)
+        return (subLayers ?? []).map(({ id }) => `${getServiceUrl(cleanUrl)}/${id}`)
       },
 
       getIconImageName({ type, definition }, isOpen) {
@@ -137,7 +139,7 @@ interface LayerTree extends RestInfo {
 }
 
 /** The service that a layer's URL belongs to. */
-function serviceOf(url: string): string {
+function getServiceUrl(url: string): string {
   const lower = url.toLowerCase()
   for (const type of ['/mapserver', '/featureserver']) {
     const index = lower.lastIndexOf(`${type}/`)

@@ -13,7 +13,7 @@ export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure
   // Leave out layers that need a sign-in: users who aren't signed in know why those are missing.
   const getMissingLayers = () => failures.filter(({ error }) => !needsToken(error))
   const note = make('div', 'kesto-missing-layers', { role: 'status' })
-  const names = make('small')
+  const namesNode = make('small')
   const { loading, tryAgain } = loadingTexts
   const retryButton = make('button', '', { type: 'button', textContent: tryAgain })
   retryButton.onclick = async () => {
@@ -32,13 +32,13 @@ export default function showFailedLayers(map: CorvaneMap, failures: LayerFailure
     note.remove()
   }
   const text = make('div', '', { textContent: kestoNls.layerChooserFromMap.failed })
-  text.append(names)
+  text.append(namesNode)
   note.append(text, retryButton, closeButton)
   const update = () => {
-    names.textContent = getMissingLayers()
+    namesNode.textContent = getMissingLayers()
       .map(({ id, title }) => title || id)
       .join(', ')
-    if (names.textContent) {
+    if (namesNode.textContent) {
       if (!note.isConnected) map.root.append(note)
       return
     }

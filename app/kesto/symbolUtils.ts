@@ -122,9 +122,9 @@ function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLEle
 /** The size of a symbol's drawing in a list. */
 export function previewSize(symbol: MapSymbol): PreviewSize {
   const { isSimpleMarkerSymbol, isPictureMarkerSymbol } = symbolUtils
-  const square = (side: number) => ({ width: Math.min(side, 125), height: Math.min(side, 125) })
-  if (isSimpleMarkerSymbol(symbol)) return square(symbol.size + 12)
-  if (isPictureMarkerSymbol(symbol)) return square(Math.max(symbol.width, symbol.height))
+  const getSquareSize = (side: number) => ({ width: Math.min(side, 125), height: Math.min(side, 125) })
+  if (isSimpleMarkerSymbol(symbol)) return getSquareSize(symbol.size + 12)
+  if (isPictureMarkerSymbol(symbol)) return getSquareSize(Math.max(symbol.width, symbol.height))
   if (isLine(symbol)) return { width: 190, height: 20 }
   return { width: 80, height: 30 }
 }

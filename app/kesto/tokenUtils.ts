@@ -53,8 +53,8 @@ const tokenUtils = {
   },
 
   getPortalCredential(portalUrl: string): Credential | null {
-    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
-    return IdentityManager.findCredential(portalUrlUtils.getSharingUrl(portal)) ?? null
+    const standardUrl = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    return IdentityManager.findCredential(portalUrlUtils.getSharingUrl(standardUrl)) ?? null
   },
 
   userHaveSignInPortal(portalUrl: string): boolean {
@@ -148,10 +148,10 @@ const tokenUtils = {
    * only the browser's credentials.
    */
   async isWebTierPortal(portalUrl: string): Promise<boolean> {
-    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
-    const secure = portalUrlUtils.setHttpsProtocol(portal)
+    const standardUrl = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    const httpsUrl = portalUrlUtils.setHttpsProtocol(standardUrl)
     // From an http page, use http for an http portal, because it may not support https.
-    const url = location.protocol === 'https:' || portal.startsWith('https:') ? secure : portal
+    const url = location.protocol === 'https:' || standardUrl.startsWith('https:') ? httpsUrl : standardUrl
     let response: { token?: string }
     try {
       response = await readDescription(`${url}/sharing/rest/generateToken`, { withCredentials: true })
@@ -160,7 +160,7 @@ const tokenUtils = {
       throw error
     }
     if (!response.token) return false
-    this.webTierPortalUrls.push(portal)
+    this.webTierPortalUrls.push(standardUrl)
     this.removePfbAuthCookie()
     try {
       const credential = await IdentityManager.getCredential(`${url}/sharing`)
@@ -170,7 +170,10 @@ const tokenUtils = {
         portalUrlUtils.isSameServer(hostOf(entry), credential.server),
       )
       if (index >= 0) servers.splice(index, 1)
-      this._pushCorsEnabledServerInfo({ host: portalUrlUtils.getServerByUrl(portal), withCredentials: true })
+      this._pushCorsEnabledServerInfo({
+        host: portalUrlUtils.getServerByUrl(standardUrl),
+        withCredentials: true,
+      })
     } catch (error) {
       console.warn(error)
     }
@@ -215,9 +218,10 @@ const tokenUtils = {
   },
 
   _removePortalCredential(portalUrl: string): void {
-    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl.trim())
-    if (!portal) return
-    const isOfPortal = (credential: Credential) => this.isValidPortalCredentialOfPortalUrl(portal, credential)
+    const standardUrl = portalUrlUtils.getStandardPortalUrl(portalUrl.trim())
+    if (!standardUrl) return
+    const isOfPortal = (credential: Credential) =>
+      this.isValidPortalCredentialOfPortalUrl(standardUrl, credential)
     for (const credential of IdentityManager.credentials.filter(isOfPortal)) credential.destroy()
     IdentityManager.credentials = IdentityManager.credentials.filter((credential) => !isOfPortal(credential))
   },
@@ -226,14 +230,15 @@ const tokenUtils = {
     if (typeof token !== 'string' || !token || typeof portalUrl !== 'string' || !portalUrl) {
       throw new Error('invalid parameters')
     }
-    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    const standardUrl = portalUrlUtils.getStandardPortalUrl(portalUrl)
     const existing = IdentityManager.credentials.find(
-      (entry) => entry.token === token && entry.userId && portalUrlUtils.isSameServer(entry.server, portal),
+      (entry) =>
+        entry.token === token && entry.userId && portalUrlUtils.isSameServer(entry.server, standardUrl),
     )
     if (existing) return existing.userId!
     try {
       const user = await request<{ username?: string }>({
-        url: portalUrlUtils.getCommunitySelfUrl(portal),
+        url: portalUrlUtils.getCommunitySelfUrl(standardUrl),
         content: { f: 'json', token },
       })
       return user.username ?? ''

@@ -19,7 +19,7 @@ import { reCreateObject } from './utils/values'
 
 type Config = Record<string, unknown>
 
-/** Milliseconds to wait for a widget's own manifest before using the one that is already known. */
+/** Milliseconds to wait for a widget's own manifest before using the one that is already loaded. */
 const timeout = 2000
 
 export interface WidgetResources {

@@ -35,7 +35,7 @@ export default class Control<Events extends object = Record<string, any>> extend
   #owned = new Map<unknown, Handle>()
   /** The control that owns this one. `destroy` removes this one from its list. */
   #owner: Control | undefined
-  #loadings = new Map<HTMLElement, { end(): void }>()
+  #requests = new Map<HTMLElement, { end(): void }>()
 
   constructor(
     { template = '<div></div>', texts = {}, baseClass = '' }: ControlParts = {},
@@ -103,7 +103,7 @@ export default class Control<Events extends object = Record<string, any>> extend
     if (this.destroyed) return
     this.destroyed = true
     if (this.#owner) this.#owner.#owned.delete(this)
-    for (const loading of this.#loadings.values()) loading.end()
+    for (const loading of this.#requests.values()) loading.end()
     const owned = [...this.#owned.values()].reverse()
     this.#owned.clear()
     for (const handle of owned) {
@@ -142,17 +142,17 @@ export default class Control<Events extends object = Record<string, any>> extend
   }
 
   /** Cleans up a handle, control, or abort controller when this control is destroyed. */
-  own<T extends Handle | { destroy(): void } | AbortController>(thing: T): T {
+  own<T extends Handle | { destroy(): void } | AbortController>(resource: T): T {
     const handle: Handle =
-      thing instanceof AbortController
-        ? { remove: () => thing.abort() }
-        : 'destroy' in thing
-          ? { remove: () => thing.destroy() }
-          : (thing as Handle)
+      resource instanceof AbortController
+        ? { remove: () => resource.abort() }
+        : 'destroy' in resource
+          ? { remove: () => resource.destroy() }
+          : (resource as Handle)
     if (this.destroyed) handle.remove()
-    else this.#owned.set(thing, handle)
-    if (thing instanceof Control) thing.#owner = this
-    return thing
+    else this.#owned.set(resource, handle)
+    if (resource instanceof Control) resource.#owner = this
+    return resource
   }
 
   /** Adds a DOM listener that is removed with the control. */
@@ -182,27 +182,27 @@ export default class Control<Events extends object = Record<string, any>> extend
   /**
    * Sends a request, and shows the result when it arrives:
    * `this.load((signal) => portal.search(text, signal), (found) => this.list(found))`
-   * Meanwhile, `container` shows that it is loading. If the request fails, it shows the error and a button to try again.
-   * A later call for the same container replaces the earlier one, and `destroy` cancels all. Never rejects.
+   * Meanwhile, `container` shows that it is loading. If the request fails, it shows the error and a button to try
+   * again. A later call for the same container replaces the earlier one, and `destroy` cancels all. Never rejects.
    */
   protected load<T>(
     request: (signal: AbortSignal) => T | Promise<T>,
     show: (result: T) => void,
     container: HTMLElement = this.containerNode,
   ): Promise<void> {
-    this.#loadings.get(container)?.end()
+    this.#requests.get(container)?.end()
     if (this.destroyed) return Promise.resolve()
     const loading = new Loading(container, request, show)
-    this.#loadings.set(container, loading)
+    this.#requests.set(container, loading)
     return loading.run().then(() => {
-      if (loading.isLoaded && this.#loadings.get(container) === loading) this.#loadings.delete(container)
+      if (loading.isLoaded && this.#requests.get(container) === loading) this.#requests.delete(container)
     })
   }
 
   /** Cancels a request that `load` has sent for `container`, and removes its loading or error message. */
   protected stopLoading(container: HTMLElement = this.containerNode): void {
-    this.#loadings.get(container)?.end()
-    this.#loadings.delete(container)
+    this.#requests.get(container)?.end()
+    this.#requests.delete(container)
   }
 }
 

@@ -51,8 +51,8 @@ export default class Menu extends Control {
       },
     })
     const checkedItem = domNode.querySelector<HTMLElement>('[aria-checked="true"]')
-    const first = checkedItem ?? domNode.querySelector<HTMLElement>(itemSelector) ?? domNode
-    first.focus()
+    const focusTarget = checkedItem ?? domNode.querySelector<HTMLElement>(itemSelector) ?? domNode
+    focusTarget.focus()
   }
 
   close(): void {

@@ -50,7 +50,7 @@ export default class Mover extends Evented<Events> {
     // Otherwise, browsers scroll the page when a finger drags the handle.
     this.#handle.style.touchAction = 'none'
     this.#listeners = handles(
-      listen(this.#handle, 'pointerdown', (event) => this.press(event)),
+      listen(this.#handle, 'pointerdown', (event) => this.handlePress(event)),
       { remove: () => (this.#handle.style.touchAction = touchAction) },
     )
   }
@@ -60,7 +60,7 @@ export default class Mover extends Evented<Events> {
     this.#listeners.remove()
   }
 
-  private press(event: PointerEvent): void {
+  private handlePress(event: PointerEvent): void {
     if (event.button !== 0 || !event.isPrimary || hitsControl(event.target, this.#handle)) return
     this.#drag?.abort()
     const drag = (this.#drag = new AbortController())

@@ -45,7 +45,7 @@ export default class NumberBox extends ValidationTextBox {
     const { autoCorrect } = this.#options
     const number = this.#read(value)
     if (Number.isNaN(number)) return autoCorrect ? this.#last.number : undefined
-    return autoCorrect && value !== this.#last.text ? this.#nearest(number) : number
+    return autoCorrect && value !== this.#last.text ? this.#toValidNumber(number) : number
   }
 
   setValue(number: number | undefined): void {
@@ -55,7 +55,7 @@ export default class NumberBox extends ValidationTextBox {
 
   protected override accepts(value: string): boolean {
     const number = this.#read(value)
-    const isInRange = this.#options.autoCorrect || number === this.#nearest(number)
+    const isInRange = this.#options.autoCorrect || number === this.#toValidNumber(number)
     return !Number.isNaN(number) && isInRange && super.accepts(String(number))
   }
 
@@ -97,7 +97,7 @@ export default class NumberBox extends ValidationTextBox {
     return number < (this.#options.min ?? number) ? readNumber(text, true) : number
   }
 
-  #nearest(number: number): number {
+  #toValidNumber(number: number): number {
     const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.#options
     return Math.min(max, Math.max(min, this.#isWhole ? Math.trunc(number) : number))
   }
@@ -107,7 +107,7 @@ export default class NumberBox extends ValidationTextBox {
     if (!direction || event.altKey || event.ctrlKey || event.metaKey) return
     event.preventDefault()
     const next = (this.getValue() ?? 0) + direction * (this.#options.step ?? 1)
-    this.#show(this.#nearest(Number(next.toPrecision(15))))
+    this.#show(this.#toValidNumber(Number(next.toPrecision(15))))
     for (const type of ['input', 'change']) this.inputNode.dispatchEvent(new Event(type, { bubbles: true }))
   }
 }

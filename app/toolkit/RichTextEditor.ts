@@ -129,13 +129,13 @@ export default class RichTextEditor extends Control<{ change: object }> {
     // Keep the text selected when the user presses a tool.
     this.listen(button, 'pointerdown', (event) => event.preventDefault())
     this.listen(button, 'mousedown', (event) => event.preventDefault())
-    this.listen(button, 'click', () => this.press(command))
+    this.listen(button, 'click', () => this.runTool(command))
     this.#buttons.set(command, button)
     return button
   }
 
-  private press(command: string): void {
-    if (command === 'createLink') this.openLinkBar()
+  private runTool(command: string): void {
+    if (command === 'createLink') this.toggleLinkBar()
     else if (command === 'pasteFromWord') void this.pasteFromWord()
     else this.execCommand(command)
   }
@@ -206,7 +206,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
     return element?.closest('a') ?? null
   }
 
-  private openLinkBar(): void {
+  private toggleLinkBar(): void {
     this.#linkBar.hidden = !this.#linkBar.hidden
     this.#linkNode.value = this.linkAtCaret?.getAttribute('href') ?? ''
     this.#linkNode.ariaInvalid = 'false'

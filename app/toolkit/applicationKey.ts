@@ -24,10 +24,11 @@ function readBuilderParameters(): Record<string, unknown> | null {
 }
 
 /** The configuration's URL in a uniform spelling, or an empty string for the default configuration. */
-function normalizeConfigUrl(config: string): string {
-  const [{ href }, defaultConfig] = [config, 'config.json'].map(
-    (file) => new URL(file, document.baseURI),
-  ) as [URL, URL]
+function normalizeConfigUrl(url: string): string {
+  const [{ href }, defaultConfig] = [url, 'config.json'].map((file) => new URL(file, document.baseURI)) as [
+    URL,
+    URL,
+  ]
   return href === defaultConfig.href ? '' : href.replace(location.origin, '')
 }
 

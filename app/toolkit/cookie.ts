@@ -26,9 +26,9 @@ const cookie = {
   },
 
   set(name: string, value: string, { expires, path, domain, secure }: CookieOptions = {}): void {
-    const end = typeof expires === 'number' ? new Date(Date.now() + expires * day) : expires
+    const expirationDate = typeof expires === 'number' ? new Date(Date.now() + expires * day) : expires
     const parts = [`${encodeURIComponent(name)}=${encodeURIComponent(value)}`]
-    if (end) parts.push(`expires=${end.toUTCString()}`)
+    if (expirationDate) parts.push(`expires=${expirationDate.toUTCString()}`)
     if (path) parts.push(`path=${path}`)
     if (domain) parts.push(`domain=${domain}`)
     if (secure) parts.push('secure')

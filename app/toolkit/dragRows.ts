@@ -43,9 +43,9 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
         row.classList.add('dragged')
         if (pageClass) document.body.classList.add(pageClass)
         row.style.translate = `0 ${offset}px`
-        const direction = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
+        const getDirection = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
         for (const [i, visibleRow] of visibleRows.entries())
-          if (visibleRow !== row) visibleRow.style.translate = `0 ${direction(i) * offsetHeight}px`
+          if (visibleRow !== row) visibleRow.style.translate = `0 ${getDirection(i) * offsetHeight}px`
       },
       { signal },
     )
@@ -57,8 +57,11 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
       for (const visibleRow of visibleRows) visibleRow.style.translate = ''
       if (!isDragged) return
       // Ignore the click that browsers report at the end of a drag.
-      const stop = listen(window, 'click', (click) => click.stopPropagation(), { capture: true, once: true })
-      setTimeout(() => stop.remove())
+      const clickBlocker = listen(window, 'click', (click) => click.stopPropagation(), {
+        capture: true,
+        once: true,
+      })
+      setTimeout(() => clickBlocker.remove())
       const rows = [...list.children]
       if (event.type === 'pointerup' && to !== from) drop(rows.indexOf(row), rows.indexOf(visibleRows[to]!))
     }

@@ -47,8 +47,8 @@ function isIntended(target: Element, { x, y, path, elementsAtPoint }: Tap): bool
   const pressed = path[0] as Element
   const isPressed = (element: Element) => path.includes(element) || pressed.contains(element)
   // Browsers may send the click to a button nearby. That is fine if the finger is still on the same element.
-  const now = document.elementFromPoint(x, y)
-  if (isPressed(target) || !now || isPressed(now)) return true
+  const currentElement = document.elementFromPoint(x, y)
+  if (isPressed(target) || !currentElement || isPressed(currentElement)) return true
   // If the pressed element was replaced, and a new one is there now, the page has redrawn it.
-  return !pressed.isConnected && !elementsAtPoint.includes(now)
+  return !pressed.isConnected && !elementsAtPoint.includes(currentElement)
 }

@@ -59,8 +59,10 @@ function play(node: HTMLElement, frames: Record<string, string[]>, duration: num
     cancel() {
       if (animation.playState === 'idle') return
       const computed = getComputedStyle(node)
-      const now = Object.keys(frames).map((name) => [name, computed.getPropertyValue(name)] as const)
-      for (const [name, value] of now) node.style.setProperty(name, value)
+      const currentStyles = Object.keys(frames).map(
+        (name) => [name, computed.getPropertyValue(name)] as const,
+      )
+      for (const [name, value] of currentStyles) node.style.setProperty(name, value)
       end(false)
     },
   }

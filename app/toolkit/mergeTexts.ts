@@ -4,10 +4,10 @@ export interface Texts {
 }
 
 /** Merges a translation into the English texts, which remain where it has none. */
-export default function mergeTexts(root: Texts, translated: Texts): Texts {
-  const result: Texts = { ...root }
+export default function mergeTexts(english: Texts, translated: Texts): Texts {
+  const result: Texts = { ...english }
   for (const [key, text] of Object.entries(translated)) {
-    const base = root[key]
+    const base = english[key]
     if (typeof text === 'object' && typeof base === 'object' && !isPluralForms(base))
       result[key] = mergeTexts(base, text)
     else if (text !== '') result[key] = text

@@ -9,7 +9,11 @@ export const horizontalArrows = (): Steps =>
 export const verticalArrows = (): Steps => ({ ArrowDown: 1, ArrowUp: -1 })
 
 /** Arrow keys move the focus between the buttons of an element. Tab only stops at the one that had the focus last. */
-export default function navigateWithArrows(list: HTMLElement, selector: string, steps: () => Steps): Handle {
+export default function navigateWithArrows(
+  list: HTMLElement,
+  selector: string,
+  getSteps: () => Steps,
+): Handle {
   const findVisibleNodes = () =>
     [...list.querySelectorAll<HTMLElement>(selector)].filter((node) => node.offsetParent)
   return handles(
@@ -21,7 +25,7 @@ export default function navigateWithArrows(list: HTMLElement, selector: string, 
     listen(list, 'keydown', (event) => {
       const nodes = findVisibleNodes()
       const from = nodes.indexOf(event.target as HTMLElement)
-      const step = steps()[event.key]
+      const step = getSteps()[event.key]
       const to = { Home: 0, End: nodes.length - 1 }[event.key] ?? (step ? from + step : undefined)
       if (from < 0 || to === undefined) return
       event.preventDefault()

@@ -32,19 +32,19 @@ export function toLocalNotation(text: string): string {
 export function readNumbers(text: string): number[] {
   const separator = numberFormat({ useGrouping: true }).formatToParts(12345)[1]!.value
   const group = separator.trim() && separator
-  const edge = `[\\d${group}]`
+  const digitOrSeparator = `[\\d${group}]`
   // Groups of three digits are separate numbers, as in "100 200 300", unless only zeros follow the first one.
   const thousands = `\\d{1,2}(?:[${group || ' '}]\\d{3})+|\\d{3}(?:[${group || ' '}]000)+`
   return normalizeSeparators(text)
-    .replace(new RegExp(`(?<!${edge})(?:${thousands})(?!${edge})`, 'g'), (number) =>
+    .replace(new RegExp(`(?<!${digitOrSeparator})(?:${thousands})(?!${digitOrSeparator})`, 'g'), (number) =>
       number.replace(/\D/g, ''),
     )
-    .split(decimalSeparator() === ',' ? /[\s;]+/ : /[\s;,]+/)
+    .split(getDecimalSeparator() === ',' ? /[\s;]+/ : /[\s;,]+/)
     .filter(Boolean)
     .map((part) => readNumber(part))
 }
 
-function decimalSeparator(): string {
+function getDecimalSeparator(): string {
   return numberFormat({}).format(1.5).includes(',') ? ',' : '.'
 }
 
@@ -52,7 +52,7 @@ function decimalSeparator(): string {
 function parseBothWays(text: string): [number, number] {
   const plain = normalizeSeparators(text.trim()).trim().replaceAll(' ', "'")
   const [point, comma] = [parse(plain, '.', ','), parse(plain, ',', '.')]
-  return decimalSeparator() === '.' ? [point, comma] : [comma, point]
+  return getDecimalSeparator() === '.' ? [point, comma] : [comma, point]
 }
 
 function parse(text: string, decimal: string, group: string): number {
@@ -68,7 +68,7 @@ export function toWestern(text: string): string {
     .replaceAll('\u3000', ' ')
     .replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
     .replace(/\p{Bidi_Control}/gu, '')
-    .replace(/\p{Nd}/gu, westernDigit)
+    .replace(/\p{Nd}/gu, toWesternDigit)
     .replace(/[\p{Pd}−]/gu, '-')
 }
 
@@ -76,12 +76,12 @@ export function toWestern(text: string): string {
 function normalizeSeparators(text: string): string {
   return toWestern(text)
     .replace(/[’٬]|[^\S \t\r\n]/g, "'")
-    .replaceAll('٫', decimalSeparator())
+    .replaceAll('٫', getDecimalSeparator())
     .replaceAll('،', ',')
 }
 
 /** In each script, the characters for 0 to 9 are consecutive. */
-function westernDigit(digit: string): string {
+function toWesternDigit(digit: string): string {
   const code = digit.codePointAt(0)!
   let first = code
   while (/\p{Nd}/u.test(String.fromCodePoint(first - 1))) first--

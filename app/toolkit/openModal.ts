@@ -76,7 +76,7 @@ function showBelow(others: typeof dialogs, dialog: HTMLDialogElement): void {
   const above = others.flatMap(({ element }) => (element.isConnected ? element : []))
   const { activeElement } = document
   for (const other of above.toReversed()) other.close()
-  for (const one of [dialog, ...above]) one.showModal()
+  for (const element of [dialog, ...above]) element.showModal()
   if (above.length) (activeElement as HTMLElement | null)?.focus({ preventScroll: true })
 }
 

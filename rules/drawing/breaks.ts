@@ -50,7 +50,7 @@ function naturalBreaks(sorted: number[], count: number): number[] {
   const step = Math.max(1, (sorted.length - 1) / (maxValues - 1))
   const length = Math.min(sorted.length, maxValues)
   const values = Array.from({ length }, (_, index) => sorted[Math.round(index * step)]!)
-  const classes = Math.min(count, new Set(values).size)
+  const classCount = Math.min(count, new Set(values).size)
   const median = values[values.length >> 1]!
   const sums = [0]
   const squares = [0]
@@ -65,7 +65,7 @@ function naturalBreaks(sorted: number[], count: number): number[] {
 
   let costs = values.map((_, index) => spread(0, index + 1))
   const starts: number[][] = []
-  for (let level = 1; level < classes; level++) {
+  for (let level = 1; level < classCount; level++) {
     const next: number[] = []
     const bestStarts: number[] = []
     for (let end = 0; end < values.length; end++) {

@@ -4,7 +4,7 @@ import { type Feature, type Field, numberOf, valueIn } from './attributes'
 const missingValue = '<Null>'
 export const defaultDelimiter = ', '
 
-function nameOf(value: unknown): string {
+function keyOf(value: unknown): string {
   return String(value instanceof Date ? value.getTime() : (value ?? missingValue))
 }
 
@@ -14,13 +14,13 @@ export function getClassKey<F extends Feature>(
   feature: F,
   delimiter?: string | null,
 ): string {
-  const values = fields.filter(Boolean).map((field) => nameOf(valueIn(field, feature)))
+  const values = fields.filter(Boolean).map((field) => keyOf(valueIn(field, feature)))
   return values.join(delimiter ?? defaultDelimiter)
 }
 
 /** Classes by the keys that `getClassKey` returns. */
 export function byValue<T extends { value?: unknown }>(classes: readonly T[]): Map<string, T> {
-  return new Map(classes.map((each) => [nameOf(each.value), each]))
+  return new Map(classes.map((each) => [keyOf(each.value), each]))
 }
 
 /** Normalization types: the page's names for them, and the services' names. */

@@ -2,8 +2,8 @@
 const maxTries = 40
 
 /**
- * Scatters dots inside an area, `counts` of each kind, and always in the same places. They are relative to the area's
- * box, so they hardly move when a more detailed outline is loaded.
+ * Scatters dots inside an area. `counts` has the number of dots of each kind. Their positions are always the same, and
+ * relative to the area's box, so the dots hardly move when a more detailed outline is loaded.
  */
 export function scatter(
   counts: number[],
@@ -25,10 +25,10 @@ export function scatter(
 const maxSwatchDots = 5000
 
 /** The positions of dots that cover `coverage` percent of a square. They look scattered, but are always the same. */
-export function dotsInSwatch(side: number, size: number, coverage = 50): [x: number, y: number][] {
-  const count = Math.min(maxSwatchDots, Math.round((side * side * coverage) / 100 / size ** 2))
+export function dotsInSwatch(side: number, dotSize: number, coverage = 50): [x: number, y: number][] {
+  const count = Math.min(maxSwatchDots, Math.round((side * side * coverage) / 100 / dotSize ** 2))
   return Array.from({ length: count }, (_, index) => {
-    const position = (step: number) => size / 2 + ((index * step) % 1) * (side - size)
+    const position = (step: number) => dotSize / 2 + ((index * step) % 1) * (side - dotSize)
     return [position(0.7548776662), position(0.5698402909)]
   })
 }

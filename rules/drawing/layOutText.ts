@@ -51,9 +51,9 @@ export default function layOutText<Surface extends CanvasContext>(
   style: TextStyle,
 ) {
   const { size, pixelRatio, color, halo, background, border, rotatesLetters } = style
-  const [first = ''] = /\p{L}/u.exec(style.text) ?? []
+  const [firstLetter = ''] = /\p{L}/u.exec(style.text) ?? []
   const lines = style.text.split(/\r?\n/).flatMap((paragraph) => {
-    const direction = style.rightToLeft ? 'rtl' : directionOf(paragraph + first)
+    const direction = style.rightToLeft ? 'rtl' : directionOf(paragraph + firstLetter)
     return paragraph.split('\u2028').map((line) => ({ line, direction }))
   })
   const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = measuringContext.measureText('x')

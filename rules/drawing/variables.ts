@@ -270,9 +270,9 @@ function findNeighbors<C, K extends 'color' | 'opacity' | 'size'>(
   const list: Stop<C>[] = stops?.length
     ? stops
     : evenlySpaced.map((entry, index) => ({ value: minDataValue + index * step, [name]: entry }))
-  const next = list.findIndex((stop) => stop.value >= value)
-  if (next <= 0) return [list.at(next)?.[name], list.at(next)?.[name], 0]
-  const [from, to] = [list[next - 1]!, list[next]!]
+  const nextIndex = list.findIndex((stop) => stop.value >= value)
+  if (nextIndex <= 0) return [list.at(nextIndex)?.[name], list.at(nextIndex)?.[name], 0]
+  const [from, to] = [list[nextIndex - 1]!, list[nextIndex]!]
   return [from[name], to[name], (value - from.value) / (to.value - from.value)]
 }
 

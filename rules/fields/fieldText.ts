@@ -24,10 +24,10 @@ export default function fieldText(
 ): string {
   const value = attributes[name]
   if (value == null || value === '') return ''
-  const coded = getCodedValueName(attributes, name, layer)
-  if (coded != null) return coded
+  const valueName = getCodedValueName(attributes, name, layer)
+  if (valueName != null) return valueName
   // Several values, such as those of a pixel's bands.
-  if (Array.isArray(value)) return value.map((part) => plainText(part, localeOptions, format)).join(', ')
+  if (Array.isArray(value)) return value.map((part) => formatPart(part, localeOptions, format)).join(', ')
   const field = fieldOf(layer.fields, name)
   const kind = kindOf(field?.type)
   if (format?.dateFormat || kind === 'date')
@@ -37,7 +37,7 @@ export default function fieldText(
   return numberText(value, localeOptions, valueFormat)
 }
 
-function plainText(value: unknown, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
+function formatPart(value: unknown, localeOptions: LocaleOptions, format?: ValueFormat | null): string {
   const number = typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
   return Number.isFinite(number) ? numberText(number, localeOptions, format) : String(value)
 }
@@ -61,11 +61,11 @@ export function formatFor(
   if (format) return format
   const numbers = values.filter((value) => typeof value === 'number')
   if (!numbers.length) return null
-  const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNames.test(name ?? '')
+  const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNamePattern.test(name ?? '')
   return { digitSeparator: !mayHoldYears || !numbers.every(mayBeYear) }
 }
 
-const yearNames = /year|yr|jahr|jaar|ann[ée]e|año|anno|год|年|년/i
+const yearNamePattern = /year|yr|jahr|jaar|ann[ée]e|año|anno|год|年|년/i
 
 function mayBeYear(value: number): boolean {
   return Number.isInteger(value) && value >= 1000 && value < 3000
@@ -88,18 +88,18 @@ const dayFormats: Record<string, Intl.DateTimeFormatOptions> = {
 }
 
 export function dateText(value: unknown, localeOptions: LocaleOptions, format?: string): string {
-  const text = typeof value === 'string' ? dateIn(value) : undefined
+  const isoText = typeof value === 'string' ? dateIn(value) : undefined
   // A date without a time zone is the same day and hour everywhere.
-  const isPlain = text !== undefined && !/T.*(Z|[+-]..:..)$/.test(text)
+  const isPlain = isoText !== undefined && !/T.*(Z|[+-]..:..)$/.test(isoText)
   const date = new Date(
-    text?.includes('T') && isPlain
-      ? `${text}Z`
-      : (text ?? (typeof value === 'string' ? Number.NaN : Number(value))),
+    isoText?.includes('T') && isPlain
+      ? `${isoText}Z`
+      : (isoText ?? (typeof value === 'string' ? Number.NaN : Number(value))),
   )
   if (Number.isNaN(date.getTime())) return String(value)
   const zoneOptions = isPlain ? { ...localeOptions, timeZone: 'UTC' } : localeOptions
   const formatDate = (options: Intl.DateTimeFormatOptions) => dateFormat(options, zoneOptions).format(date)
-  if (text?.length === 4) return formatDate(dayFormats['year']!)
+  if (isoText?.length === 4) return formatDate(dayFormats['year']!)
   const [, day = '', timeStyle, is24] =
     /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format ?? defaultFormat(date, zoneOptions)) ?? []
   const formattedDay = formatDate(dayFormats[day] ?? dayFormats['shortDate']!)

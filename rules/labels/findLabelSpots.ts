@@ -112,10 +112,10 @@ function findWidestStretch(lines: Line[], { width, height }: Surface) {
   let [top, bottom, largest] = [0, 0, 0]
   for (const line of lines) {
     const box = boundsOf(line)
-    const [left, above] = [Math.max(0, box[0]), Math.max(0, box[1])]
-    const [right, below] = [Math.min(width, box[2]), Math.min(height, box[3])]
-    const size = right > left && below > above ? (right - left) * (below - above) : 0
-    if (size > largest) [top, bottom, largest] = [above, below, size]
+    const [left, boxTop] = [Math.max(0, box[0]), Math.max(0, box[1])]
+    const [right, boxBottom] = [Math.min(width, box[2]), Math.min(height, box[3])]
+    const size = right > left && boxBottom > boxTop ? (right - left) * (boxBottom - boxTop) : 0
+    if (size > largest) [top, bottom, largest] = [boxTop, boxBottom, size]
   }
   if (!largest) return null
   let best: { x: number; y: number; width: number; score: number } | null = null

@@ -56,22 +56,22 @@ export function labelFields(labels: LabelClass[] | null | undefined): string[] {
   ])
 }
 
-const field =
+const fieldSource =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
     .source
-const fields = new RegExp(field, 'gu')
-const tokens = new RegExp(`${field}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
+const fieldPattern = new RegExp(fieldSource, 'gu')
+const tokenPattern = new RegExp(`${fieldSource}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
 /** What can join fields and quoted text in an expression. */
-const operators = /\bCONCAT\b|\breturn\b|[\s+&;]/g
+const operatorPattern = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 
 function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
   for (const expression of [info?.value, info?.expression, labelExpression]) {
     if (!expression) continue
-    if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fields)
-    if (!expression.replace(tokens, '').replace(operators, ''))
-      return splitAt(expression, tokens).filter((_, index) => index % 2)
+    if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fieldPattern)
+    if (!expression.replace(tokenPattern, '').replace(operatorPattern, ''))
+      return splitAt(expression, tokenPattern).filter((_, index) => index % 2)
     // Expressions aren't run. If one uses a single field, show that field's value instead of the result.
-    const [name, ...others] = new Set([...expression.matchAll(fields)].map(fieldIn))
+    const [name, ...others] = new Set([...expression.matchAll(fieldPattern)].map(fieldIn))
     if (name && !others.length) return [{ field: name }]
   }
   return []

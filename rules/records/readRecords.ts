@@ -33,12 +33,12 @@ export default async function* readRecords<Page extends QueryResponse>(
   describe: () => LayerInfo | Promise<LayerInfo>,
   options: PagingOptions = {},
 ): AsyncGenerator<Page, boolean> {
-  const first = await runQuery(query)
-  const records = first.features ?? []
+  const firstPage = await runQuery(query)
+  const records = firstPage.features ?? []
   const pageSize = records.length
-  const isTruncated = first.exceededTransferLimit
+  const isTruncated = firstPage.exceededTransferLimit
   if (!(isTruncated ?? (pageSize && mayBeTruncated(pageSize, await describe())))) {
-    yield first
+    yield firstPage
     return true
   }
   // A service that can't return the IDs may still return the number of records.
@@ -48,12 +48,12 @@ export default async function* readRecords<Page extends QueryResponse>(
   const ids = objectIds ?? []
   const total = ids.length || (await tryQuery({ returnCountOnly: true })).count
   if (!isTruncated && total !== undefined && total <= pageSize) {
-    yield first
+    yield firstPage
     return true
   }
 
   const idField =
-    first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
+    firstPage.objectIdFieldName ?? firstPage.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
   const key = nameIn(records[0], idField)
   const { outFields } = query
   const fieldNames = outFields ? String(outFields).split(',') : null
@@ -66,7 +66,7 @@ export default async function* readRecords<Page extends QueryResponse>(
   if (total) options.setTotal?.(total)
   if (ids.length) {
     // Requests by ID return each record once, even if others are added or deleted in the meantime.
-    if (key) yield first
+    if (key) yield firstPage
     const rest = key ? findMissing(ids, records, key) : ids
     yield* readSlices(runQuery, query, rest, {
       size: pageSize || 100,
@@ -75,7 +75,7 @@ export default async function* readRecords<Page extends QueryResponse>(
     })
     return true
   }
-  yield first
+  yield firstPage
   if (!pageSize) return false
   const seen = new Set<unknown>()
   const isNew = ({ attributes }: RecordJson) => {
@@ -84,8 +84,8 @@ export default async function* readRecords<Page extends QueryResponse>(
   }
   let count = records.filter(isNew).length
   const hasPages = !key || (await describe()).advancedQueryCapabilities?.supportsPagination
-  const ranges = key ? [...(total ? [readAfterHighestId] : []), readIdRanges] : []
-  for (const readMore of [...(hasPages ? [readNextPages] : []), ...ranges]) {
+  const rangeReaders = key ? [...(total ? [readAfterHighestId] : []), readIdRanges] : []
+  for (const readMore of [...(hasPages ? [readNextPages] : []), ...rangeReaders]) {
     const pages = readMore(runQuery, query, records, key)
     let next = await pages.next()
     for (; !next.done; next = await pages.next()) {

@@ -68,20 +68,20 @@ export async function* readSlices<Page extends QueryResponse>(
 export async function* readNextPages<Page extends QueryResponse>(
   runQuery: RunQuery<Page>,
   query: Query,
-  first: RecordJson[],
+  firstRecords: RecordJson[],
 ): AsyncGenerator<Page, boolean> {
   const textsOf = (records: RecordJson[]) => new Set(records.map((record) => JSON.stringify(record)))
-  let last = textsOf(first)
-  for (let start = first.length; ; ) {
-    const page = await runQuery({ ...query, resultOffset: start, resultRecordCount: first.length })
+  let lastTexts = textsOf(firstRecords)
+  for (let start = firstRecords.length; ; ) {
+    const page = await runQuery({ ...query, resultOffset: start, resultRecordCount: firstRecords.length })
     const records = page.features ?? []
     const texts = textsOf(records)
     // Some services return the same page again, whatever is requested.
-    if (records.length && [...texts].every((text) => last.has(text))) return false
+    if (records.length && [...texts].every((text) => lastTexts.has(text))) return false
     yield page
-    last = texts
+    lastTexts = texts
     start += records.length
-    if (!(page.exceededTransferLimit ?? records.length >= first.length) || !records.length) return true
+    if (!(page.exceededTransferLimit ?? records.length >= firstRecords.length) || !records.length) return true
   }
 }
 
@@ -91,17 +91,17 @@ export async function* readNextPages<Page extends QueryResponse>(
 export function readAfterHighestId<Page extends QueryResponse>(
   runQuery: RunQuery<Page>,
   query: Query,
-  first: RecordJson[],
+  firstRecords: RecordJson[],
   key: string,
 ): AsyncGenerator<Page, boolean> {
-  return readIdRanges(runQuery, query, first, key, true)
+  return readIdRanges(runQuery, query, firstRecords, key, true)
 }
 
 /** Requests ranges of IDs, and divides each until one response contains all its records. */
 export async function* readIdRanges<Page extends QueryResponse>(
   runQuery: RunQuery<Page>,
   query: Query,
-  first: RecordJson[],
+  firstRecords: RecordJson[],
   key: string,
   isInOrder = false,
 ): AsyncGenerator<Page, boolean> {
@@ -114,7 +114,7 @@ export async function* readIdRanges<Page extends QueryResponse>(
     if (!isInOrder) ranges.push([from, middle])
     return middle > ids[0]!
   }
-  if (!divide(first, [-Infinity, Infinity])) return false
+  if (!divide(firstRecords, [-Infinity, Infinity])) return false
   for (let range = ranges.pop(); range; range = ranges.pop()) {
     const [from, to] = range
     const clauses = [
@@ -125,7 +125,7 @@ export async function* readIdRanges<Page extends QueryResponse>(
     const page = await runQuery({ ...query, where: clauses.filter(Boolean).join(' AND ') })
     yield page
     const records = page.features ?? []
-    const isTruncated = page.exceededTransferLimit || records.length >= first.length
+    const isTruncated = page.exceededTransferLimit || records.length >= firstRecords.length
     if (isTruncated && !divide(records, range)) return false
   }
   return true

@@ -58,12 +58,12 @@ interface RingInfo {
 function describe(ring: Point[], countSteps: CountSteps): RingInfo {
   const area = signedArea(ring)
   const box = boxOf(ring)
-  let sidesAt: ReturnType<typeof sidesByHeight> | undefined
+  let sidesAt: ReturnType<typeof createSideFinder> | undefined
   const contains = (point: Point) => {
     countSteps(1)
     const [x, y] = point as Pair
     if (x < box.xmin || x > box.xmax || y < box.ymin || y > box.ymax) return false
-    sidesAt ??= sidesByHeight(ring, box, countSteps)
+    sidesAt ??= createSideFinder(ring, box, countSteps)
     const sides = sidesAt(point)
     countSteps(sides.length)
     return sides.filter((end) => isLeftOfSide(point, ring[end]!, ring.at(end - 1)!)).length % 2 > 0
@@ -90,9 +90,9 @@ function findOverlapping(ringInfos: RingInfo[], countSteps: CountSteps) {
       [xmax, ymax],
     ]),
   )
-  const last = Math.floor(Math.sqrt(ringInfos.length))
-  const stripOf = stripsOf(fullBox, last)
-  const strips = Array.from({ length: last + 1 }, (): RingInfo[] => [])
+  const lastStrip = Math.floor(Math.sqrt(ringInfos.length))
+  const stripOf = createStripFinder(fullBox, lastStrip)
+  const strips = Array.from({ length: lastStrip + 1 }, (): RingInfo[] => [])
   for (const info of ringInfos.toSorted((a, b) => a.box.xmin - b.box.xmin)) {
     const end = stripOf(info.box.ymax)
     for (let strip = stripOf(info.box.ymin); strip <= end; strip++) {
@@ -145,11 +145,11 @@ function createSamplePoints(ring: Point[], isClockwise: boolean): Point[] {
     })
 }
 
-/** Sorts a ring's sides into strips, so that a point is compared only with the sides at its height. */
-function sidesByHeight(ring: Point[], box: Box, countSteps: CountSteps) {
-  const last = Math.floor(4 * Math.sqrt(ring.length))
-  const stripOf = stripsOf(box, last)
-  const strips = Array.from({ length: last + 1 }, (): number[] => [])
+/** Returns a function that finds the sides at a point's height, so that the point is compared only with those. */
+function createSideFinder(ring: Point[], box: Box, countSteps: CountSteps) {
+  const lastStrip = Math.floor(4 * Math.sqrt(ring.length))
+  const stripOf = createStripFinder(box, lastStrip)
+  const strips = Array.from({ length: lastStrip + 1 }, (): number[] => [])
   for (let end = 0; end < ring.length; end++) {
     const [from, to] = [stripOf(ring.at(end - 1)![1]!), stripOf(ring[end]![1]!)]
     countSteps(Math.abs(to - from))
@@ -158,10 +158,10 @@ function sidesByHeight(ring: Point[], box: Box, countSteps: CountSteps) {
   return (point: Point) => strips[stripOf(point[1]!)] ?? []
 }
 
-const stripsOf =
-  ({ ymin, ymax }: Box, last: number) =>
+const createStripFinder =
+  ({ ymin, ymax }: Box, lastStrip: number) =>
   (y: number) =>
-    Math.floor(last * ((y - ymin) / (ymax - ymin))) || 0
+    Math.floor(lastStrip * ((y - ymin) / (ymax - ymin))) || 0
 
 function boxOf(ring: Point[]): Box {
   const box = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity }

@@ -5,24 +5,24 @@ const tokens =
 export default function lineOfJSONError(text: string): number {
   const openBrackets: string[] = []
   /** The tokens that are allowed next, by first character. "v" stands for any value, and "k" for a key. */
-  let next = 'v'
+  let allowedTokens = 'v'
   let position = 0
-  while (next) {
+  while (allowedTokens) {
     tokens.lastIndex = position
     const [token, punctuator, string] = tokens.exec(text) ?? []
-    const kind = punctuator ?? (string && next.includes('k') ? 'k' : 'v')
+    const kind = punctuator ?? (string && allowedTokens.includes('k') ? 'k' : 'v')
     const isOpening = punctuator === '{' || punctuator === '['
-    if (!token || !next.includes(isOpening ? 'v' : kind)) break
+    if (!token || !allowedTokens.includes(isOpening ? 'v' : kind)) break
     position += token.length
     if (isOpening) openBrackets.push(punctuator)
     if (punctuator === '}' || punctuator === ']') openBrackets.pop()
     const isInObject = openBrackets.at(-1) === '{'
-    if (punctuator === '{') next = 'k}'
-    else if (punctuator === '[') next = 'v]'
-    else if (punctuator === ',') next = isInObject ? 'k' : 'v'
-    else if (punctuator === ':') next = 'v'
-    else if (kind === 'k') next = ':'
-    else next = openBrackets.length ? (isInObject ? ',}' : ',]') : ''
+    if (punctuator === '{') allowedTokens = 'k}'
+    else if (punctuator === '[') allowedTokens = 'v]'
+    else if (punctuator === ',') allowedTokens = isInObject ? 'k' : 'v'
+    else if (punctuator === ':') allowedTokens = 'v'
+    else if (kind === 'k') allowedTokens = ':'
+    else allowedTokens = openBrackets.length ? (isInObject ? ',}' : ',]') : ''
   }
   const [space] = /^\s*/.exec(text.slice(position))!
   return text.slice(0, position + space.length).split('\n').length

@@ -48,9 +48,9 @@ export default function dateIn(cell: string, order?: Order): string | undefined 
  */
 export function orderIn(cells: string[]): Order | undefined {
   const parts = cells.map((cell) => numericDate.exec(cell.trim()) ?? [])
-  const isDay = parts.some(([, first]) => Number(first) > 12)
-  const isMonth = parts.some(([, , , second]) => Number(second) > 12)
-  return isDay === isMonth ? undefined : isDay ? 'day' : 'month'
+  const isDayFirst = parts.some(([, first]) => Number(first) > 12)
+  const isMonthFirst = parts.some(([, , , second]) => Number(second) > 12)
+  return isDayFirst === isMonthFirst ? undefined : isDayFirst ? 'day' : 'month'
 }
 
 /** Whether all cells contain full dates that can't be mistaken for other dates or for anything else. */
@@ -74,7 +74,7 @@ function dayIn(text: string, order?: Order): string | undefined {
   if (year) return dayOf(year, month!, day)
   const [, before, name, ...after] = namedMonthDate.exec(text) ?? []
   if (name)
-    return namedDay(
+    return dayInNamedMonth(
       months.indexOf(name.toLowerCase()) + 1,
       [before, ...after].flatMap((number) => number ?? []),
     )
@@ -87,7 +87,7 @@ function dayIn(text: string, order?: Order): string | undefined {
 }
 
 /** Without a day, the year needs four digits, because "Jun 23" is ambiguous. */
-function namedDay(month: number, [first, last, other]: string[]): string | undefined {
+function dayInNamedMonth(month: number, [first, last, other]: string[]): string | undefined {
   if (other) return
   if (!last) return first && first.length > 2 ? dayOf(first, month, '1') : undefined
   return first!.length > 2 ? dayOf(first!, month, last) : dayOf(last, month, first!)

@@ -5,14 +5,14 @@ export interface TimeFields {
 
 /**
  * The time span of a record. If it has started and has no end, it continues. If only the end is known, the span is that
- * moment. `read` returns a field's value, and `first` the first of two values that exists, as numbers or as SQL.
+ * moment. `read` returns a field's value, and `coalesce` the first of two values that exists, as numbers or as SQL.
  */
 export default function spanOf<T>(
   { startTimeField: start, endTimeField: end }: TimeFields,
   read: (field: string) => T,
-  first: (one: T, other: T) => T,
+  coalesce: (one: T, other: T) => T,
   forever: T,
 ): [begin: T, end: T] {
-  const begin = start && end ? first(read(start), read(end)) : read(start || end || '')
-  return [begin, end ? first(read(end), forever) : begin]
+  const begin = start && end ? coalesce(read(start), read(end)) : read(start || end || '')
+  return [begin, end ? coalesce(read(end), forever) : begin]
 }

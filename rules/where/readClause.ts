@@ -3,7 +3,7 @@ import readTokens, { type Token } from './readTokens'
 import UnreadableClause from './UnreadableClause'
 
 /** The type of an expression's value. "unknown" is for fields without a type: each record's value shows it. */
-type Type = 'text' | 'number' | 'date' | 'id' | 'truth' | 'null' | 'unknown'
+type Type = 'text' | 'number' | 'date' | 'id' | 'boolean' | 'null' | 'unknown'
 
 export interface Field {
   name: string
@@ -30,11 +30,14 @@ export type Expression = { type: Type } & (
 )
 
 /**
- * Parses a `where` clause. `find` has to know each field that it names, and literals must fit what they are compared
- * with. The clause may come from a stranger, so its length and depth are limited.
+ * Parses a `where` clause. `findField` must find each field that the clause names, and literals must fit what they are
+ * compared with. The clause may come from a stranger, so its length and depth are limited.
  */
-export default function readClause(clause: string, find: (name: string) => Field | undefined): Expression {
-  return new ClauseParser(clause, find).read()
+export default function readClause(
+  clause: string,
+  findField: (name: string) => Field | undefined,
+): Expression {
+  return new ClauseParser(clause, findField).read()
 }
 
 /** The field that a clause names, in any case, and with or without the name of its table in front. */
@@ -75,7 +78,7 @@ class ClauseParser {
 
   constructor(
     private clause: string,
-    private find: (name: string) => Field | undefined,
+    private findField: (name: string) => Field | undefined,
   ) {
     this.#tokens = readTokens(clause)
   }
@@ -117,7 +120,7 @@ class ClauseParser {
     const parts = [this.#expectCondition(first)]
     do parts.push(this.#expectCondition(read()))
     while (this.#take(word))
-    return { op: word, type: 'truth', parts }
+    return { op: word, type: 'boolean', parts }
   }
 
   #negation(): Expression {
@@ -130,17 +133,17 @@ class ClauseParser {
     return isNot ? negateIf(this.#expectCondition(comparison ?? left), true) : (comparison ?? left)
   }
 
-  #comparison(left: Expression, length: number): Expression | undefined {
+  #comparison(left: Expression, tokenCount: number): Expression | undefined {
     const operator = Object.keys(swappedOperators).find((operator) => this.#take(operator))
     if (operator) return this.#compare(left, operator as ComparisonOperator, this.#sum())
     if (this.#take('IS')) {
       const isNot = this.#take('NOT')
       this.#expect('NULL')
-      return negateIf({ op: 'IS NULL', type: 'truth', parts: [left] }, isNot)
+      return negateIf({ op: 'IS NULL', type: 'boolean', parts: [left] }, isNot)
     }
     const isNot = this.#take('NOT')
     if (this.#take('LIKE')) return negateIf(this.#like(left), isNot)
-    if (this.#take('IN')) return negateIf(this.#inList(left, length), isNot)
+    if (this.#take('IN')) return negateIf(this.#inList(left, tokenCount), isNot)
     if (this.#take('BETWEEN')) return negateIf(this.#between(left), isNot)
     if (isNot) this.#fail()
   }
@@ -148,7 +151,7 @@ class ClauseParser {
   #between(left: Expression): Expression {
     const low = this.#compare(left, '>=', this.#sum())
     this.#expect('AND')
-    return { op: 'AND', type: 'truth', parts: [low, this.#compare(left, '<=', this.#sum())] }
+    return { op: 'AND', type: 'boolean', parts: [low, this.#compare(left, '<=', this.#sum())] }
   }
 
   #like(left: Expression): Expression {
@@ -162,12 +165,12 @@ class ClauseParser {
     if (escapeToken) this.#index++
     return {
       op: 'LIKE',
-      type: 'truth',
+      type: 'boolean',
       parts: [this.#convertToText(left), pattern, literal(escapeToken?.value ?? '')],
     }
   }
 
-  #inList(left: Expression, length: number): Expression {
+  #inList(left: Expression, tokenCount: number): Expression {
     this.#expect('(')
     const tests: Expression[] = []
     const list: Value[] = []
@@ -176,19 +179,20 @@ class ClauseParser {
       if (isLiteral(option) && left.type !== 'null') {
         list.push(this.#convertValue(option.value, left.type))
         this.#operandCount--
-      } else if (tests.push(this.#compare(left, '=', option)) * length > maxOperands) this.#fail('Too long')
+      } else if (tests.push(this.#compare(left, '=', option)) * tokenCount > maxOperands)
+        this.#fail('Too long')
     } while (this.#take(','))
     this.#expect(')')
-    if (list.length) tests.push({ op: 'IN', type: 'truth', operand: left, list })
-    return tests.length > 1 ? { op: 'OR', type: 'truth', parts: tests } : tests[0]!
+    if (list.length) tests.push({ op: 'IN', type: 'boolean', operand: left, list })
+    return tests.length > 1 ? { op: 'OR', type: 'boolean', parts: tests } : tests[0]!
   }
 
   #compare(left: Expression, operator: ComparisonOperator, right: Expression): Expression {
     const type = commonType(left, right)
-    if (!type || type === 'truth') this.#fail('Values of different kinds before')
+    if (!type || type === 'boolean') this.#fail('Values of different kinds before')
     const parts = [this.#convert(left, type), this.#convert(right, type)]
-    if (isLiteral(left)) return { op: swappedOperators[operator], type: 'truth', parts: parts.reverse() }
-    return { op: swappedOperators[swappedOperators[operator]], type: 'truth', parts }
+    if (isLiteral(left)) return { op: swappedOperators[operator], type: 'boolean', parts: parts.reverse() }
+    return { op: swappedOperators[swappedOperators[operator]], type: 'boolean', parts }
   }
 
   #sum(): Expression {
@@ -243,7 +247,7 @@ class ClauseParser {
     const expression = kind === 'word' && this.#functionOrConstant(value.toUpperCase())
     if (expression) return expression
     const isName = kind === 'word' || kind === 'name'
-    const field = isName && this.find(value)
+    const field = isName && this.findField(value)
     if (field) return { op: 'field', type: typeOf(field), field }
     this.#index--
     return this.#fail(isName ? 'Unknown field' : undefined)
@@ -274,12 +278,12 @@ class ClauseParser {
   }
 
   #expectCondition(expression: Expression): Expression {
-    if (expression.type !== 'truth') this.#fail('A comparison is missing before')
+    if (expression.type !== 'boolean') this.#fail('A comparison is missing before')
     return expression
   }
 
   #convertToText(expression: Expression): Expression {
-    if (expression.type === 'truth') this.#fail('A text is expected before')
+    if (expression.type === 'boolean') this.#fail('A text is expected before')
     if (expression.type === 'text' || expression.type === 'unknown' || isLiteral(expression))
       return this.#convert(expression, 'text')
     return { op: 'as text', type: 'text', parts: [expression] }
@@ -311,7 +315,7 @@ export function readId(text: string): string | undefined {
 }
 
 function negateIf(expression: Expression, isNot: boolean): Expression {
-  return isNot ? { op: 'NOT', type: 'truth', parts: [expression] } : expression
+  return isNot ? { op: 'NOT', type: 'boolean', parts: [expression] } : expression
 }
 
 function literal(value: Value): Expression {

@@ -27,7 +27,7 @@ const operations: { [op in Expression['op']]?: (left: never, right: never) => Re
   '>': (left: number, right: number) => left > right,
   '<=': (left: number, right: number) => left <= right,
   '>=': (left: number, right: number) => left >= right,
-  NOT: (truth: boolean) => !truth,
+  NOT: (condition: boolean) => !condition,
   '+': (left: number, right: number) => left + right,
   '-': (left: number, right: number) => left - right,
   '*': (left: number, right: number) => left * right,
@@ -109,13 +109,13 @@ function compileIn(evaluate: Evaluate, list: Value[]): Evaluate {
 
 function combineConditions(parts: Evaluate[], decisive: boolean): Evaluate {
   return (attributes) => {
-    let truth: Result = !decisive
+    let combined: Result = !decisive
     for (const part of parts) {
       const result = part(attributes)
       if (result === decisive) return decisive
-      if (result === null) truth = null
+      if (result === null) combined = null
     }
-    return truth
+    return combined
   }
 }
 

@@ -4,7 +4,7 @@ import { createCanvas } from '@napi-rs/canvas'
 
 const images = new URL('../../app/widgets/Summary/images/', import.meta.url)
 const characters = '0123456789.,- '
-const cells = 17
+const cellCount = 17
 /** Twice the size at which they appear, so that they are sharp on all screens. */
 const [cellWidth, glyphHeight, cellHeight] = [24, 56, 64]
 
@@ -17,7 +17,7 @@ for (const [index, character] of [...characters].entries())
   context.fillText(character, cellWidth / 2, index * glyphHeight + 41)
 writeFileSync(new URL('c.png', images), strip.toBuffer('image/png'))
 
-const marker = createCanvas(cellWidth * cells, cellHeight)
+const marker = createCanvas(cellWidth * cellCount, cellHeight)
 const markerContext = marker.getContext('2d')
 const gradient = markerContext.createLinearGradient(0, 0, 0, cellHeight)
 for (const [offset, color] of [

@@ -3,7 +3,7 @@ import proj4 from 'proj4'
 import queryRegistry from './registry.mjs'
 
 const degrees = Math.PI / 180
-const second = degrees / 3600
+const arcsecond = degrees / 3600
 const wgs84 = 4326
 
 /**
@@ -13,7 +13,7 @@ const wgs84 = 4326
  */
 export default function listTransformations(definitionOf) {
   const operations = [...readGrids(), ...readOperations()]
-  const meridians = new Map(
+  const greenwichSystems = new Map(
     queryRegistry(`SELECT source_crs_code, target_crs_code FROM other_transformation
       WHERE method_code = 9601 AND auth_name = 'EPSG' AND deprecated = 0`),
   )
@@ -34,7 +34,7 @@ export default function listTransformations(definitionOf) {
   for (const system of geographic) {
     const definition = definitionOf(system)
     const transformations = definition
-      ? findTransformations(meridians.get(system) ?? system, operations, geographic)
+      ? findTransformations(greenwichSystems.get(system) ?? system, operations, geographic)
       : []
     const used = transformations.filter(
       ({ box }, index) =>
@@ -57,7 +57,7 @@ const hasParameters = ({ shift }) => typeof shift[0] === 'number'
 /** The transformation to WGS 84 in a system's own definition. */
 function readOwnShift(definition) {
   const [x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0, scale] = proj4.Proj(definition).datum.datum_params ?? []
-  return [x, y, z, rx / second, ry / second, rz / second, scale ? (scale - 1) * 1e6 : 0]
+  return [x, y, z, rx / arcsecond, ry / arcsecond, rz / arcsecond, scale ? (scale - 1) * 1e6 : 0]
 }
 
 /** Whether two transformations agree to within a few decimeters on the ground. */
@@ -71,19 +71,19 @@ function contains([west, south, east, north], [w, s, e, n]) {
 }
 
 function findTransformations(system, operations, geographic) {
-  const between = (from, to) =>
+  const findDirect = (from, to) =>
     operations.flatMap((operation) => {
       if (operation.from === from && operation.to === to) return [operation]
       return operation.from === to && operation.to === from
         ? [{ ...operation, shift: operation.shift.map((value) => -value) }]
         : []
     })
-  const transformations = between(system, wgs84)
+  const transformations = findDirect(system, wgs84)
   if (!transformations.some(hasParameters)) {
     const indirect = geographic.flatMap((via) => {
-      const onward = between(via, wgs84).filter(hasParameters)
+      const onward = findDirect(via, wgs84).filter(hasParameters)
       return onward.length
-        ? between(system, via).flatMap((first) => onward.flatMap((next) => combine(first, next)))
+        ? findDirect(system, via).flatMap((first) => onward.flatMap((next) => combine(first, next)))
         : []
     })
     transformations.push(...indirect)
@@ -104,7 +104,8 @@ function combine(first, next) {
   const [west, south, east, north] = first.box
   const [w, s, e, n] = next.box
   const offset = [0, 360, -360].find(
-    (by) => Math.max(west, w + by) < Math.min(unwrapEast(west, east), unwrapEast(w, e) + by),
+    (candidate) =>
+      Math.max(west, w + candidate) < Math.min(unwrapEast(west, east), unwrapEast(w, e) + candidate),
   )
   if (offset === undefined || Math.max(south, s) >= Math.min(north, n)) return []
   const box = [Math.max(west, w + offset), Math.max(south, s)]
@@ -130,7 +131,7 @@ function areaOf([west, south, east, north]) {
   return (unwrapEast(west, east) - west) * (Math.sin(north * degrees) - Math.sin(south * degrees))
 }
 
-/** The transformations that need a grid of shifts which the page has. They have its name instead of parameters. */
+/** The transformations that use one of the page's shift grids. Each has the grid's name instead of parameters. */
 function readGrids() {
   const names = readdirSync(new URL('../../app/corvane/geometry/grids/', import.meta.url))
   return queryRegistry(`SELECT source_crs_code, target_crs_code, accuracy, grid_name, g.name,
@@ -199,7 +200,9 @@ function shiftOf([method, tx, ty, tz, ...rest]) {
     tz - scale * pz + ry * px - rx * py,
   ]
   const hasRotation = rx || ry || rz || scale
-  return hasRotation ? [...translation, rx / second, ry / second, rz / second, scale * 1e6] : translation
+  return hasRotation
+    ? [...translation, rx / arcsecond, ry / arcsecond, rz / arcsecond, scale * 1e6]
+    : translation
 }
 
 /** The parameters of all transformations by ID. IDs from the second register have a minus sign. */

@@ -14,14 +14,14 @@ const misreadMethods = [
  * spaces and punctuation. Systems with unknown IDs are left out.
  */
 export default function systemNames(isKnown) {
-  const greenwich = new Map(
+  const greenwichSystems = new Map(
     queryRegistry(`SELECT source_crs_code, target_crs_code FROM other_transformation
       WHERE method_code = 9601 AND auth_name = 'EPSG' AND deprecated = 0`),
   )
   const replacements = readReplacements()
-  const ids = new Map()
+  const idsByName = new Map()
   const add = (id, name) => {
-    if (name && isKnown(id) && !ids.has(name)) ids.set(name, id)
+    if (name && isKnown(id) && !idsByName.has(name)) idsByName.set(name, id)
   }
   const geographic =
     queryRegistry(`SELECT c.code, ${selectNames('c', 'geodetic_crs')}, ${selectNames('d', 'geodetic_datum')}
@@ -32,13 +32,13 @@ export default function systemNames(isKnown) {
   for (const part of [1, 2])
     for (const [id, ...texts] of geographic)
       for (const name of texts[part - 1].split('|'))
-        add(greenwich.get(id) ?? replacements.get(id) ?? id, normalize(name))
+        add(greenwichSystems.get(id) ?? replacements.get(id) ?? id, normalize(name))
   const projected = queryRegistry(`SELECT p.code, ${selectNames('p', 'projected_crs')} FROM projected_crs p
     JOIN conversion_table k ON k.auth_name = conversion_auth_name AND k.code = conversion_code
     WHERE p.auth_name = 'EPSG' AND method_code IN (${misreadMethods}) ORDER BY p.deprecated, CAST(p.code AS INTEGER)`)
   for (const [id, texts] of projected) for (const name of texts.split('|')) add(id, `*${normalize(name)}`)
   const lines = new Map()
-  for (const [name, id] of ids) lines.set(id, `${lines.get(id) ?? id} ${name}`)
+  for (const [name, id] of idsByName) lines.set(id, `${lines.get(id) ?? id} ${name}`)
   return [...lines.values()]
 }
 

@@ -82,10 +82,12 @@ function simplify(text) {
     const angular = angularUnits[name.toLowerCase()]
     if (angular) return angular
     const meters = Number(size)
-    const distance = ([, other]) => Math.abs(other / meters - 1)
-    const nearest = linearUnits.reduce((best, unit) => (distance(unit) < distance(best) ? unit : best))
+    const differenceTo = ([, other]) => Math.abs(other / meters - 1)
+    const nearest = linearUnits.reduce((best, unit) =>
+      differenceTo(unit) < differenceTo(best) ? unit : best,
+    )
     // Some units have no name of their own, such as the meter of the former German colonies. They get the nearest one.
-    if (distance(nearest) > 2e-5) throw new Error(`There is no name for the unit "${name}" of ${size} m.`)
+    if (differenceTo(nearest) > 2e-5) throw new Error(`There is no name for the unit "${name}" of ${size} m.`)
     return `UNIT["${nearest[0]}",${size}]`
   })
 }
@@ -103,19 +105,19 @@ function nameOf(text) {
  * their parameters to the list that the service uses.
  */
 function readTransformations() {
-  const list = new URL('../../services/geometry/transformations.json', import.meta.url)
-  const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
+  const file = new URL('../../services/geometry/transformations.json', import.meta.url)
+  const entries = Object.entries(JSON.parse(readFileSync(file, 'utf8')))
   const shifts = readShifts()
-  const lines = ids.map(([id, [from, to, , isFromOtherRegister]]) => {
+  const lines = entries.map(([id, [from, to, , isFromOtherRegister]]) => {
     const numbers = shifts.get(`${isFromOtherRegister ? '-' : ''}${id}`).join()
     return `  "${id}": ${JSON.stringify([from, to, numbers, ...(isFromOtherRegister ? [true] : [])]).replaceAll(/,(?=\d+,"|"|true)/g, ', ')}`
   })
-  writeFileSync(list, `{\n${lines.join(',\n')}\n}\n`)
+  writeFileSync(file, `{\n${lines.join(',\n')}\n}\n`)
   const names = Object.fromEntries(
     queryRegistry(`SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view
       WHERE table_name <> 'conversion'`),
   )
-  return ids.map(([id, [, , , isFromOtherRegister]]) => [
+  return entries.map(([id, [, , , isFromOtherRegister]]) => [
     Number(id),
     names[`${isFromOtherRegister ? 1 : 0}${id}`],
   ])

@@ -18,17 +18,22 @@ const { rows } = await database.query(
 await database.close()
 
 // Many IDs have the same definition. Write it once, after its IDs.
-const ids = new Map()
+const idsByDefinition = new Map()
 for (const { srid, text } of rows) {
   const definition = shorten(text ?? '')
-  if (canCompute(definition)) ids.set(definition, [...(ids.get(definition) ?? []), srid])
+  if (canCompute(definition))
+    idsByDefinition.set(definition, [...(idsByDefinition.get(definition) ?? []), srid])
 }
-const lines = [...ids].sort(([a], [b]) => (a < b ? -1 : 1)).map(([text, list]) => `${list.join()} ${text}`)
+const lines = [...idsByDefinition]
+  .sort(([a], [b]) => (a < b ? -1 : 1))
+  .map(([text, list]) => `${list.join()} ${text}`)
 writeFileSync(new URL('systems.txt', folder), `${lines.join('\n')}\n`)
 const geographic = rows.map(({ srid, text }) => [srid, text?.startsWith('+proj=longlat')])
 writeFileSync(new URL('geographic.txt', folder), `${rangesOf(geographic)}\n`)
 writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n`)
-const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, toProj4(text)])))
+const definitions = new Map(
+  [...idsByDefinition].flatMap(([text, list]) => list.map((id) => [id, toProj4(text)])),
+)
 writeFileSync(
   new URL('datumTransformations.txt', folder),
   `${listTransformations((id) => definitions.get(id)).join('\n')}\n`,

@@ -33,7 +33,7 @@ const bars = line('M8 32H40M12 38H36M8 44H32', pale, 3)
 
 const clear = (light) => translate(light, 24, 24, 1.2)
 /** A cloud with whatever falls from it. The sun or moon is partly hidden behind the cloud. */
-const drawFalling = (parts, color, light = '') =>
+const drawPrecipitation = (parts, color, light = '') =>
   translate(light, 35, 13, 0.7) +
   translate(cloud(color), 0, -6) +
   parts.map(([part, x, y]) => translate(part, x, y)).join('')
@@ -48,20 +48,20 @@ const icons = {
   overcast: () => translate(cloud(dark), 14, 0, 0.8) + translate(cloud(gray), -2, 6),
   mist: (light) => translate(light, 24, 16, 0.75) + bars,
   fog: (light) => translate(light, 35, 11, 0.6) + translate(cloud(gray), 0, -7) + bars,
-  light_rain: () => drawFalling(row(drop, 2), pale),
-  shower1: (light) => drawFalling(row(drop, 2), pale, light),
-  shower2: (light) => drawFalling(row(drop, 3), gray, light),
-  shower3: () => drawFalling([...row(drop, 4, 31), ...row(drop, 3, 38)], dark),
-  sleet: () => drawFalling([...row(drop, 1), [flake, 14, 37], [flake, 34, 37]], gray),
-  hail: () => drawFalling([...row(stone, 3, 34), ...row(stone, 2, 42)], gray),
-  snow1: (light) => drawFalling(row(flake, 1, 36), pale, light),
-  snow2: (light) => drawFalling(row(flake, 2, 36), pale, light),
-  snow3: (light) => drawFalling(row(flake, 3, 36), gray, light),
-  snow4: () => drawFalling([...row(flake, 3, 34), ...row(flake, 2, 43)], gray),
-  snow5: () => drawFalling([...row(flake, 4, 34), ...row(flake, 3, 43)], dark),
-  tstorm1: (light) => drawFalling([[bolt, 24, 28]], gray, light),
+  light_rain: () => drawPrecipitation(row(drop, 2), pale),
+  shower1: (light) => drawPrecipitation(row(drop, 2), pale, light),
+  shower2: (light) => drawPrecipitation(row(drop, 3), gray, light),
+  shower3: () => drawPrecipitation([...row(drop, 4, 31), ...row(drop, 3, 38)], dark),
+  sleet: () => drawPrecipitation([...row(drop, 1), [flake, 14, 37], [flake, 34, 37]], gray),
+  hail: () => drawPrecipitation([...row(stone, 3, 34), ...row(stone, 2, 42)], gray),
+  snow1: (light) => drawPrecipitation(row(flake, 1, 36), pale, light),
+  snow2: (light) => drawPrecipitation(row(flake, 2, 36), pale, light),
+  snow3: (light) => drawPrecipitation(row(flake, 3, 36), gray, light),
+  snow4: () => drawPrecipitation([...row(flake, 3, 34), ...row(flake, 2, 43)], gray),
+  snow5: () => drawPrecipitation([...row(flake, 4, 34), ...row(flake, 3, 43)], dark),
+  tstorm1: (light) => drawPrecipitation([[bolt, 24, 28]], gray, light),
   tstorm3: () =>
-    drawFalling(
+    drawPrecipitation(
       [
         [drop, 12, 33],
         [bolt, 24, 28],

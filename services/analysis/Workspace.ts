@@ -133,7 +133,7 @@ export default class Workspace {
     const columns = [...(geometryType ? ['shape'] : []), ...fields.slice(1).map(({ name }) => quote(name))]
     const insert = `INSERT INTO ${table} (${columns.join(', ')}) ${select} RETURNING "OBJECTID"`
     const [{ count }] = await this.database.query<{ count: number }>(
-      `WITH made AS (${insert}) SELECT coalesce(max("OBJECTID"), 0) AS count FROM made`,
+      `WITH inserted AS (${insert}) SELECT coalesce(max("OBJECTID"), 0) AS count FROM inserted`,
       values.list,
     )
     // Stop at too many records, not when the disk is full.

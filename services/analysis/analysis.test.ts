@@ -819,7 +819,7 @@ test('text in a file never becomes a formula, and is the same when the file is r
 })
 
 const internalColumnNames =
-  'a amount area around band cmax cmin common count cover ctid difference disk distance extent geom group high id inside low met metres name next one own part path piece place rank reach record rest share tableoid things value weight whole_size within x xmax xmin y'
+  'a amount area around band candidate center closest cmax cmin common count cover ctid difference disk distance extent feature geom group high id index inside line low max_distance meters name next part path piece point rank record reference rest segment share shift tableoid value weight whole_size within x xmax xmin y'
 
 test.each([
   ['CreateBuffers', (layer: object) => ({ inputLayer: layer, distances: [1], ringType: 'Rings' })],

@@ -10,7 +10,7 @@ interface Options {
   /** Whether each buffer begins where the previous one ends. */
   areRings?: boolean
   /** The meters in the unit that distances are reported in. */
-  unit?: number
+  metersPerUnit?: number
 }
 
 /** The vertices of a circle. With this many, it is accurate to a thousandth. */
@@ -25,7 +25,7 @@ export function createSeparateBuffers(
   workspace: Workspace,
   input: AnalysisTable,
   meters: number[] | string,
-  { areRings, unit = 1 }: Options = {},
+  { areRings, metersPerUnit = 1 }: Options = {},
 ): Promise<AnalysisTable> {
   const copied = dataFields(input)
   return workspace.createTable({
@@ -41,7 +41,7 @@ export function createSeparateBuffers(
       const inside = areRings
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
-      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
+      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(metersPerUnit, 'float8')}
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
           FROM part, ${distances} AS distances(distance), ${lateral('ST_Transform(part.shape, 4326)', 'around')},
             ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
@@ -58,7 +58,8 @@ export async function createMergedBuffers(
   meters: number[],
   options: Options = {},
 ) {
-  const { table } = await createSeparateBuffers(workspace, input, meters, { unit: options.unit })
+  const { metersPerUnit } = options
+  const { table } = await createSeparateBuffers(workspace, input, meters, { metersPerUnit })
   // Merging overlapping buffers first takes only a third of the time.
   const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
     SELECT shape, "BUFF_DIST" AS distance, ST_ClusterDBSCAN(shape, 0, 1) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks

@@ -62,9 +62,9 @@ export default async function createReachableAreas(
     select: (
       values,
     ) => `SELECT ${area}${columnsIn('input', copied)}, ${areRings ? 'coalesce(low, 0)' : '0'}, high
-      FROM (SELECT *, lag(area) OVER own AS inside, lag(high) OVER own AS low FROM (
-        SELECT place, (one->>0)::int AS id, (one->>1)::float8 AS high, ${validArea('ST_SetSRID(ST_GeomFromGeoJSON(one->2), 3857)')} AS area
-        FROM ${rowsFrom(values.add(JSON.stringify(areas), 'text'))}) AS disks WINDOW own AS (PARTITION BY id ORDER BY high)) AS areas
-      JOIN ${input.table} AS input ON input."OBJECTID" = areas.id WHERE area IS NOT NULL ORDER BY place`,
+      FROM (SELECT *, lag(area) OVER per_stop AS inside, lag(high) OVER per_stop AS low FROM (
+        SELECT index, (record->>0)::int AS id, (record->>1)::float8 AS high, ${validArea('ST_SetSRID(ST_GeomFromGeoJSON(record->2), 3857)')} AS area
+        FROM ${rowsFrom(values.add(JSON.stringify(areas), 'text'))}) AS disks WINDOW per_stop AS (PARTITION BY id ORDER BY high)) AS areas
+      JOIN ${input.table} AS input ON input."OBJECTID" = areas.id WHERE area IS NOT NULL ORDER BY index`,
   })
 }

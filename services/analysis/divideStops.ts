@@ -18,11 +18,11 @@ export default function divideStops<Stop extends { at: Point }>(
       : sorted[0].angle + 2 * Math.PI - sorted.at(-1)!.angle
   const first = sorted.reduce((best, _, index) => (gapBefore(index) > gapBefore(best) ? index : best), 0)
   const ordered = [...sorted.slice(first), ...sorted.slice(0, first)].map(({ stop }) => stop)
-  const groups = Math.min(count, stops.length)
-  return Array.from({ length: groups }, (_, index) =>
+  const groupCount = Math.min(count, stops.length)
+  return Array.from({ length: groupCount }, (_, index) =>
     ordered.slice(
-      Math.round((index * ordered.length) / groups),
-      Math.round(((index + 1) * ordered.length) / groups),
+      Math.round((index * ordered.length) / groupCount),
+      Math.round(((index + 1) * ordered.length) / groupCount),
     ),
   )
 }

@@ -1,10 +1,10 @@
 import type { Endpoints } from '../Endpoints'
-import { clearResults } from './results'
+import { removeLeftovers } from './results'
 import routerOf from './routerOf'
 
 /** Cleans up saved results. The tools themselves are geoprocessing tasks. */
 const endpoints: Endpoints = (server, context) => {
   server.addHook('onClose', () => routerOf(context.database).close())
-  return clearResults(context)
+  return removeLeftovers(context)
 }
 export default endpoints

@@ -7,11 +7,11 @@ import type { Neighbor } from './KdTree'
 export default function interpolate(neighbors: Neighbor[], values: number[]): number {
   const [nearest] = neighbors
   if (nearest.distance < 1e-3) return values[nearest.index]
-  let [sum, weights] = [0, 0]
+  let [sum, totalWeight] = [0, 0]
   for (const { index, distance } of neighbors) {
     const weight = distance ** -2
     sum += weight * values[index]
-    weights += weight
+    totalWeight += weight
   }
-  return sum / weights
+  return sum / totalWeight
 }

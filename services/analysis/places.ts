@@ -1,5 +1,5 @@
 import { integer } from '../database/fields'
-import { areaUnit, lengthUnit } from '../geometry/units'
+import { readMetersPerUnit, readSquareMetersPerUnit } from '../geometry/units'
 import wrapToWorld from '../geometry/wrapToWorld'
 import ServiceFault from '../ServiceFault'
 import type AnalysisTable from './AnalysisTable'
@@ -12,12 +12,12 @@ export const areaUnits = [
 ] as const
 
 export function metersIn(unit: string): number {
-  if ((lengthUnits as readonly string[]).includes(unit)) return lengthUnit(`corvane${unit}`)!
+  if ((lengthUnits as readonly string[]).includes(unit)) return readMetersPerUnit(`corvane${unit}`)!
   throw new ServiceFault(400, `Distances can’t be measured in ${unit.toLowerCase()}.`)
 }
 
 export function squareMetersIn(unit: string): number {
-  return areaUnit(`corvane${unit}`)!
+  return readSquareMetersPerUnit(`corvane${unit}`)!
 }
 
 /** Distances in meters, the shortest first. */
@@ -51,11 +51,11 @@ export function mayBeNear(shape: string, other: string, meters: string): string 
 
 /** The shortest line from one shape to another, in two parts if it crosses the date line. */
 export function lineBetween(one: string, other: string): string {
-  const direct = `SELECT ST_ShortestLine(${one}, ${other}) AS way OFFSET 0`
-  const east = 'sign(ST_X(ST_StartPoint(way)) - ST_X(ST_EndPoint(way)))'
-  const across = `ST_ShortestLine(${one}, ST_Translate(${other}, ${east} * ${2 * halfWorld}, 0))`
-  return `(SELECT ${wrapToWorld('way', halfWorld)} FROM (
-    SELECT CASE WHEN ST_XMax(way) - ST_XMin(way) <= ${halfWorld} THEN way ELSE ${across} END AS way FROM (${direct}) AS direct OFFSET 0) AS ways)`
+  const direct = `SELECT ST_ShortestLine(${one}, ${other}) AS line OFFSET 0`
+  const direction = 'sign(ST_X(ST_StartPoint(line)) - ST_X(ST_EndPoint(line)))'
+  const across = `ST_ShortestLine(${one}, ST_Translate(${other}, ${direction} * ${2 * halfWorld}, 0))`
+  return `(SELECT ${wrapToWorld('line', halfWorld)} FROM (
+    SELECT CASE WHEN ST_XMax(line) - ST_XMin(line) <= ${halfWorld} THEN line ELSE ${across} END AS line FROM (${direct}) AS direct OFFSET 0) AS lines)`
 }
 
 /**
@@ -108,7 +108,7 @@ export function requirePoints(input: AnalysisTable) {
   if (dimensionOf(input) !== 1) throw new ServiceFault(400, `"${input.name}" has no points.`)
 }
 
-/** Keeps only points (1), lines (2), or areas (3): areas that touch also share a line, or due to the grid, a sliver. */
+/** Keeps only points (1), lines (2), or areas (3). Touching areas also share a line, or due to the grid, a sliver. */
 export function extractParts(dimension: 1 | 2 | 3, shape: string): string {
   const parts = `ST_CollectionExtract(${shape}, ${dimension})`
   if (dimension === 1) return parts
@@ -135,20 +135,20 @@ export function piecesOf(workspace: Workspace, input: AnalysisTable): Promise<An
 function mergeTouchingPieces(pieces: AnalysisTable, condition = 'true'): string {
   const merged =
     dimensionOf(pieces) === 3 ? unionOf('piece.shape') : 'ST_CollectionHomogenize(ST_Collect(piece.shape))'
-  const met = `SELECT ${merged} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
-  return lateral(`(${met})`, 'met')
+  const query = `SELECT ${merged} FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape) AND ${condition}`
+  return lateral(`(${query})`, 'cover')
 }
 
 /**
  * Overlays keep only one of two identical lines, so a line that runs somewhere twice is compared segment by segment.
  */
 function applyOverlay(overlay: typeof differenceOf, dimension: 1 | 2 | 3): string {
-  const result = overlay('part.shape', 'met')
+  const result = overlay('part.shape', 'cover')
   if (dimension !== 2) return result
-  const sides = `SELECT ST_CollectionExtract(ST_Collect(${overlay('side.geom', 'met')}), 2) FROM ST_DumpSegments(part.shape) AS side`
+  const segments = `SELECT ST_CollectionExtract(ST_Collect(${overlay('segment.geom', 'cover')}), 2) FROM ST_DumpSegments(part.shape) AS segment`
   // Only when necessary: a long line may just cross hundreds of others.
   return `(SELECT CASE WHEN ST_Length(whole) > 0 AND ST_Length(ST_UnaryUnion(part.shape, ${gridSize})) < ST_Length(part.shape) - ${gridSize}
-    THEN ST_LineMerge((${sides})) ELSE whole END FROM ${lateral(result, 'whole')})`
+    THEN ST_LineMerge((${segments})) ELSE whole END FROM ${lateral(result, 'whole')})`
 }
 
 /**
@@ -161,19 +161,19 @@ export function retracesItself(line: string): string {
 /** The parts of a line within an area, as often as the line runs there. */
 export function segmentsWithin(area: string, line: string): string {
   // Most segments don't meet the outline, and need no overlay. One on the outline may miss it by its last digits.
-  return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, side.geom) THEN side.geom ELSE ${intersectionOf(area, 'side.geom')} END)
-    FROM ST_DumpSegments(${line}) AS side WHERE ST_Intersects(${area}, ST_Expand(side.geom, ${2 * gridSize})))`
+  return `(SELECT ST_Collect(CASE WHEN ST_Covers(${area}, segment.geom) THEN segment.geom ELSE ${intersectionOf(area, 'segment.geom')} END)
+    FROM ST_DumpSegments(${line}) AS segment WHERE ST_Intersects(${area}, ST_Expand(segment.geom, ${2 * gridSize})))`
 }
 
 /** The part of `part.shape` that some pieces cover, or nothing if they don't meet. */
 export function coveredPartOf(pieces: AnalysisTable, dimension: 1 | 2 | 3, condition?: string): string {
-  const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, met) THEN part.shape
+  const common = `CASE WHEN GeometryType(part.shape) = 'POINT' OR ST_CoveredBy(part.shape, cover) THEN part.shape
     ELSE ${applyOverlay(intersectionOf, dimension)} END`
-  return `(SELECT ${extractParts(dimension, common)} FROM ${mergeTouchingPieces(pieces, condition)} WHERE met IS NOT NULL)`
+  return `(SELECT ${extractParts(dimension, common)} FROM ${mergeTouchingPieces(pieces, condition)} WHERE cover IS NOT NULL)`
 }
 
 /** The part of `part.shape` that the pieces don't cover. */
 export function uncoveredPartOf(pieces: AnalysisTable, dimension: 1 | 2 | 3): string {
-  return `(SELECT CASE WHEN met IS NULL THEN part.shape
+  return `(SELECT CASE WHEN cover IS NULL THEN part.shape
     WHEN GeometryType(part.shape) <> 'POINT' THEN ${extractParts(dimension, applyOverlay(differenceOf, dimension))} END FROM ${mergeTouchingPieces(pieces)})`
 }

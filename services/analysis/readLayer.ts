@@ -2,7 +2,7 @@ import convertValues from '../../rules/records/convertValues'
 import type { LayerInfo } from '../../rules/records/readRecords'
 import { quote } from '../database/columns'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
-import { checkTable, maxRecords, tooManyRecords } from '../formats/layersOf'
+import { checkTable, maxRecords, tooManyRecordsFault } from '../formats/layersOf'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import { type ReferenceJson, readSpatialReference } from '../geometry/references'
 import wrapToWorld from '../geometry/wrapToWorld'
@@ -120,7 +120,7 @@ async function readRemoteLayer(
   const layerInfo = await reader.json<Partial<Collection> & LayerInfo>(url, { token })
   const parameters = { where: filter || '1=1', outFields: '*', outSR: 102100, returnGeometry: true, token }
   const { features, isComplete } = await readAll<Feature>(reader, url, parameters, layerInfo, maxRecords)
-  if (features.length > maxRecords) throw tooManyRecords(layerInfo.name ?? 'Layer')
+  if (features.length > maxRecords) throw tooManyRecordsFault(layerInfo.name ?? 'Layer')
   if (!isComplete)
     throw new ServiceFault(400, `"${layerInfo.name}" has more records than its server returns.`)
   return importFeatures(workspace, { ...layerInfo, spatialReference: { wkid: 102100 }, features })
@@ -189,8 +189,8 @@ async function importFeatures(
         })),
       ),
       parseShape(text) {
-        const parsed = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'given')
-        const projected = `(SELECT ST_Transform(${halfWidth ? wrapToWorld('given', halfWidth) : 'given'}, 3857) FROM ${parsed})`
+        const parsed = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'parsed')
+        const projected = `(SELECT ST_Transform(${halfWidth ? wrapToWorld('parsed', halfWidth) : 'parsed'}, 3857) FROM ${parsed})`
         return geometryType === 'corvaneGeometryPolygon' ? validArea(projected) : projected
       },
     },

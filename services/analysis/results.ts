@@ -121,7 +121,7 @@ function mapOf(url: string, tables: AnalysisTable[]) {
 /** The item that a request specifies for its result: a new one, or one of the user's own that is still empty. */
 export async function itemFor({ run: { context, user } }: Workspace, outputName: string): Promise<Item> {
   await Promise.all([context.items.refresh(), context.catalog.refresh()])
-  const { serviceProperties, itemProperties } = readName(outputName)
+  const { serviceProperties, itemProperties } = readOutputName(outputName)
   const title = String(serviceProperties?.name ?? '').trim()
   if (!title) throw new ServiceFault(400, 'Enter a name for the result.')
   const { snippet, description, tags } = itemProperties ?? {}
@@ -154,7 +154,7 @@ export async function itemFor({ run: { context, user } }: Workspace, outputName:
 }
 
 /** Deletes the results of deleted items, and the tables of interrupted runs. */
-export async function clearResults({ database, catalog, items, stores }: Context) {
+export async function removeLeftovers({ database, catalog, items, stores }: Context) {
   await catalog.refresh()
   const results = catalog.services.filter(({ layers }) => layers.some(isAnalysisLayer))
   // Another process may be about to store the item.
@@ -180,7 +180,7 @@ function serviceOf(name: string, layers: AnalysisTable[]): ServiceEntry {
   return { name, description, hosted: true, kinds: ['FeatureServer'], maxRecordCount: maxReturned, layers }
 }
 
-function readName(text: string): OutputName {
+function readOutputName(text: string): OutputName {
   if (!text.trim().startsWith('{')) return { serviceProperties: { name: text } }
   try {
     return JSON.parse(text)

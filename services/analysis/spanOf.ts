@@ -19,9 +19,9 @@ export default async function spanOf(
   if (!tables.length || xmax - xmin < halfWorld) return { xmin, xmax }
   const parts = tables.map((table) => `SELECT (ST_Dump(shape)).geom AS part FROM ${quote(table)}`)
   const [{ west, east }] = await database.query<Record<'west' | 'east', number | null>>(
-    `SELECT min(ST_XMin(part) + moved) AS west, max(ST_XMax(part) + moved) AS east
+    `SELECT min(ST_XMin(part) + shift) AS west, max(ST_XMax(part) + shift) AS east
     FROM (${parts.join(' UNION ALL ')}) AS parts,
-      LATERAL (SELECT CASE WHEN ST_XMax(part) <= 0 THEN ${2 * halfWorld} ELSE 0 END AS moved) AS places`,
+      LATERAL (SELECT CASE WHEN ST_XMax(part) <= 0 THEN ${2 * halfWorld} ELSE 0 END AS shift) AS shifts`,
   )
   if (west === null || east === null || east - west >= xmax - xmin) return { xmin, xmax }
   return { xmin: west, xmax: east }

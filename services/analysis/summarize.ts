@@ -57,20 +57,20 @@ export default async function summarize(
   /** A point is either inside or outside. A line or an area counts only with the part that is inside. */
   const selection =
     dimension === 1
-      ? 'SELECT things.*, 1 AS share, 0 AS amount'
-      : `SELECT things.*, amount, coalesce(amount / nullif(things.whole_size, 0), 1) AS share`
-  const overlap = sizeOf(extractParts(dimension, intersectionOf('part.shape', 'things.shape')))
+      ? 'SELECT feature.*, 1 AS share, 0 AS amount'
+      : `SELECT feature.*, amount, coalesce(amount / nullif(feature.whole_size, 0), 1) AS share`
+  const overlap = sizeOf(extractParts(dimension, intersectionOf('part.shape', 'feature.shape')))
   // Overlays keep only one of two identical lines, so a line that runs somewhere twice is measured segment by segment.
   const clippedSize =
     dimension === 2
-      ? `(SELECT CASE WHEN things.is_twice AND single > 0 THEN ${sizeOf(segmentsWithin('part.shape', 'things.shape'))} ELSE single END
+      ? `(SELECT CASE WHEN feature.is_twice AND single > 0 THEN ${sizeOf(segmentsWithin('part.shape', 'feature.shape'))} ELSE single END
           FROM ${lateral(overlap, 'single')})`
       : overlap
   const sizeClause =
     dimension === 1
       ? ''
       : `, ${lateral(
-          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things.whole_size ELSE ${clippedSize} END`,
+          `CASE WHEN ST_Covers(part.shape, feature.shape) THEN feature.whole_size ELSE ${clippedSize} END`,
           'amount',
         )}`
   if (dimension > 1) {
@@ -97,8 +97,8 @@ export default async function summarize(
     from: areas,
     select: (values) => `SELECT part.shape${columnsIn('part', copied)}, summary.* FROM part, LATERAL (
       SELECT count(*)::int AS count${sizeFields.map(() => `, coalesce(sum(amount), 0) / ${values.add(factor, 'float8')}`)}${summaries.map(({ sql }) => `, ${sql('inside', 'share')}`).join('')}
-      FROM (${selection} FROM ${features.table} AS things${sizeClause}
-        WHERE ST_Intersects(part.shape, things.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
+      FROM (${selection} FROM ${features.table} AS feature${sizeClause}
+        WHERE ST_Intersects(part.shape, feature.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
       ${options.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
   })
   // The map shows the first requested statistic, or else the length, area, or number.

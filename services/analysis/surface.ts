@@ -108,8 +108,8 @@ export async function createClassAreas(
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
   }
   const parseShape = (text: string) => {
-    const parsed = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`, 'drawn')
-    return `(SELECT ${validArea(wrapToWorld('drawn', halfWorld))} FROM ${parsed})`
+    const parsed = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), 3857)`, 'parsed')
+    return `(SELECT ${validArea(wrapToWorld('parsed', halfWorld))} FROM ${parsed})`
   }
   const classAreas = await workspace.importTable({ ...layerInfo, parseShape }, async (addRecords) => {
     for (const [index, area] of areas.entries())

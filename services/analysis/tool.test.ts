@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Run } from '../processing/Task'
-import { inWorkspace } from './tool'
+import { runInWorkspace } from './tool'
 
 afterEach(() => vi.useRealTimers())
 
@@ -10,7 +10,7 @@ test('an analysis that waits for its turn reports that, but not if it has alread
   const { signal } = new AbortController()
   const start = (scratchDatabase: () => Promise<never>) => {
     const run = { info, signal, context: { database: { scratchDatabase } } } as unknown as Run
-    return inWorkspace(run, undefined, async () => {})
+    return runInWorkspace(run, undefined, async () => {})
   }
   await expect(start(() => Promise.reject(new Error('There is no room.')))).rejects.toThrow('room')
   vi.advanceTimersByTime(60_000)

@@ -69,7 +69,7 @@ export default function tool<const I extends Inputs, const Output extends string
       ]),
     ),
     run: ({ context, outputName, ...values }, run) =>
-      inWorkspace(run, context as unknown as string, async (workspace, outSR) => {
+      runInWorkspace(run, context as unknown as string, async (workspace, outSR) => {
         // Report an invalid name for the result before the work starts.
         const item = () => itemFor(workspace, outputName as unknown as string)
         if (outputName) await item()
@@ -90,7 +90,7 @@ export default function tool<const I extends Inputs, const Output extends string
 const noticeDelay = 5000
 
 /** Runs an analysis with temporary tables, and within the extent that the request specifies. */
-export async function inWorkspace<T>(
+export async function runInWorkspace<T>(
   run: Run,
   context: string | undefined,
   analyze: (workspace: Workspace, outSR: string) => Promise<T>,

@@ -64,8 +64,8 @@ export async function stopsIn(workspace: Workspace, input: AnalysisTable, maxCou
   const name = input.displayField ? quote(input.displayField) : '"OBJECTID"::text'
   const rows = await workspace.select<{ id: number; x: number; y: number; name: string | null }>(
     input,
-    `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
-    FROM (SELECT *, ST_Centroid(shape) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+    `SELECT "OBJECTID" AS id, ST_X(center) AS x, ST_Y(center) AS y, ${name} AS name
+    FROM (SELECT *, ST_Centroid(shape) AS center FROM part WHERE shape IS NOT NULL) AS centers ORDER BY 1`,
   )
   if (!rows.length) throw new ServiceFault(400, `The records in "${input.name}" have no locations.`)
   if (rows.length > maxCount)
@@ -94,7 +94,7 @@ export async function connect(
   return solutions
 }
 
-/** The SQL that reads a JSON parameter as rows of `one`, each a list of values. */
+/** The SQL that reads a JSON list as rows. Each has a `record`, which is a list of values, and its `index`. */
 export function rowsFrom(parameter: string): string {
-  return `jsonb_array_elements(${parameter}::jsonb) WITH ORDINALITY AS list(one, place)`
+  return `jsonb_array_elements(${parameter}::jsonb) WITH ORDINALITY AS list(record, index)`
 }

@@ -22,8 +22,8 @@ export default function findMissingColumns(catalog: Catalog, maps: MapEntry[]): 
     layers.flatMap((layer) => {
       const { displayField, renderer = {}, fields = [] } = layer
       // Renderers may write field names in a different case.
-      const symbols = fieldsOf(renderer).filter((field) => !findFieldByName(fields, field))
-      return Object.entries({ displayField: displayField || [], renderer: symbols }).map(
+      const missingFields = fieldsOf(renderer).filter((field) => !findFieldByName(fields, field))
+      return Object.entries({ displayField: displayField || [], renderer: missingFields }).map(
         ([property, names]) => ({
           where: `The ${property} of "${layer.name}" in the service "${name}"`,
           names: [names].flat(),

@@ -44,7 +44,7 @@ export default class Calculator {
   #busyCount = 0
   #isClosed = false
   #idleEngine: Promise<Engine> | undefined
-  #starts = 0
+  #startCount = 0
   #idleTimer: NodeJS.Timeout | undefined
 
   /** `folder` must be empty, and used by nothing else. Without it, the engines use temporary folders. */
@@ -69,7 +69,7 @@ export default class Calculator {
       if (systems.length) {
         await engine.query(
           `INSERT INTO spatial_ref_sys (srid, proj4text)
-            SELECT srid, proj4text FROM json_to_recordset($1::text::json) AS own(srid int, proj4text text)
+            SELECT srid, proj4text FROM json_to_recordset($1::text::json) AS systems(srid int, proj4text text)
             ON CONFLICT DO NOTHING`,
           [JSON.stringify(systems)],
         )
@@ -95,14 +95,14 @@ export default class Calculator {
     this.#engines.add(engine)
     const discard = () => this.#discard(engine)
     signal?.addEventListener('abort', discard)
-    let began = performance.now()
+    let startedAt = performance.now()
     let isUsable = false
     let prepareTimer: NodeJS.Timeout | undefined
     this.#busyCount++
     try {
       const { database } = await engine
       isUsable = true
-      began = performance.now()
+      startedAt = performance.now()
       if (this.#preparesNext) prepareTimer = setTimeout(() => this.#prepareNext(), prepareDelay)
       database.timeLimit = limit
       return await work(database)
@@ -116,7 +116,7 @@ export default class Calculator {
       signal?.removeEventListener('abort', discard)
       clearTimeout(prepareTimer)
       this.#busyCount--
-      if (isUsable && !signal?.aborted && performance.now() - began < maxReuseTime) {
+      if (isUsable && !signal?.aborted && performance.now() - startedAt < maxReuseTime) {
         // Keep this engine, because one that was prepared in the meantime may not have started yet.
         this.#discardIdle()
         this.#idleEngine = engine
@@ -155,7 +155,7 @@ export default class Calculator {
   }
 
   async #start(): Promise<Engine> {
-    const subfolder = this.folder && join(this.folder, String(++this.#starts))
+    const subfolder = this.folder && join(this.folder, String(++this.#startCount))
     if (!subfolder) await removeLeftovers()
     const folder = subfolder ?? (await mkdtemp(join(tmpdir(), `calculator-${process.pid}-`)))
     try {

@@ -43,7 +43,7 @@ export class DatabaseError extends Error {
     /** PostgreSQL's five-character error code. */
     readonly code: string | undefined,
     /** The index of the statement in its transaction. */
-    readonly statement: number,
+    readonly statementIndex: number,
   ) {
     super(message)
   }
@@ -113,7 +113,7 @@ export default interface Database {
    * records that are copied there, and results have to be copied back. The signal cancels the work.
    */
   scratchDatabase<T>(work: (scratchDatabase: Database) => Promise<T>, signal: AbortSignal): Promise<T>
-  /** Changes whenever a record of one of the tables does. Until then, whatever was made from them is valid. */
+  /** A text that changes whenever the tables' records do. What was cached with the same stamp is still valid. */
   stampOf(tables: string[]): Promise<string>
   /** Lets the next process start, now that everything they share has been created. */
   releaseStartupLock?(): Promise<void>

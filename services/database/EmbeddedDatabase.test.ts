@@ -62,7 +62,7 @@ test('an endless statement is stopped, and saved records stay', async () => {
     expect((await database.transaction(many)).at(-1)).toEqual([{ index: 300 }])
 
     const failing = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
-    await expect(database.transaction(failing)).rejects.toMatchObject({ code: '22012', statement: 1 })
+    await expect(database.transaction(failing)).rejects.toMatchObject({ code: '22012', statementIndex: 1 })
     expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
 
     // The database may be unable to restart for a while, as on a full disk.

@@ -188,7 +188,7 @@ export default class EmbeddedDatabase implements Database {
           isPart: true,
         }).catch((error) => {
           if (!(error instanceof DatabaseError)) throw error
-          const index = error.statement - setup.length
+          const index = error.statementIndex - setup.length
           throw index < 0 ? unreachableFault : new DatabaseError(error.message, error.code, from + index)
         })
         results.push(...rows.slice(setup.length, -1))
@@ -273,14 +273,15 @@ export default class EmbeddedDatabase implements Database {
     { limit, busyLimit = limit }: Limits,
     requester: ReturnType<typeof currentRequester>,
   ) {
-    const [began, cpuTimeBefore] = [performance.now(), this.#readCpuTime()]
+    const [startedAt, cpuTimeBefore] = [performance.now(), this.#readCpuTime()]
     let deadline = Number.POSITIVE_INFINITY
     this.#timer = setInterval(() => {
       const now = performance.now()
       if (!task.reason) {
         const cpuTime = this.#readCpuTime() - cpuTimeBefore
         const isLate =
-          cpuTime > (this.#queue.hasWaiting ? Math.min(busyLimit, limit) : limit) || now - began > 4 * limit
+          cpuTime > (this.#queue.hasWaiting ? Math.min(busyLimit, limit) : limit) ||
+          now - startedAt > 4 * limit
         if (!isLate && !requester?.isGone) return
         task.reason = isLate ? new DatabaseError(timeoutMessage, undefined, 0) : new RequestAbandoned()
         deadline = now + (this.#flags ? (this.options.isTemporary ? shortStopTimeout : stopTimeout) : 0)

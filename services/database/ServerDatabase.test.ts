@@ -103,7 +103,7 @@ describe.skipIf(!server)('a database server', () => {
       database.transaction([increment(2), pause, increment(1)]),
     ])
     const failing = [increment(1), { text: 'SELECT 1 / 0' }]
-    await expect(database.transaction(failing)).rejects.toMatchObject({ code: '22012', statement: 1 })
+    await expect(database.transaction(failing)).rejects.toMatchObject({ code: '22012', statementIndex: 1 })
     expect([await readValue(1), await readValue(2)]).toEqual(before.map((value) => value + 2))
   })
 

@@ -110,11 +110,11 @@ export default class ServerDatabase implements Database {
   #previousRead: Promise<unknown> = Promise.resolve()
 
   /** Eight processes with ten connections each stay below the limit of 100 that servers usually have. */
-  constructor(url: string, connections = 10) {
-    this.#queue = new Queue(connections)
+  constructor(url: string, connectionCount = 10) {
+    this.#queue = new Queue(connectionCount)
     // The queue has one extra slot, which needs its own connection. Another connection holds the lock at startup, and
     // stops statements later.
-    this.#maxConnections = connections + 2
+    this.#maxConnections = connectionCount + 2
     this.#pool = new pg.Pool({
       connectionString: url,
       max: this.#maxConnections,
@@ -221,10 +221,10 @@ export default class ServerDatabase implements Database {
     const client = await this.#connect(limit).catch((error) => {
       throw error === unreachableFault ? new RetryableError(unreachableFault) : error
     })
-    const began = performance.now()
+    const startedAt = performance.now()
     let stopping: Promise<unknown> | undefined
     const timer = setInterval(() => {
-      const isLate = this.#queue.hasWaiting && performance.now() - began > busyLimit
+      const isLate = this.#queue.hasWaiting && performance.now() - startedAt > busyLimit
       if (isLate || requester?.isGone) stopping ??= this.#stop(client)
     }, 100)
     const results: Row[][] = []
@@ -288,10 +288,10 @@ export default class ServerDatabase implements Database {
   /** A name for statements that run often. The server only parses them once, which takes longer than most responses. */
   #nameOf(text: string): string | undefined {
     if (changeKeywords.test(text) || text.length > maxNamedLength) return
-    const times = (this.#runCounts.get(text) ?? 0) + 1
+    const runCount = (this.#runCounts.get(text) ?? 0) + 1
     if (this.#runCounts.size > 2000) this.#runCounts.clear()
-    this.#runCounts.set(text, times)
-    if (times > 4) return createHash('sha1').update(text).digest('hex')
+    this.#runCounts.set(text, runCount)
+    if (runCount > 4) return createHash('sha1').update(text).digest('hex')
   }
 
   /** Gets a connection and sets the time limit for its statements, in milliseconds. 0 means none. */

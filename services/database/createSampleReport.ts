@@ -21,9 +21,10 @@ const staff = ['Ruth Olson', 'Omar Haddad', 'Clara Svoboda']
 export default function createSampleReport(random: Random, finding: Finding): TableRecord['attributes'] {
   const { session, layer, feature = null, problem, notes = '', severity, check } = finding
   const status = random.pick([1, 2, 1, 4, 3, 6, 9])
-  const reported = Date.UTC(2025, random.integer(0, 11), random.integer(1, 28), random.integer(13, 23))
-  const corrected = status === 1 ? null : reported + random.integer(1, 20) * day
-  const verified = corrected && [4, 6, 9].includes(status) ? corrected + random.integer(1, 9) * day : null
+  const reportedAt = Date.UTC(2025, random.integer(0, 11), random.integer(1, 28), random.integer(13, 23))
+  const correctedAt = status === 1 ? null : reportedAt + random.integer(1, 20) * day
+  const verifiedAt =
+    correctedAt && [4, 6, 9].includes(status) ? correctedAt + random.integer(1, 9) * day : null
   return {
     sessionid: session,
     origintable: layer,
@@ -36,10 +37,10 @@ export default function createSampleReport(random: Random, finding: Finding): Ta
     checktitle: check?.[1] ?? null,
     reviewtechnician:
       session === 3 ? 'Nightly checks' : session === 2 ? random.pick(staff) : createPersonName(random),
-    reviewdateutc: reported,
-    correctiontechnician: corrected && random.pick(staff),
-    correctiondateutc: corrected,
-    verificationtechnician: verified && random.pick(staff),
-    verificationdateutc: verified,
+    reviewdateutc: reportedAt,
+    correctiontechnician: correctedAt && random.pick(staff),
+    correctiondateutc: correctedAt,
+    verificationtechnician: verifiedAt && random.pick(staff),
+    verificationdateutc: verifiedAt,
   }
 }

@@ -16,13 +16,13 @@ export default function faultOf(error: unknown): ServiceFault | undefined {
   if (code.startsWith('54'))
     return new ServiceFault(400, 'The request is too complex. Try again with less data.', [message])
   if (code === '23505') return new ServiceFault(409, 'A record with this ID already exists.', [message])
-  if (code === '53100') return diskFull()
+  if (code === '53100') return diskFullFault()
   if (code === 'XX000') return new ServiceFault(400, 'The geometries can’t be processed.', [message])
   if (!code) return new ServiceFault(500, 'The data could not be processed.', [message])
 }
 
 /** Everyone who edits gets this error, but only someone who reads the log can fix it. */
-function diskFull(): ServiceFault {
+function diskFullFault(): ServiceFault {
   const fault = new ServiceFault(500, 'The data disk is full.')
   if (performance.now() - lastLoggedAt > logInterval) {
     lastLoggedAt = performance.now()

@@ -12,12 +12,12 @@ import type Table from './Table'
 import type { Field, Shape } from './Table'
 import TableNotUsable from './TableNotUsable'
 
-const project = fileURLToPath(new URL('../../', import.meta.url))
+const projectFolder = fileURLToPath(new URL('../../', import.meta.url))
 
 /** Creates a table from a GeoJSON file, or from a CSV file with columns for latitude and longitude. */
 export default function fromFile(name: string, path: string): Table {
   // Every start needs the columns, and reading a large file takes minutes, so they are cached.
-  const cachePath = getCachePath(name, resolve(project, path))
+  const cachePath = getCachePath(name, resolve(projectFolder, path))
   let table: Omit<Table, 'records'>
   try {
     table = JSON.parse(readFileSync(cachePath, 'utf8'))
@@ -46,15 +46,19 @@ function getCachePath(name: string, file: string): string {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   const hash = createHash('sha1').update(JSON.stringify([name, file, ctimeMs, mtimeMs, size, timeZone]))
   for (const folder of ['rules', 'services/formats', 'services/database'])
-    for (const entry of readdirSync(join(project, folder), { recursive: true, encoding: 'utf8' }).sort()) {
+    for (const entry of readdirSync(join(projectFolder, folder), {
+      recursive: true,
+      encoding: 'utf8',
+    }).sort()) {
       const path = join(folder, entry)
-      if (/^(?!services.database.tables).*\.ts$/.test(path)) hash.update(readFileSync(join(project, path)))
+      if (/^(?!services.database.tables).*\.ts$/.test(path))
+        hash.update(readFileSync(join(projectFolder, path)))
     }
-  return join(project, 'node_modules/.cache/files', `${hash.digest('hex')}.json`)
+  return join(projectFolder, 'node_modules/.cache/files', `${hash.digest('hex')}.json`)
 }
 
 function read(name: string, path: string): Table {
-  const file = resolve(project, path)
+  const file = resolve(projectFolder, path)
   const createError = (reason: string) => new TableNotUsable(name, `${file}: ${reason}`)
   const load = () => {
     try {
@@ -78,7 +82,7 @@ function read(name: string, path: string): Table {
   const fields = fieldsOf(columns, features)
   // Coordinate columns must follow their point when it moves. Otherwise, they would show the old location, even to
   // someone who creates the next file from them.
-  const [x, y] = [longitude, latitude].map((column) =>
+  const [xField, yField] = [longitude, latitude].map((column) =>
     fields.find(({ alias, type }) => alias === column && type === 'corvaneFieldTypeDouble'),
   )
   const matchesGeometry = ({ geometry, attributes }: (typeof features)[number]) => {
@@ -88,8 +92,8 @@ function read(name: string, path: string): Table {
     return !geometry || Math.hypot(...difference) < 1e-5
   }
   // Multipoints have no coordinates of their own, not even with a single point.
-  if (kind === 'corvaneGeometryPoint' && x && y && features.every(matchesGeometry))
-    [x.axis, y.axis] = ['X', 'Y']
+  if (kind === 'corvaneGeometryPoint' && xField && yField && features.every(matchesGeometry))
+    [xField.axis, yField.axis] = ['X', 'Y']
   const hasTimes = fields.some(({ format }) => format?.dateFormat?.includes('Time'))
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
   return {

@@ -31,13 +31,13 @@ export const postgis = {
 
 /** Removes unused files from an archive. Each file follows a block with its name and size. */
 function withoutUnused(archive) {
-  const block = 512
+  const blockSize = 512
   const wanted = []
   for (let offset = 0; archive[offset]; ) {
-    const text = (from, to) => archive.toString('latin1', offset + from, offset + to).split('\0')[0]
-    const end = offset + block * (1 + Math.ceil(parseInt(text(124, 136), 8) / block))
-    if (!unused.test(text(0, 100))) wanted.push(archive.subarray(offset, end))
+    const readText = (from, to) => archive.toString('latin1', offset + from, offset + to).split('\0')[0]
+    const end = offset + blockSize * (1 + Math.ceil(parseInt(readText(124, 136), 8) / blockSize))
+    if (!unused.test(readText(0, 100))) wanted.push(archive.subarray(offset, end))
     offset = end
   }
-  return new Blob([...wanted, Buffer.alloc(2 * block)])
+  return new Blob([...wanted, Buffer.alloc(2 * blockSize)])
 }

@@ -69,7 +69,7 @@ export default async function prepare(
   const edited: string[] = []
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
-    const data = copyText(table)
+    const data = formatRecords(table)
     // `axis` only affects later edits, so it doesn't make this a different table.
     const withoutAxis = (name: string, value: unknown) => (name === 'axis' ? undefined : value)
     const hash = createHash('sha1').update(
@@ -188,8 +188,8 @@ async function changesOf(database: Database, table: Table, fields: string): Prom
   )
   const name = quote(table.name)
   for (const field of outdated) {
-    const filled = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
-    if (!(await database.query(filled)).length) continue
+    const valueQuery = `SELECT 1 AS found FROM ${name} WHERE ${quote(field.name)} IS NOT NULL LIMIT 1`
+    if (!(await database.query(valueQuery)).length) continue
     const other = current.find(({ alias }) => alias === field.alias)
     const change = other ? `contains ${contentOf(other)}, which don't match the existing data` : 'is missing'
     throw new TableNotUsable(
@@ -261,7 +261,7 @@ function fillStatements(table: Table, texts: string[], version: string, shape = 
 const maxChunkLength = 2 ** 28
 
 /** The records in the database's bulk format. The shapes of a city can be longer than one string. */
-function copyText(table: Table): string[] {
+function formatRecords(table: Table): string[] {
   const fields = table.fields.filter(({ type, computed }) => type !== 'corvaneFieldTypeGlobalID' && !computed)
   const texts = ['']
   let id = 0

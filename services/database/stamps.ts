@@ -34,8 +34,8 @@ export function countChangesOf(table: string): Statement {
 export const stampsQuery = 'SELECT name, sum(changes)::text AS changes FROM stamps GROUP BY name'
 
 /** Merges the counts of closed connections. The sums stay the same. */
-export const mergeStamps = `WITH gone AS (
+export const mergeStamps = `WITH deleted AS (
     DELETE FROM stamps WHERE connection > 0 AND connection NOT IN (SELECT pid FROM pg_stat_activity)
     RETURNING name, changes)
-  INSERT INTO stamps SELECT name, 0, sum(changes) FROM gone GROUP BY name
+  INSERT INTO stamps SELECT name, 0, sum(changes) FROM deleted GROUP BY name
     ON CONFLICT (name, connection) DO UPDATE SET changes = stamps.changes + excluded.changes`

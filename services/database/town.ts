@@ -8,7 +8,7 @@ const center: Position = [-96.7026, 40.8136]
 const columns = 40
 const rows = 30
 /** The distance between the centers of neighboring streets, and the width of a street, in meters. */
-const pitch = 120
+const streetSpacing = 120
 const streetWidth = 20
 const lotsPerSide = 5
 
@@ -32,7 +32,7 @@ export function toMeters([longitude, latitude]: Position): [east: number, north:
 }
 
 /** The town extends equally in all directions from its center. */
-export const townSize = { width: columns * pitch, height: rows * pitch }
+export const townSize = { width: columns * streetSpacing, height: rows * streetSpacing }
 
 export function rectangle(west: number, south: number, width: number, height: number): Shape {
   const [east, north] = [west + width, south + height]
@@ -105,15 +105,15 @@ const oneWays: Record<string, Street['oneWay']> = {
   '10th Street': 'forward',
 }
 
-export function streets(): Street[] {
-  const [width, height] = [(columns * pitch) / 2, (rows * pitch) / 2]
+export function createStreets(): Street[] {
+  const [width, height] = [(columns * streetSpacing) / 2, (rows * streetSpacing) / 2]
   const kindOf = (index: number) => (index % 8 === 4 ? 'arterial' : index % 4 === 0 ? 'collector' : 'local')
   const eastWest = Array.from({ length: rows + 1 }, (_, row): Street => {
-    const north = row * pitch - height
+    const north = row * streetSpacing - height
     return { name: eastWestStreets[row], kind: kindOf(row), from: [-width, north], to: [width, north] }
   })
   const northSouth = Array.from({ length: columns + 1 }, (_, column): Street => {
-    const east = column * pitch - width
+    const east = column * streetSpacing - width
     return {
       name: `${ordinal(column + 1)} Street`,
       kind: kindOf(column),
@@ -135,9 +135,9 @@ export interface Block {
   south: number
 }
 
-export const blockSize = pitch
+export const blockSize = streetSpacing
 
-export function blocks(): Block[] {
+export function createBlocks(): Block[] {
   const random = new Random(11)
   return Array.from({ length: rows * columns }, (_, index) => {
     const [column, row] = [index % columns, Math.floor(index / columns)]
@@ -145,8 +145,8 @@ export function blocks(): Block[] {
       column,
       row,
       zone: zoneOf(column - columns / 2 + 0.5, row - rows / 2 + 0.5, random),
-      west: (column - columns / 2) * pitch,
-      south: (row - rows / 2) * pitch,
+      west: (column - columns / 2) * streetSpacing,
+      south: (row - rows / 2) * streetSpacing,
     }
   })
 }
@@ -173,10 +173,10 @@ export interface Lot {
 }
 
 /** The lots of all blocks except parks. Each block has two rows, each facing its own street. */
-export function lots(): Lot[] {
+export function createLots(): Lot[] {
   const random = new Random(23)
-  const innerSize = pitch - streetWidth
-  return blocks().flatMap((block) => {
+  const innerSize = streetSpacing - streetWidth
+  return createBlocks().flatMap((block) => {
     if (block.zone === 'P') return []
     return Array.from({ length: lotsPerSide * 2 }, (_, index): Lot => {
       const [position, side] = [index % lotsPerSide, Math.floor(index / lotsPerSide)]

@@ -9,7 +9,7 @@ import Pause from '../turns/Pause'
 import { cleanUpAttachments } from './attachments'
 import findRecords, { digitsOf, findHistories } from './findRecords'
 import { requireCreator, requireRight } from './rights'
-import runTasks, { fail, outdated, type RecordChange, type Task } from './runTasks'
+import runTasks, { fail, outdatedFault, type RecordChange, type Task } from './runTasks'
 import { requireSpace } from './space'
 import {
   changedCells,
@@ -55,13 +55,13 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   )
   const stamps = readStamps(parameters.stamps)
   /** Finds a record to edit. Fails if it has changed since the user saw it. */
-  const find = (id: unknown) => {
+  const findUnchanged = (id: unknown) => {
     const record = findRecord(id)
     const seenStamp = stamps.get(normalizeId(id))
     if (!record)
-      throw seenStamp ? outdated : new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
+      throw seenStamp ? outdatedFault : new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
     const { stamp, state, pastStates, ...ids } = record
-    if (seenStamp !== undefined && seenStamp !== stamp) throw outdated
+    if (seenStamp !== undefined && seenStamp !== stamp) throw outdatedFault
     const metadata = { stamp: seenStamp, state: hasInvalidValues(layer, state) ? state : undefined }
     return { ids, state, pastStates: [state, ...pastStates], cells: { OBJECTID: ids.objectId, '': metadata } }
   }
@@ -70,13 +70,13 @@ export default async function applyEdits(context: Context, call: LayerCall) {
     const reference = await referenceOf(database, service, feature)
     return { layer, feature, reference, user, time, pastStates }
   }
-  const added = new Set<string>()
+  const addedIds = new Set<string>()
   const tasksById = new Map<number, Task>()
   /** Updated records with values that are no longer allowed. If a user splits one, its pieces can have them, too. */
   const legacyStates = new Map<string, State>()
   const updateResults = await prepareTasks(updates, tasksById, async (feature) => {
     requireRight(call, 'Update')
-    const { ids, state, pastStates, cells } = find(idOf(feature))
+    const { ids, state, pastStates, cells } = findUnchanged(idOf(feature))
     if (cells[''].state) legacyStates.set(JSON.stringify(state), state)
     return {
       ...ids,
@@ -93,14 +93,14 @@ export default async function applyEdits(context: Context, call: LayerCall) {
       requireCreator(call, restored)
       const cells = newCells(await createEdit(feature, [...states, ...legacyStates.values()]), id, restored)
       if (id && !isGlobalId(id)) throw new ServiceFault(400, `"${id}" isn't a global ID.`)
-      if (id && added.has(digits)) throw new ServiceFault(400, `Two new records have the ID ${id}.`)
-      added.add(digits)
+      if (id && addedIds.has(digits)) throw new ServiceFault(400, `Two new records have the ID ${id}.`)
+      addedIds.add(digits)
       return { write: insertStatement, cells }
     }),
     updateResults,
     deleteResults: await prepareTasks(deletes, tasksById, async (id) => {
       requireRight(call, 'Delete')
-      const { ids, cells } = find(id)
+      const { ids, cells } = findUnchanged(id)
       return { ...ids, write: deleteStatement, cells }
     }),
   }

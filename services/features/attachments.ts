@@ -4,7 +4,7 @@ import type { Context } from '../Endpoints'
 import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import portrait from './portrait'
+import drawPortrait from './drawPortrait'
 import { requireSpaceForFile } from './space'
 import { markEdited } from './writeRecord'
 
@@ -34,7 +34,7 @@ export async function listAttachments(context: Context, call: LayerCall) {
 
 /**
  * The types of files that browsers can show directly. Anything else could act in the application's name, so it is
- * downloaded instead. Whoever sends a file also chooses its type.
+ * downloaded instead. The sender of a file also determines its type.
  */
 const inlineTypes = new RegExp(
   `^(${[
@@ -135,7 +135,7 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
   }
 }
 
-/** Tables whose records name people. Each has a mark in `prepared` once the portraits have been added. */
+/** Tables whose records name people. Each gets a row in `prepared` once its portraits have been added. */
 const portraitSources = {
   portraits: ['meetings', 'MEMBER'],
   'portraits of doctors': ['clinics', 'DOCTOR'],
@@ -154,7 +154,7 @@ export async function addPortraits(context: Context) {
     const files: Record<string, { data: Buffer }> = {}
     const statements = people.map(({ id, name }) => {
       const file = randomUUID()
-      const data = portrait(id + index * 100)
+      const data = drawPortrait(id + index * 100)
       files[file] = { data }
       return {
         text: 'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6)',

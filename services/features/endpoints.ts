@@ -2,7 +2,7 @@ import type { FastifyInstance } from 'fastify'
 import type { EditRight } from '../catalog/types'
 import type { Context, Endpoints } from '../Endpoints'
 import { isEditable } from '../layers/describe'
-import { type LayerCall, layerAction, layerOperation } from '../layers/layerOperation'
+import { type LayerCall, registerLayerAction, registerLayerOperation } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import applyEdits from './applyEdits'
@@ -18,7 +18,7 @@ import {
 import { findRecordsOfOthers, notCreatorFault, requireEditor, requireRight } from './rights'
 
 /** What feature services offer besides reading: edits and attachments. */
-const features: Endpoints = async (server, context) => {
+const endpoints: Endpoints = async (server, context) => {
   await removeLeftovers(context)
   await addPortraits(context)
   const record = '/:objectId(^\\d+$)'
@@ -26,10 +26,10 @@ const features: Endpoints = async (server, context) => {
   registerEdit(server, context, `${record}/addAttachment`, withRights(addAttachment, 'Create', 'Update'))
   registerEdit(server, context, `${record}/updateAttachment`, withRights(updateAttachment, 'Update'))
   registerEdit(server, context, `${record}/deleteAttachments`, withRights(deleteAttachments, 'Update'))
-  layerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
+  registerLayerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
     listAttachments(context, call),
   )
-  layerOperation(
+  registerLayerOperation(
     server,
     context,
     ['MapServer', 'FeatureServer'],
@@ -37,7 +37,7 @@ const features: Endpoints = async (server, context) => {
     (call) => sendAttachment(context, call),
   )
 }
-export default features
+export default endpoints
 
 /**
  * Attachments are part of their record. Users who can only add records can also add attachments, but not change them.
@@ -61,7 +61,7 @@ function registerEdit(
   path: string,
   handler: (context: Context, call: LayerCall) => unknown,
 ) {
-  layerAction(server, context, ['FeatureServer'], path, (call) => {
+  registerLayerAction(server, context, ['FeatureServer'], path, (call) => {
     const { service, layer, kind } = call
     if (!isEditable(service, kind) || !layer.table) throw new ServiceFault(403, 'The layer is not editable.')
     requireEditor(context, call)

@@ -51,13 +51,13 @@ const validAreaSql = (shape = 'g') =>
 
 /** The tasks with shapes that have to be prepared before they can be stored, by coordinate system. */
 function tasksToPrepare(tasks: Task[]): Task[][] {
-  const systems = new Map<number, Task[]>()
+  const tasksBySystem = new Map<number, Task[]>()
   for (const task of tasks) {
     const { shape } = task.cells ?? {}
     if (!shape || typeof shape === 'string') continue
-    addTo(systems, shape.srid, task)
+    addTo(tasksBySystem, shape.srid, task)
   }
-  return [...systems.values()].flatMap(inBatches)
+  return [...tasksBySystem.values()].flatMap(inBatches)
 }
 
 async function prepareShapes(database: Database, { geometryType }: LayerEntry, batch: Task[]) {
@@ -92,13 +92,13 @@ async function runAtomically(database: Database, layer: LayerEntry, tasks: Task[
     const [, ...rows] = await database.transaction(statements, batches.length > maxQuickBatches)
     for (const [index, batch] of batches.entries()) succeed(batch, rows[index])
   } catch (error) {
-    const faulty = error instanceof DatabaseError && batches[error.statement - 1]
+    const faulty = error instanceof DatabaseError && batches[error.statementIndex - 1]
     if (!faulty) throw error
     // This always fails, so the transactions below save nothing, and only show which tasks are faulty.
-    const failure = { text: 'SELECT', required: 2 }
+    const failingStatement = { text: 'SELECT', required: 2 }
     await findFaulty(faulty, (batch) =>
-      database.transaction([statementOf(layer, batch), failure]).catch((error) => {
-        if (error.statement !== 1) throw error
+      database.transaction([statementOf(layer, batch), failingStatement]).catch((error) => {
+        if (error.statementIndex !== 1) throw error
       }),
     )
     if (!faulty.some(({ result }) => result.error)) throw error
@@ -150,9 +150,9 @@ async function findFaulty(batch: Task[], run: (batch: Task[]) => Promise<unknown
   }
 }
 
-const rolledBack = new ServiceFault(424, 'Not saved because another record in the same edit failed.')
+const rolledBackFault = new ServiceFault(424, 'Not saved because another record in the same edit failed.')
 
-function failRemaining(tasks: Task[], error = rolledBack) {
+function failRemaining(tasks: Task[], error = rolledBackFault) {
   for (const task of tasks) if (!task.result.error && !task.result.success) fail(task, error)
 }
 
@@ -168,12 +168,12 @@ function succeed(batch: Task[], rows: Row[]) {
 }
 
 /** The user can check the record, and send the edit again. */
-export const outdated = new ServiceFault(412, 'Someone else has changed this record in the meantime.')
+export const outdatedFault = new ServiceFault(412, 'Someone else has changed this record in the meantime.')
 
 export function fail({ result, cells }: Task, error: unknown) {
   let fault = error instanceof ServiceFault ? error : faultOf(error)
   // A record that wasn't found may only have changed.
-  if (fault?.code === 404 && cells?.['']?.stamp) fault = outdated
+  if (fault?.code === 404 && cells?.['']?.stamp) fault = outdatedFault
   const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
   result.error = { code, message, details }
 }

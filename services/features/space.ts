@@ -24,10 +24,10 @@ export async function requireSpace({ catalog, database, settings }: Context, use
   const tables = [...new Map(layers.map((layer) => [quote(layer.table!), layer]))]
   const hasSpace = async (sizes: string[]) => {
     const files = `(SELECT coalesce(sum(size::int8 + ${minFileSize}), 0) FROM attachments WHERE sender IS NULL)`
-    const [{ taken }] = await database.query<{ taken: number }>(
-      `SELECT (${[files, ...sizes].join(' + ')})::float8 AS taken`,
+    const [{ used }] = await database.query<{ used: number }>(
+      `SELECT (${[files, ...sizes].join(' + ')})::float8 AS used`,
     )
-    return taken + size <= settings.limits.megabytesWithoutAccount * megabyte
+    return used + size <= settings.limits.megabytesWithoutAccount * megabyte
   }
   const names = [...tables.map(([name]) => name), 'former_records']
   if (await hasSpace(names.map((name) => `pg_table_size('${name}')`))) return

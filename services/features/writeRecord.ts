@@ -110,7 +110,7 @@ function writeStatement(layer: LayerEntry, text: string, records: Cells[], isRem
     text: `WITH written AS (${text}, list.value -> '' -> 'state' AS state, jsonb_build_object(${created}) AS created),
       forgotten AS (DELETE FROM former_records WHERE number IN (SELECT number FROM former_records
         WHERE number <= (SELECT max(number) FROM former_records) - ${maxFormerRecords} FOR UPDATE SKIP LOCKED)),
-      noted AS (INSERT INTO former_records (layer, global_id, object_id, state, created)
+      remembered AS (INSERT INTO former_records (layer, global_id, object_id, state, created)
         SELECT $2::text, global_id::uuid, id, state, created FROM written)
       SELECT id, global_id FROM written`,
     parameters: [...parameters, layer.table],
@@ -186,7 +186,7 @@ function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, st
   const typeId = attributes.get(typeIdField.toUpperCase()) ?? stored?.[typeIdField]
   const kind = typeIn(layer, typeId)
   const isSame = (one: unknown, other: unknown) => String(one) === String(other)
-  const typeChanges = !!stored && !isSame(typeId, stored[typeIdField])
+  const changesType = !!stored && !isSame(typeId, stored[typeIdField])
   for (const field of layer.fields ?? []) {
     const name = field.name.toUpperCase()
     let value = attributes.get(name)
@@ -196,7 +196,7 @@ function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, st
     const domain = domainOf(field, kind)
     const existing = stored?.[field.name] ?? null
     // If the record's type changes, its other values have to be allowed, too.
-    if (value === undefined && typeChanges && existing !== null) check(field, domain, existing)
+    if (value === undefined && changesType && existing !== null) check(field, domain, existing)
     if (value === undefined) continue
     const hadValueBefore = () =>
       pastStates.some((state) => isSame(state[typeIdField], typeId) && isSame(state[field.name], value))

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Endpoints } from '../Endpoints'
 import { writeRaster } from '../formats/GeoRaster'
-import ground from './ground'
+import getGroundRaster from './getGroundRaster'
 import { drawPark, drawRain } from './images'
 
 const textFiles = {
@@ -26,7 +26,7 @@ const endpoints: Endpoints = (server) => {
     const data = once(() => draw().encode('png'))
     server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await data()))
   }
-  const raster = once(() => writeRaster(ground()))
+  const raster = once(() => writeRaster(getGroundRaster()))
   server.get('/files/ground.tif', (_, reply) => reply.type('image/tiff').send(raster()))
 }
 export default endpoints

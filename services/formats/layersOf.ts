@@ -47,14 +47,14 @@ export default function layersOf(name: string, features: FileFeature[], isUnlimi
   }))
 }
 
-export function checkTable(name: string, columns: number, records = 1) {
-  if (columns > maxColumns) throw new ServiceFault(413, `"${name}" has more than ${maxColumns} columns.`)
-  if (records > maxRecords) throw tooManyRecords(name)
-  if (columns * records > maxValues)
+export function checkTable(name: string, columnCount: number, recordCount = 1) {
+  if (columnCount > maxColumns) throw new ServiceFault(413, `"${name}" has more than ${maxColumns} columns.`)
+  if (recordCount > maxRecords) throw tooManyRecordsFault(name)
+  if (columnCount * recordCount > maxValues)
     throw new ServiceFault(413, `"${name}" has too much data. Use fewer columns or records.`)
 }
 
-export function tooManyRecords(name: string): ServiceFault {
+export function tooManyRecordsFault(name: string): ServiceFault {
   return new ServiceFault(413, `"${name}" has more than ${maxRecords.toLocaleString('en')} records.`)
 }
 

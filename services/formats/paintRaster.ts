@@ -13,7 +13,7 @@ const ramp: Color[] = [
   [227, 50, 40, 225],
   [128, 0, 60, 240],
 ]
-const radius = 6378137
+const earthRadius = 6378137
 
 /** Draws the pixels of a raster in web Mercator. Cells without a positive value stay transparent. */
 export default function paintRaster(raster: GeoRaster, view: View): Uint8ClampedArray {
@@ -26,10 +26,10 @@ export default function paintRaster(raster: GeoRaster, view: View): Uint8Clamped
   const pixels = new Uint8ClampedArray(new SharedArrayBuffer(width * height * 4))
   for (let row = 0; row < height; row++) {
     const north = box[3] - ((row + 0.5) * (box[3] - box[1])) / height
-    const y = reference.geographic ? radius * Math.atanh(Math.sin((north * Math.PI) / 180)) : north
+    const y = reference.geographic ? earthRadius * Math.atanh(Math.sin((north * Math.PI) / 180)) : north
     for (let column = 0; column < width; column++) {
       const east = box[0] + ((column + 0.5) * (box[2] - box[0])) / width
-      const x = reference.geographic ? (east * Math.PI * radius) / 180 : east
+      const x = reference.geographic ? (east * Math.PI * earthRadius) / 180 : east
       const value = valueAt(raster, x, y)
       if (value && value > 0) pixels.set(colorOf(value / maxValue), (row * width + column) * 4)
     }

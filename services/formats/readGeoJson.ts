@@ -17,7 +17,7 @@ export default function readGeoJson(name: string, data: Uint8Array, isUnlimited 
   let root: Feature
   try {
     const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isUnlimited)))
-    root = data.length > constants.MAX_STRING_LENGTH ? parseLong(data, parse) : parse(data)
+    root = data.length > constants.MAX_STRING_LENGTH ? parseInParts(data, parse) : parse(data)
   } catch (error) {
     if (error instanceof ServiceFault) throw error
     throw new ServiceFault(400, `"${name}" is damaged: ${(error as Error).message}`)
@@ -43,15 +43,15 @@ export default function readGeoJson(name: string, data: Uint8Array, isUnlimited 
  * Parses the root of a file that exceeds the maximum length of a string. The items of its lists are parsed one by one,
  * and replaced by their indexes in the rest.
  */
-function parseLong(data: Uint8Array, parse: (part: Uint8Array) => Feature): Feature {
+function parseInParts(data: Uint8Array, parse: (part: Uint8Array) => Feature): Feature {
   const items: Uint8Array[] = []
   const rest: Uint8Array[] = []
-  let [depth, start, end, isList, isText] = [0, 0, 0, false, false]
+  let [depth, start, end, isList, isInString] = [0, 0, 0, false, false]
   for (let index = 0; index < data.length; index++) {
     const character = String.fromCharCode(data[index])
-    if (isText && character === '\\') index++
-    else if (character === '"') isText = !isText
-    else if (isText) continue
+    if (isInString && character === '\\') index++
+    else if (character === '"') isInString = !isInString
+    else if (isInString) continue
     else if (character === '{' || character === '[') {
       depth++
       if (depth === 2) isList = character === '['

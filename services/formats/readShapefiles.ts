@@ -4,7 +4,7 @@ import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import { encodingOf } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf, { maxRecords, tooManyRecords } from './layersOf'
+import layersOf, { maxRecords, tooManyRecordsFault } from './layersOf'
 import readDbf from './readDbf'
 
 /** The maximum size of all parts in bytes, uncompressed. */
@@ -13,10 +13,10 @@ const maxSize = 256 * 1024 * 1024
 /** Reads all shapefiles in a zip file. */
 export default function readShapefiles(data: Uint8Array): FileLayer[] {
   const files = unpack(data)
-  const names = [...files.keys()].filter((name) => name.endsWith('.shp')).map((name) => name.slice(0, -4))
-  if (!names.length)
+  const paths = [...files.keys()].filter((name) => name.endsWith('.shp')).map((name) => name.slice(0, -4))
+  if (!paths.length)
     throw new ServiceFault(400, 'The zip file has no shapefile. A shapefile has .shp, .dbf and .prj files.')
-  return names.flatMap((path) => {
+  return paths.flatMap((path) => {
     const name = path.slice(path.lastIndexOf('/') + 1)
     const getFile = (ending: string): Uint8Array => {
       const file = files.get(path + ending)
@@ -89,7 +89,7 @@ function checkShapes(name: string, data: Uint8Array) {
     const length = offset + 8 <= end ? view.getInt32(offset + 4) * 2 : -1
     if (length < 4 || offset + 8 + length > end) throw damagedFault(name, 'its .shp file can’t be read')
     offset += 8 + length
-    if (++count > maxRecords) throw tooManyRecords(name)
+    if (++count > maxRecords) throw tooManyRecordsFault(name)
   }
 }
 
@@ -105,7 +105,7 @@ function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array) {
     data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   if (!start || !length || start + count! * length > data.length)
     throw damagedFault(name, 'its .dbf file is incomplete')
-  if (count! > maxRecords) throw tooManyRecords(name)
+  if (count! > maxRecords) throw tooManyRecordsFault(name)
   return readDbf(data, encodingOf(data, codePage && new TextDecoder().decode(codePage)))
 }
 

@@ -18,8 +18,11 @@ for (const [decompress, ...codes] of methods) {
   class Decoder extends BaseDecoder {
     override decodeBlock(compressed: ArrayBuffer): ArrayBufferLike {
       const { tileWidth, tileHeight, bitsPerSample, planarConfiguration } = this.parameters
-      const bands = typeof bitsPerSample === 'number' ? [bitsPerSample] : Array.from(bitsPerSample)
-      const bits = planarConfiguration === 2 ? Math.max(...bands) : bands.reduce((sum, band) => sum + band, 0)
+      const bitsPerBand = typeof bitsPerSample === 'number' ? [bitsPerSample] : Array.from(bitsPerSample)
+      const bits =
+        planarConfiguration === 2
+          ? Math.max(...bitsPerBand)
+          : bitsPerBand.reduce((sum, band) => sum + band, 0)
       return decompress(new Uint8Array(compressed), Math.ceil((tileWidth * bits) / 8) * tileHeight).buffer
     }
   }

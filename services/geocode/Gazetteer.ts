@@ -62,7 +62,7 @@ export default class Gazetteer {
   private areaNames: WordIndex
   private territories: Territory[]
   /**
-   * Working memory of `candidates`, for each name: the matching words as bits, the sum of their fits, and their length.
+   * Working memory of `findCandidates`, for each name: matching words as bits, the sum of their fits, and their length.
    */
   private matchedBits: Uint16Array
   private fits: Float32Array
@@ -112,7 +112,7 @@ export default class Gazetteer {
       .slice(0, maxWords)
       .map((word) => word.slice(0, maxWordLength))
     if (!words.length) return []
-    const candidates = this.candidates(words, query)
+    const candidates = this.findCandidates(words, query)
       .filter(({ place }) => !isPartial || place.kind !== 'sight')
       .flatMap((candidate) => resolveHouseNumber(candidate, words, query))
       .sort((a, b) => b.rank - a.rank)
@@ -167,7 +167,7 @@ export default class Gazetteer {
   }
 
   /** The best places whose names match at least one word. Their areas can match the others. */
-  private candidates(words: string[], query: SearchQuery): Candidate[] {
+  private findCandidates(words: string[], query: SearchQuery): Candidate[] {
     const { matchedBits, fits, matchedLengths, lengths, placeIndexes, areaIndexes, places } = this
     const matchedNames: number[] = []
     const areaFits = words.map(() => new Float32Array(this.areas.length))
@@ -176,23 +176,23 @@ export default class Gazetteer {
       const bit = 1 << position
       // A word that is the name of a country or region isn't a misspelled town.
       const isExact = this.areaNames.has(word)
-      this.names.forEachMatch(word, { isPrefix, isExact }, (name, fit) => {
-        if (matchedBits[name] & bit) return
-        if (!matchedBits[name]) matchedNames.push(name)
-        matchedBits[name] |= bit
-        fits[name] += fit
-        matchedLengths[name] += word.length
+      this.names.forEachMatch(word, { isPrefix, isExact }, (nameIndex, fit) => {
+        if (matchedBits[nameIndex] & bit) return
+        if (!matchedBits[nameIndex]) matchedNames.push(nameIndex)
+        matchedBits[nameIndex] |= bit
+        fits[nameIndex] += fit
+        matchedLengths[nameIndex] += word.length
       })
       this.areaNames.forEachMatch(
         word,
         { isPrefix: isPrefix && !isAbbreviation(word), isExact },
-        (area, fit) => {
-          areaFits[position][area] = Math.max(areaFits[position][area], fit)
+        (areaIndex, fit) => {
+          areaFits[position][areaIndex] = Math.max(areaFits[position][areaIndex], fit)
         },
       )
     })
 
-    const matchesFilter = this.filter(query)
+    const matchesFilter = this.createFilter(query)
     const allBits = (1 << words.length) - 1
     const distinctiveBits = words.reduce(
       (mask, word, index) => (isDistinctive(word) ? mask | (1 << index) : mask),
@@ -201,34 +201,34 @@ export default class Gazetteer {
     const maxMissing = maxMissingWords(words, query)
     let best: Candidate[] = []
     let minRank = Number.NEGATIVE_INFINITY
-    for (const name of matchedNames) {
-      const index = placeIndexes[name]
+    for (const nameIndex of matchedNames) {
+      const index = placeIndexes[nameIndex]
       const place = places[index]
-      let fit = fits[name]
-      let missing = 0
+      let fit = fits[nameIndex]
+      let missingBits = 0
       for (
-        let position = 0, remaining = allBits & ~matchedBits[name];
+        let position = 0, remaining = allBits & ~matchedBits[nameIndex];
         remaining;
         position++, remaining >>= 1
       ) {
         if (!(remaining & 1)) continue
         const areaFit = areaFits[position][areaIndexes[index]]
         if (areaFit) fit += areaFit
-        else missing |= 1 << position
+        else missingBits |= 1 << position
       }
-      const missingWords = missing ? words.filter((_, position) => missing & (1 << position)) : []
+      const missingWords = missingBits ? words.filter((_, position) => missingBits & (1 << position)) : []
       // Matching only "12" or "Street" isn't enough: 12 Oak Street is neither on Elm Street nor in St. Louis.
-      const matchesOnlyCommonWords = distinctiveBits && !(distinctiveBits & matchedBits[name])
-      const coverage = Math.min(1, matchedLengths[name] / lengths[name])
-      matchedBits[name] = fits[name] = matchedLengths[name] = 0
+      const matchesOnlyCommonWords = distinctiveBits && !(distinctiveBits & matchedBits[nameIndex])
+      const coverage = Math.min(1, matchedLengths[nameIndex] / lengths[nameIndex])
+      matchedBits[nameIndex] = fits[nameIndex] = matchedLengths[nameIndex] = 0
       if (matchesOnlyCommonWords || (!place.houses && missingWords.length > maxMissing)) continue
       if (!matchesFilter(place, index)) continue
       // Names that results don't show need more of their letters typed.
-      const isAlias = name > 0 && placeIndexes[name - 1] === index
+      const isAlias = nameIndex > 0 && placeIndexes[nameIndex - 1] === index
       fit = fit / words.length - (isAlias ? 0.4 : query.isUnfinished ? 0.12 : 0.2) * (1 - coverage)
       if (missingWords.length && !place.houses && fit < minFit) continue
-      const prefixBonus = this.firstWords[name]?.startsWith(words[0]) ? 6 : 0
-      const rank = 100 * fit + prefixBonus + 4 * place.fame + proximityBonus(place, query)
+      const prefixBonus = this.firstWords[nameIndex]?.startsWith(words[0]) ? 6 : 0
+      const rank = 100 * fit + prefixBonus + 4 * place.prominence + proximityBonus(place, query)
       if (rank <= minRank) continue
       best.push({ index, place, missing: missingWords, fit, rank })
       if (best.length < 2 * shortlistSize) continue
@@ -238,7 +238,11 @@ export default class Gazetteer {
     return best
   }
 
-  private filter({ within, countries, categories }: SearchQuery): (place: Place, index: number) => boolean {
+  private createFilter({
+    within,
+    countries,
+    categories,
+  }: SearchQuery): (place: Place, index: number) => boolean {
     const isIn = this.areas.map(({ country }) => !countries || countries.includes(country ?? ''))
     return (place, index) =>
       isIn[this.areaIndexes[index]] &&
@@ -285,9 +289,9 @@ function maxMissingWords(words: string[], { isUnfinished }: SearchQuery): number
 function resolveHouseNumber(candidate: Candidate, words: string[], query: SearchQuery): Candidate[] {
   const { place, missing, fit, rank } = candidate
   const maxMissing = maxMissingWords(words, query)
-  const street = missing.length > maxMissing ? [] : [candidate]
+  const fallback = missing.length > maxMissing ? [] : [candidate]
   const number = place.houses && missing.flatMap((word) => houseNumber.exec(word)?.[1] ?? [])[0]
-  if (!number || missing.length - 1 > maxMissing) return street
+  if (!number || missing.length - 1 > maxMissing) return fallback
   const toCandidate = (house: Place, loss: number): Candidate => {
     const gain = 1 / words.length - loss
     return { ...candidate, place: house, fit: fit + gain, rank: rank + 100 * gain }
@@ -302,12 +306,12 @@ function resolveHouseNumber(candidate: Candidate, words: string[], query: Search
     )
   }
   const between = interpolateHouse(place, Number(number))
-  return between ? [toCandidate(between, 0.03)] : street
+  return between ? [toCandidate(between, 0.03)] : fallback
 }
 
 function createHouse(street: Place, number: number, at: Position): Place {
-  const { area, fame } = street
-  return { kind: 'house', name: `${number} ${street.name}`, area, at, fame, box: boxAround(at, 100) }
+  const { area, prominence } = street
+  return { kind: 'house', name: `${number} ${street.name}`, area, at, prominence, box: boxAround(at, 100) }
 }
 
 /** Estimates a location between houses on the same side of the street: even and odd numbers are on opposite sides. */

@@ -15,7 +15,7 @@ export interface Place {
   /** The radius of a town in meters. */
   radius?: number
   /** How well known the place is: the base-10 logarithm of its population. */
-  fame: number
+  prominence: number
   /** The houses on a street, sorted by number. */
   houses?: House[]
   /** The address of a sight, and its type, such as "Park". */

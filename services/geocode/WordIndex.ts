@@ -43,13 +43,13 @@ export default class WordIndex {
     { isPrefix, isExact }: { isPrefix: boolean; isExact: boolean },
     callback: (item: number, fit: number) => void,
   ) {
-    for (const { from, to, fit } of this.matches(word, isPrefix, isExact)) {
+    for (const { from, to, fit } of this.findMatches(word, isPrefix, isExact)) {
       const end = this.offsets[to]
       for (let index = this.offsets[from]; index < end; index++) callback(this.items[index], fit)
     }
   }
 
-  private matches(word: string, isPrefix: boolean, isExact: boolean): Match[] {
+  private findMatches(word: string, isPrefix: boolean, isExact: boolean): Match[] {
     const first = this.findFirst(word)
     const matches: Match[] = []
     const isFullMatch = this.words[first] === word
@@ -82,20 +82,20 @@ export default class WordIndex {
       while (depth < length && other.charCodeAt(depth) === previous.charCodeAt(depth)) depth++
       previous = other
       let isTooDifferent = false
-      let errors = 99
+      let typos = 99
       // If the word matches the start of a longer one, the remaining letters don't count.
       if (isPrefix)
-        for (let row = 1; row <= depth; row++) errors = Math.min(errors, rows[row * width + width - 1])
+        for (let row = 1; row <= depth; row++) typos = Math.min(typos, rows[row * width + width - 1])
       while (depth < length && !isTooDifferent) {
-        const minErrors = nextRow(rows, width, word, other, ++depth)
-        if (isPrefix) errors = Math.min(errors, rows[depth * width + width - 1])
+        const minTypos = fillRow(rows, width, word, other, ++depth)
+        if (isPrefix) typos = Math.min(typos, rows[depth * width + width - 1])
         // Users rarely make two typos in the first two letters.
-        isTooDifferent = minErrors > (depth < 3 ? Math.min(1, maxTypos) : maxTypos)
+        isTooDifferent = minTypos > (depth < 3 ? Math.min(1, maxTypos) : maxTypos)
       }
-      if (!isTooDifferent) errors = Math.min(errors, rows[length * width + width - 1])
+      if (!isTooDifferent) typos = Math.min(typos, rows[length * width + width - 1])
       const next = isTooDifferent ? this.endOfPrefix(other.slice(0, depth), index) : index + 1
-      if (errors && errors <= maxTypos)
-        matches.push({ from: index, to: next, fit: 0.95 - errors / (word.length + 1) })
+      if (typos && typos <= maxTypos)
+        matches.push({ from: index, to: next, fit: 0.95 - typos / (word.length + 1) })
       if (isTooDifferent) previous = other.slice(0, depth)
       index = next
     }
@@ -138,14 +138,14 @@ function typoLimit(word: string): number {
 }
 
 /** Fills the row of a letter. An extra, missing, or wrong letter counts as one typo, and so do two swapped ones. */
-function nextRow(rows: Uint8Array, width: number, word: string, other: string, depth: number): number {
+function fillRow(rows: Uint8Array, width: number, word: string, other: string, depth: number): number {
   const [row, above] = [depth * width, (depth - 1) * width]
   const letter = other.charCodeAt(depth - 1)
   rows[row] = depth
-  let minErrors = depth
+  let minTypos = depth
   for (let column = 1; column < width; column++) {
     const typed = word.charCodeAt(column - 1)
-    let errors = Math.min(
+    let typos = Math.min(
       rows[above + column - 1] + (typed === letter ? 0 : 1),
       rows[above + column] + 1,
       rows[row + column - 1] + 1,
@@ -156,11 +156,11 @@ function nextRow(rows: Uint8Array, width: number, word: string, other: string, d
       typed === other.charCodeAt(depth - 2) &&
       letter === word.charCodeAt(column - 2)
     )
-      errors = Math.min(errors, rows[above - width + column - 2] + 1)
-    rows[row + column] = errors
-    if (errors < minErrors) minErrors = errors
+      typos = Math.min(typos, rows[above - width + column - 2] + 1)
+    rows[row + column] = typos
+    if (typos < minTypos) minTypos = typos
   }
-  return minErrors
+  return minTypos
 }
 
 function compare(a: string, b: string): number {

@@ -5,12 +5,12 @@ import { oceanPlaces } from './sights'
 import territories from './territories'
 import towns from './towns'
 
-const everyTown = towns()
+const allTowns = towns()
 const addresses = sampleTown()
 
 /** The places that each locator can find. */
 const gazetteers: Record<LocatorName, Gazetteer> = {
-  World: new Gazetteer([...territories(everyTown), ...everyTown, ...addresses, ...oceanPlaces()]),
+  World: new Gazetteer([...territories(allTowns), ...allTowns, ...addresses, ...oceanPlaces()]),
   'Planning/Addresses': new Gazetteer(addresses),
 }
 export default gazetteers

@@ -15,7 +15,7 @@ export default function readCoordinates(text: string): Place | undefined {
   const isLatitudeFirst = /[NS]/i.test(firstSide) || /[EW]/i.test(secondSide) || Math.abs(b) > 90
   const at: Position = isLatitudeFirst ? [b, a] : [a, b]
   if (Math.abs(at[0]) > 180 || Math.abs(at[1]) > 90) return
-  return { kind: 'coordinates', name: at.join(' '), area: {}, at, fame: 0, box: boxAround(at, 1000) }
+  return { kind: 'coordinates', name: at.join(' '), area: {}, at, prominence: 0, box: boxAround(at, 1000) }
 }
 
 function applySign(text: string, side: string): number {

@@ -1,6 +1,14 @@
 import { parkNames } from '../database/tables/parks'
 import schools from '../database/tables/schools'
-import { blockSize, blocks, lots, Random, streets, toDegrees, type Zone } from '../database/town'
+import {
+  blockSize,
+  createBlocks,
+  createLots,
+  createStreets,
+  Random,
+  toDegrees,
+  type Zone,
+} from '../database/town'
 import { type Area, boxAround, type Place, type Position } from './Place'
 
 interface SightGroup {
@@ -60,35 +68,38 @@ export const sightTypes = [...sightGroups.map(({ type }) => type), 'Park', 'Scho
 /** Points of interest in the sample town. */
 export default function sights(area: Area): Place[] {
   const random = new Random(211)
-  const freeLots = lots()
+  const freeLots = createLots()
   const places = sightGroups.flatMap(({ type, zones, names }) =>
     names.map((name): Place => {
       const suitable = freeLots.filter(({ zone }) => zones.includes(zone))
       const lot = random.pick(suitable)
       freeLots.splice(freeLots.indexOf(lot), 1)
       const at = toDegrees(lot.west + lot.width / 2, lot.south + lot.height / 2) as Position
-      return sight(name, type, at, area, lot.address)
+      return createSight(name, type, at, area, lot.address)
     }),
   )
-  const allStreets = streets()
-  const parkBlocks = blocks().filter(({ zone }) => zone === 'P')
+  const allStreets = createStreets()
+  const parkBlocks = createBlocks().filter(({ zone }) => zone === 'P')
   for (const [index, name] of parkNames.entries()) {
     const { column, row, west, south } = parkBlocks[index]
     const at = toDegrees(west + blockSize / 2, south + blockSize / 2) as Position
-    places.push(sight(name, 'Park', at, area, `${(column + 1) * 100} ${allStreets[row].name}`))
+    places.push(createSight(name, 'Park', at, area, `${(column + 1) * 100} ${allStreets[row].name}`))
   }
   for (const { geometry, attributes } of schools.records()) {
     const at = geometry?.coordinates as Position
-    places.push(sight(String(attributes.NAME), 'School', at, area, String(attributes.ADDRESS)))
+    places.push(createSight(String(attributes.NAME), 'School', at, area, String(attributes.ADDRESS)))
   }
   return places
 }
 
 /** Places in the open ocean, which have no address. */
 export function oceanPlaces(): Place[] {
-  return [sight('Point Nemo', 'Ocean', [-123.3933, -48.8767], {}), sight('Null Island', 'Ocean', [0, 0], {})]
+  return [
+    createSight('Point Nemo', 'Ocean', [-123.3933, -48.8767], {}),
+    createSight('Null Island', 'Ocean', [0, 0], {}),
+  ]
 }
 
-function sight(name: string, type: string, at: Position, area: Area, address?: string): Place {
-  return { kind: 'sight', name, type, at, area, address, box: boxAround(at, 200), fame: 3 }
+function createSight(name: string, type: string, at: Position, area: Area, address?: string): Place {
+  return { kind: 'sight', name, type, at, area, address, box: boxAround(at, 200), prominence: 3 }
 }

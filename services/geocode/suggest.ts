@@ -13,8 +13,8 @@ const suggest: Operation = async (call) => {
     ? []
     : await geocoder.run(locator, 'search', { ...query, text, isUnfinished: true })
   // List only one of several places with the same text, because the user couldn't tell them apart.
-  const texts = new Map(results.toReversed().map(({ place, key }) => [textOf(place), key]))
-  const suggestions = [...texts]
+  const keysByText = new Map(results.toReversed().map(({ place, key }) => [textOf(place), key]))
+  const suggestions = [...keysByText]
     .toReversed()
     .map(([name, magicKey]) => ({ text: name, magicKey, isCollection: false }))
   return { suggestions: suggestions.slice(0, maxSuggestions) }

@@ -48,7 +48,7 @@ const abbreviatedNames: Record<string, TCountryCode> = {
 
 /** The countries of the world and the states of the United States. */
 export default function territories(towns: Place[]): Territory[] {
-  const fameOf = createFameLookup(towns)
+  const prominenceOf = createProminenceLookup(towns)
   const world = readWorld()
   const found = feature(world, world.objects.countries).features.map(({ geometry, properties: { name } }) => {
     const code = abbreviatedNames[name] ?? (getCountryCode(name) || undefined)
@@ -56,7 +56,7 @@ export default function territories(towns: Place[]): Territory[] {
     const area = { country: code, countryName: countryData ? countryData.name : name }
     const aliases = countryData ? [name, countryData.native, ...(countryData.alias ?? [])] : []
     return territoryOf(
-      { kind: 'country', name: area.countryName, aliases, area, fame: fameOf(code) },
+      { kind: 'country', name: area.countryName, aliases, area, prominence: prominenceOf(code) },
       geometry as Shape,
     )
   })
@@ -69,7 +69,7 @@ export default function territories(towns: Place[]): Territory[] {
     const area = { country: 'US', countryName: countries.US.name, region, regionCode }
     found.push(
       territoryOf(
-        { kind: 'region', name: region, area, fame: fameOf('US', region) - 1.6 },
+        { kind: 'region', name: region, area, prominence: prominenceOf('US', region) - 1.6 },
         geometry as Shape,
       ),
     )
@@ -78,11 +78,11 @@ export default function territories(towns: Place[]): Territory[] {
 }
 
 /** The base-10 logarithm of the population of all towns in a country or region. */
-function createFameLookup(towns: Place[]): (country?: string, region?: string) => number {
+function createProminenceLookup(towns: Place[]): (country?: string, region?: string) => number {
   const sums = new Map<string, number>()
-  for (const { area, fame } of towns) {
+  for (const { area, prominence } of towns) {
     for (const key of [area.country ?? '', `${area.country} ${area.region}`])
-      sums.set(key, (sums.get(key) ?? 0) + 10 ** fame)
+      sums.set(key, (sums.get(key) ?? 0) + 10 ** prominence)
   }
   return (country = '', region) => Math.log10(sums.get(region ? `${country} ${region}` : country) ?? 1000)
 }

@@ -76,7 +76,7 @@ export default function towns(): Place[] {
           ? townBox
           : boxAround(loc.coordinates, Math.max(radius, viewRadiusOf(loc.coordinates))),
       radius,
-      fame: Math.log10(Math.max(10, population)) + (featureCode === 'PPLC' ? 0.5 : 0),
+      prominence: Math.log10(Math.max(10, population)) + (featureCode === 'PPLC' ? 0.5 : 0),
     }
   })
 }
@@ -91,12 +91,12 @@ const cellSizes = [0.08, 0.16, 0.32, 0.64]
 function createViewRadiusLookup(cities: City[]): (at: Position) => number {
   const cellOf = ([x, y]: Position, size: number) => Math.floor(x / size) * 10_000 + Math.floor(y / size)
   const counts = cellSizes.map((size) => {
-    const towns = new Map<number, number>()
+    const countByCell = new Map<number, number>()
     for (const { loc } of cities) {
       const cell = cellOf(loc.coordinates, size)
-      towns.set(cell, (towns.get(cell) ?? 0) + 1)
+      countByCell.set(cell, (countByCell.get(cell) ?? 0) + 1)
     }
-    return towns
+    return countByCell
   })
   return (at) => {
     const hasEnoughTowns = (size: number, index: number) => counts[index].get(cellOf(at, size))! > 3

@@ -22,12 +22,12 @@ const autoComplete: Operation = async (database, parameters) => {
     `WITH ${united(rowsOf(1), tolerance)},
       lines AS (SELECT ST_Union(g) AS line, ST_BuildArea(ST_Collect(path.geom) FILTER (WHERE ST_IsClosed(path.geom))) AS drawn
         FROM ${rowsOf(2)} AS list, ST_Dump(g) AS path),
-      faces AS (SELECT face.geom, ST_PointOnSurface(face.geom) AS spot, line, drawn, shape
+      faces AS (SELECT face.geom, ST_PointOnSurface(face.geom) AS inner_point, line, drawn, shape
         FROM united, lines, ST_Dump(ST_Polygonize(ARRAY[ST_Union(coalesce(ST_Boundary(shape), line), line)])) AS face)
     SELECT ST_AsGeoJSON(geom, 15, 0) AS geometry FROM faces
-      WHERE NOT coalesce(ST_Intersects(shape, spot), false) AND NOT ${isHairline('geom', tolerance)} AND CASE WHEN drawn IS NULL
+      WHERE NOT coalesce(ST_Intersects(shape, inner_point), false) AND NOT ${isHairline('geom', tolerance)} AND CASE WHEN drawn IS NULL
         THEN ST_Length(ST_Intersection(ST_Boundary(geom), ST_Buffer(line, sqrt(ST_Area(geom)) * 1e-7))) > sqrt(ST_Area(geom)) * 1e-5
-        ELSE ST_Intersects(drawn, spot) END`,
+        ELSE ST_Intersects(drawn, inner_point) END`,
     [asParameter(polygons), asParameter(lines)],
   )
   const kind = 'corvaneGeometryPolygon'

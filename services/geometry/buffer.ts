@@ -12,7 +12,7 @@ import {
   withReference,
 } from './Operation'
 import { readSpatialReference } from './references'
-import { lengthUnit } from './units'
+import { readMetersPerUnit } from './units'
 
 const maxBuffers = 10_000
 
@@ -26,7 +26,7 @@ const buffer: Operation = async (database, parameters) => {
     ? await readSpatialReference(database, parameters.bufferSR)
     : from
   const to = parameters.outSR ? await readSpatialReference(database, parameters.outSR) : bufferReference
-  const unit = lengthUnit(parameters.unit)
+  const unitInMeters = readMetersPerUnit(parameters.unit)
   const distances = (parameters.distances ?? '').split(',').filter(Boolean).map(Number)
   if (!distances.length || !distances.every(Number.isFinite)) {
     throw new ServiceFault(400, 'The parameter "distances" must contain numbers.')
@@ -35,10 +35,12 @@ const buffer: Operation = async (database, parameters) => {
     throw new ServiceFault(400, `A request can create up to ${maxBuffers} buffers.`)
   }
 
-  const geodesic = isGeodesic(parameters, bufferReference, unit)
+  const geodesic = isGeodesic(parameters, bufferReference, unitInMeters)
   const metersPerUnit = bufferReference.geographic ? 1 : bufferReference.metersPerUnit
   const scaled = distances.map(
-    (distance) => distance * (geodesic ? (unit ?? (metersPerUnit || 1)) : unit ? unit / metersPerUnit : 1),
+    (distance) =>
+      distance *
+      (geodesic ? (unitInMeters ?? (metersPerUnit || 1)) : unitInMeters ? unitInMeters / metersPerUnit : 1),
   )
   const union = readFlag(parameters, 'unionResults')
   const bufferSql = geodesic ? bufferOnEllipsoid() : 'ST_Buffer(around, distance, 32)'
@@ -50,7 +52,7 @@ const buffer: Operation = async (database, parameters) => {
     `WITH input AS MATERIALIZED (SELECT index, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
       buffers AS (
         SELECT distance_index, index, ${makeValid(`ST_Transform(${bufferSql}, $4::int)`)} AS shape
-        FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, distance_index))
+        FROM input, unnest($5::float8[]) WITH ORDINALITY AS distances(distance, distance_index))
     SELECT ST_AsGeoJSON(${union ? `ST_Union(shape, ${grid})` : 'shape'}, 15, 0) AS geometry FROM buffers
     ${union ? 'GROUP BY distance_index ORDER BY distance_index' : 'ORDER BY distance_index, index'}`,
     [json, from.srid, workingSrid, to.srid, scaled],

@@ -15,10 +15,10 @@ export const toGeoCoordinateString: Operation = async (database, parameters) => 
   const digits = parameters.numOfDigits
     ? Math.min(10, Math.max(0, Math.trunc(readNumber(parameters, 'numOfDigits'))))
     : undefined
-  const spaces = parameters.addSpaces ? parameters.addSpaces.toLowerCase() === 'true' : undefined
+  const hasSpaces = parameters.addSpaces ? parameters.addSpaces.toLowerCase() === 'true' : undefined
   return {
     strings: positions.map(([longitude, latitude]) =>
-      format.write(wrap(longitude), latitude, { digits, spaces }),
+      format.write(wrap(longitude), latitude, { digits, hasSpaces }),
     ),
   }
 }

@@ -44,13 +44,13 @@ async function cutAreas(database: Database, areas: GeometryJson[], cutter: Geome
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
       parts AS (SELECT index, part.path, part.geom FROM ${rowsOf(1)} AS list, ST_Dump(${makeValid('g')}) AS part
         WHERE ST_Dimension(part.geom) = 2),
-      pieces AS (SELECT index, piece.geom, count(*) OVER (PARTITION BY index, parts.path) > 1 AS cut
+      pieces AS (SELECT index, piece.geom, count(*) OVER (PARTITION BY index, parts.path) > 1 AS is_cut
         FROM parts, cutter, ST_Dump(ST_Split(parts.geom, line)) AS piece),
-      ranked AS (SELECT index, geom, cut, row_number() OVER (PARTITION BY index, cut ORDER BY ST_Area(geom) DESC) AS rank
-        FROM pieces WHERE index IN (SELECT index FROM pieces WHERE cut))
+      ranked AS (SELECT index, geom, is_cut, row_number() OVER (PARTITION BY index, is_cut ORDER BY ST_Area(geom) DESC) AS rank
+        FROM pieces WHERE index IN (SELECT index FROM pieces WHERE is_cut))
     SELECT index, ST_AsGeoJSON(ST_Collect(geom), 15, 0) AS geometry
-      FROM ranked GROUP BY index, CASE WHEN cut THEN rank ELSE 1 END
-      ORDER BY index, CASE WHEN cut THEN rank ELSE 1 END`,
+      FROM ranked GROUP BY index, CASE WHEN is_cut THEN rank ELSE 1 END
+      ORDER BY index, CASE WHEN is_cut THEN rank ELSE 1 END`,
     [asParameter(areas), asParameter([cutter])],
   )
   return rows.map(({ index, geometry }) => ({
@@ -68,10 +68,10 @@ async function cutLines(database: Database, lines: GeometryJson[], cutter: Geome
     `WITH cutter AS (SELECT ST_UnaryUnion(g) AS line FROM ${rowsOf(2)} AS list),
       sides AS (SELECT index, side.path, side.geom, line
         FROM cutter, ${rowsOf(1)} AS list, ST_DumpSegments(g) AS side WHERE side.geom && line)
-    SELECT index, sides.path[1] - 1 AS part, min(spot) AS first, max(spot) AS last
-      FROM sides, ST_Dump(ST_Intersection(sides.geom, line)) AS meeting, ST_DumpPoints(meeting.geom) AS point,
-        LATERAL ${positionSql('sides', 'point.geom')} AS spots(spot)
-      GROUP BY index, sides.path, meeting.path ORDER BY index, part, first, last`,
+    SELECT index, sides.path[1] - 1 AS part, min(position) AS first, max(position) AS last
+      FROM sides, ST_Dump(ST_Intersection(sides.geom, line)) AS intersection, ST_DumpPoints(intersection.geom) AS point,
+        LATERAL ${positionSql('sides', 'point.geom')} AS positions(position)
+      GROUP BY index, sides.path, intersection.path ORDER BY index, part, first, last`,
     [asParameter(lines), asParameter([cutter])],
   )
   return lines.flatMap((line, index) => {

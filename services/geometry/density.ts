@@ -2,7 +2,7 @@ import ServiceFault from '../ServiceFault'
 import { type Coordinates, type GeometryJson, toGeoJson } from './json'
 import { computeEach, type Operation, readFlag, readGeometries, readNumber, withReference } from './Operation'
 import { readSpatialReference, type SpatialReference } from './references'
-import { lengthUnit } from './units'
+import { readMetersPerUnit } from './units'
 
 const metersPerDegree = 111_319.49
 const maxVertices = 200_000
@@ -13,7 +13,7 @@ export const generalize: Operation = async (database, parameters) => {
   const reference = await readSpatialReference(database, parameters.sr)
   const deviation = toMapUnits(
     readNumber(parameters, 'maxDeviation'),
-    lengthUnit(parameters.deviationUnit),
+    readMetersPerUnit(parameters.deviationUnit),
     reference,
   )
   const result = await computeEach(
@@ -30,12 +30,12 @@ export const generalize: Operation = async (database, parameters) => {
 export const densify: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readSpatialReference(database, parameters.sr)
-  const unit = lengthUnit(parameters.lengthUnit)
+  const unitInMeters = readMetersPerUnit(parameters.lengthUnit)
   const length = readNumber(parameters, 'maxSegmentLength')
   const geodesic = readFlag(parameters, 'geodesic')
   const segmentLength = geodesic
-    ? (length * (unit ?? 1)) / (reference.metersPerUnit || metersPerDegree)
-    : toMapUnits(length, unit, reference)
+    ? (length * (unitInMeters ?? 1)) / (reference.metersPerUnit || metersPerDegree)
+    : toMapUnits(length, unitInMeters, reference)
   if (!(segmentLength > 0))
     throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
   const addedVertexCount = geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segmentLength
@@ -47,7 +47,7 @@ export const densify: Operation = async (database, parameters) => {
         database,
         geometries,
         `ST_Transform(ST_Segmentize(ST_Transform(ST_SetSRID(g, $3::int), 4326)::geography, $2::float8)::geometry, $3::int)`,
-        [length * (unit ?? 1), reference.srid],
+        [length * (unitInMeters ?? 1), reference.srid],
         kind,
         addedVertexCount,
       )
@@ -77,6 +77,6 @@ function lengthOf(geometry: GeometryJson): number {
   return length
 }
 
-function toMapUnits(length: number, unit: number | undefined, reference: SpatialReference): number {
-  return unit ? (length * unit) / (reference.metersPerUnit || metersPerDegree) : length
+function toMapUnits(length: number, unitInMeters: number | undefined, reference: SpatialReference): number {
+  return unitInMeters ? (length * unitInMeters) / (reference.metersPerUnit || metersPerDegree) : length
 }

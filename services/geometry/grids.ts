@@ -7,7 +7,7 @@ const mgrs: typeof import('mgrs') = createRequire(import.meta.url)('mgrs')
 
 interface FormatOptions {
   digits?: number
-  spaces?: boolean
+  hasSpaces?: boolean
 }
 
 interface Format {
@@ -20,12 +20,12 @@ interface Format {
 const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
 
 const militaryGrid: Format = {
-  write(longitude, latitude, { digits = 5, spaces = true }) {
+  write(longitude, latitude, { digits = 5, hasSpaces = true }) {
     const text = toMgrs(longitude, latitude, digits)
     const [, zone, square, numbers] = /^(\d+[A-Z])([A-Z]{2})(\d*)$/.exec(text)!
     const half = numbers.length / 2
     const parts = [zone.padStart(3, '0'), square, numbers.slice(0, half), numbers.slice(half)]
-    return parts.filter(Boolean).join(spaces ? ' ' : '')
+    return parts.filter(Boolean).join(hasSpaces ? ' ' : '')
   },
   read(text) {
     try {
@@ -41,12 +41,12 @@ export const formats: Record<string, Format> = {
   USNG: militaryGrid,
 
   UTM: {
-    write(longitude, latitude, { spaces = true }) {
+    write(longitude, latitude, { hasSpaces = true }) {
       const zone = /^\d+/.exec(toMgrs(longitude, latitude, 0))![0]
       const band = toMgrs(longitude, latitude, 0)[zone.length]
       const [x, y] = proj4(utmDefinition(Number(zone), latitude < 0)).forward([longitude, latitude])
       const numbers = [String(Math.round(x)).padStart(6, '0'), String(Math.round(y)).padStart(7, '0')]
-      return [zone.padStart(2, '0') + band, ...numbers].join(spaces ? ' ' : '')
+      return [zone.padStart(2, '0') + band, ...numbers].join(hasSpaces ? ' ' : '')
     },
     read(text) {
       const match =
@@ -127,12 +127,12 @@ export const formats: Record<string, Format> = {
 /** Writes latitude first, each value with its letter. Also reads signs, degree signs, and either order. */
 function degreesFormat(format: (value: number, digits?: number) => string): Format {
   return {
-    write(longitude, latitude, { digits, spaces = true }) {
+    write(longitude, latitude, { digits, hasSpaces = true }) {
       const texts = [
         format(Math.abs(latitude), digits) + (latitude < 0 ? 'S' : 'N'),
         format(Math.abs(longitude), digits) + (longitude < 0 ? 'W' : 'E'),
       ]
-      return texts.join(spaces ? ' ' : ',')
+      return texts.join(hasSpaces ? ' ' : ',')
     },
     read(text) {
       const parts = text.includes(',')
@@ -171,6 +171,6 @@ function toMgrs(longitude: number, latitude: number, digits: number): string {
   return mgrs.forward([longitude, latitude], Math.min(5, Math.max(0, digits)))
 }
 
-function utmDefinition(zone: number, south: boolean): string {
-  return `+proj=utm +zone=${zone} +datum=WGS84 +units=m${south ? ' +south' : ''}`
+function utmDefinition(zone: number, isSouthern: boolean): string {
+  return `+proj=utm +zone=${zone} +datum=WGS84 +units=m${isSouthern ? ' +south' : ''}`
 }

@@ -10,26 +10,26 @@ import {
   rowsOf,
 } from './Operation'
 import { readSpatialReference, type SpatialReference } from './references'
-import { areaUnit, lengthUnit } from './units'
+import { readMetersPerUnit, readSquareMetersPerUnit } from './units'
 
 export const lengths: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polylines')
   const reference = await readSpatialReference(database, parameters.sr)
-  const unit = lengthUnit(parameters.lengthUnit)
-  const geodesic = isGeodesic(parameters, reference, unit)
+  const unitInMeters = readMetersPerUnit(parameters.lengthUnit)
+  const geodesic = isGeodesic(parameters, reference, unitInMeters)
   const rows = await database.compute<{ length: number }>(
     `SELECT ${geodesic ? 'ST_Length(shape::geography)' : 'ST_Length(shape)'} AS length
       FROM (SELECT index, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY index`,
     queryParameters(geometries, reference, geodesic),
   )
-  return { lengths: rows.map(({ length }) => length * unitFactor(reference, geodesic, unit)) }
+  return { lengths: rows.map(({ length }) => length * unitFactor(reference, geodesic, unitInMeters)) }
 }
 
 export const areasAndLengths: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'polygons')
   const reference = await readSpatialReference(database, parameters.sr)
-  const linearUnit = lengthUnit(parameters.lengthUnit)
-  const arealUnit = areaUnit(parameters.areaUnit)
+  const linearUnit = readMetersPerUnit(parameters.lengthUnit)
+  const arealUnit = readSquareMetersPerUnit(parameters.areaUnit)
   const geodesic = isGeodesic(parameters, reference, linearUnit ?? arealUnit)
   // In degrees, a ring around a pole is only a line there and back, and making it valid would leave nothing.
   const polarIndexes = reference.geographic
@@ -50,16 +50,16 @@ export const areasAndLengths: Operation = async (database, parameters) => {
 export const distance: Operation = async (database, parameters) => {
   const pair = [readGeometry(parameters, 'geometry1'), readGeometry(parameters, 'geometry2')]
   const reference = await readSpatialReference(database, parameters.sr)
-  const unit = lengthUnit(parameters.distanceUnit)
-  const geodesic = isGeodesic(parameters, reference, unit)
-  const type = geodesic ? '::geography' : ''
+  const unitInMeters = readMetersPerUnit(parameters.distanceUnit)
+  const geodesic = isGeodesic(parameters, reference, unitInMeters)
+  const cast = geodesic ? '::geography' : ''
   const [row] = await database.compute<{ distance: number }>(
     `WITH shapes AS (SELECT index, ${shapeToMeasure(parameters, geodesic)} AS shape FROM ${rowsOf(1)} AS list)
-      SELECT ST_Distance(a.shape${type}, b.shape${type}) AS distance FROM shapes AS a, shapes AS b
+      SELECT ST_Distance(a.shape${cast}, b.shape${cast}) AS distance FROM shapes AS a, shapes AS b
       WHERE a.index = 0 AND b.index = 1`,
     queryParameters(pair, reference, geodesic),
   )
-  return { distance: row.distance * unitFactor(reference, geodesic, unit) }
+  return { distance: row.distance * unitFactor(reference, geodesic, unitInMeters) }
 }
 
 /**
@@ -97,6 +97,10 @@ function queryParameters(
   return geodesic ? [asParameter(geometries), reference.srid] : [asParameter(geometries)]
 }
 
-function unitFactor(reference: SpatialReference, geodesic: boolean, unit: number | undefined): number {
-  return unit ? (geodesic ? 1 : reference.metersPerUnit || 1) / unit : 1
+function unitFactor(
+  reference: SpatialReference,
+  geodesic: boolean,
+  unitInMeters: number | undefined,
+): number {
+  return unitInMeters ? (geodesic ? 1 : reference.metersPerUnit || 1) / unitInMeters : 1
 }

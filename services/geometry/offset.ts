@@ -8,7 +8,7 @@ import {
   withReference,
 } from './Operation'
 import { readSpatialReference } from './references'
-import { lengthUnit } from './units'
+import { readMetersPerUnit } from './units'
 
 const joinStyles: Record<string, string> = {
   corvaneGeometryOffsetBevelled: 'bevel',
@@ -20,9 +20,10 @@ const joinStyles: Record<string, string> = {
 const offset: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const reference = await readSpatialReference(database, parameters.sr)
-  const unit = lengthUnit(parameters.offsetUnit)
+  const unitInMeters = readMetersPerUnit(parameters.offsetUnit)
   const distance =
-    readNumber(parameters, 'offsetDistance') * (unit ? unit / (reference.metersPerUnit || 111_319.49) : 1)
+    readNumber(parameters, 'offsetDistance') *
+    (unitInMeters ? unitInMeters / (reference.metersPerUnit || 111_319.49) : 1)
   const limit = readNumber(parameters, 'bevelRatio', 10)
   const style = `quad_segs=16 join=${joinStyles[parameters.offsetHow ?? ''] ?? 'mitre'} mitre_limit=${limit > 0 ? limit : 10}`
   const expression =

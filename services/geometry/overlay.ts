@@ -39,7 +39,7 @@ export const convexHull: Operation = async (database, parameters) => {
   const reference = await readSpatialReference(database, parameters.sr)
   const [row] = await database.compute<{ geometry: string; dimension: number }>(
     `SELECT ST_AsGeoJSON(hull, 15, 0) AS geometry, ST_Dimension(hull) AS dimension
-      FROM (SELECT ST_ConvexHull(ST_Collect(g)) AS hull FROM ${rowsOf(1)} AS list) AS answer`,
+      FROM (SELECT ST_ConvexHull(ST_Collect(g)) AS hull FROM ${rowsOf(1)} AS list) AS hulls`,
     [asParameter(geometries)],
   )
   const kind = (['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const)[

@@ -7,8 +7,8 @@ export function pathsOf(line: GeometryJson): Coordinates[][] {
 
 /** SQL for the position along a path of a point on one of its sides. Rounding errors next to a corner are removed. */
 export function positionSql(side: string, point: string): string {
-  return `(SELECT ${side}.path[2] - 1 + CASE WHEN abs(part - round(part)) < 1e-9 THEN round(part) ELSE part END
-    FROM ST_LineLocatePoint(${side}.geom, ${point}) AS part)`
+  return `(SELECT ${side}.path[2] - 1 + CASE WHEN abs(fraction - round(fraction)) < 1e-9 THEN round(fraction) ELSE fraction END
+    FROM ST_LineLocatePoint(${side}.geom, ${point}) AS fraction)`
 }
 
 /** The part of a path between two positions, reversed if `from` comes after `to`. Whole numbers are corners. */

@@ -19,7 +19,7 @@ const project: Operation = async (database, parameters) => {
     ? 'ST_Segmentize(g, greatest(ST_XMax(g) - ST_XMin(g), ST_YMax(g) - ST_YMin(g), 1e-9) / 32)'
     : 'g'
   const projected = transformation
-    ? transform(sourceSql, transformation, from, to)
+    ? transformationSql(sourceSql, transformation, from, to)
     : { expression: `ST_Transform(ST_SetSRID(${sourceSql}, $2::int), $3::int)`, values: [from.srid, to.srid] }
   const results = await computeEach(
     database,
@@ -48,7 +48,7 @@ const transformations: Record<string, [from: number, to: number, shift: string]>
 /**
  * Projects to the system where the transformation starts, applies it, and projects from its end to the target system.
  */
-function transform(
+function transformationSql(
   geometry: string,
   { from: startSrid, to: endSrid, definitions }: Transformation,
   from: SpatialReference,

@@ -16,8 +16,8 @@ const maxCorners = 600_000
 const pointEffort = 1 / 50
 
 /**
- * Converts shapes to Web Mercator, which tables use. The SQL expression `repairSql` can repair each shape `g`. That may
- * take long, and nobody can read while a record is written, so it is done before.
+ * Converts shapes to Web Mercator, which tables use. The SQL expression `repairSql` can repair each shape `g`. Repairs
+ * can take a long time, and no one can read while a record is written, so they run before the write.
  */
 export default async function projectShapes(
   database: Database,
@@ -49,7 +49,7 @@ async function project(
   const rows = await database.compute<{ shape: string | null; isLarge: boolean }>(
     `SELECT CASE WHEN NOT large THEN g::text END AS shape, large AS "isLarge"
       FROM (SELECT *, coalesce(ST_NPoints(g) > ${maxCorners}, false) AS large
-        FROM (SELECT index, ${shapeSql} AS g FROM (${projected}) AS placed OFFSET 0) AS stored) AS measured
+        FROM (SELECT index, ${shapeSql} AS g FROM (${projected}) AS projected OFFSET 0) AS repaired) AS measured
       ORDER BY index`,
     [`[${texts.join()}]`, shapes[0].srid],
     effort,

@@ -93,7 +93,7 @@ function invalidReference(name: string): ServiceFault {
 }
 
 async function find(database: Database, json: ReferenceJson): Promise<SpatialReference> {
-  if (!json.wkid && !json.latestWkid) return findText(database, json)
+  if (!json.wkid && !json.latestWkid) return findByText(database, json)
   const ids = [json.latestWkid, json.wkid]
     .map(Number)
     .filter((id) => Number.isInteger(id) && id < 2 ** 31)
@@ -112,28 +112,28 @@ async function find(database: Database, json: ReferenceJson): Promise<SpatialRef
  * Finds the system that a well-known text describes. The text names its datum, but not how to convert from it. So this
  * looks for one of the database's own systems with the same datum and the same coordinates for the same places.
  */
-async function findText(database: Database, json: ReferenceJson): Promise<SpatialReference> {
+async function findByText(database: Database, json: ReferenceJson): Promise<SpatialReference> {
   const text = json.wkt!
   const systemId = idOf(text, '^\\s*PROJCR?S', '*')
   if (systemId) return { ...(await find(database, { wkid: systemId })), json }
   // Some texts contain the datum shift.
   const hasShift = /TOWGS84/i.test(text)
-  const datum = hasShift ? undefined : (idOf(text, geographicKeyword) ?? idOf(text, 'DATUM'))
+  const datumId = hasShift ? undefined : (idOf(text, geographicKeyword) ?? idOf(text, 'DATUM'))
   const geographicId =
-    hasShift || !isGeographic(text) ? undefined : await findGeographic(database, text, datum)
+    hasShift || !isGeographic(text) ? undefined : await findGeographic(database, text, datumId)
   if (geographicId) return describe(json, geographicId, text)
-  if (!datum) return describe(json, await registerSystem(database, toProjDefinition(text)), text)
+  if (!datumId) return describe(json, await registerSystem(database, toProjDefinition(text)), text)
   const systems = await database.query<{ srid: number; proj4text: string }>(
     `SELECT srid, proj4text FROM spatial_ref_sys WHERE srid <> ALL($2::int[])
       AND (srid = $1::int OR srtext LIKE 'PROJCS%"EPSG","' || $1::int || '"]],PROJECTION%' AND srtext NOT LIKE '%,WEST]%')
-      -- The later a number, the better its system is described; the second register repeats the first.
+      -- Systems with higher IDs are described better, but those above 32767 only repeat lower ones.
       ORDER BY srid > 32767, srid DESC`,
-    [datum, [...unusable]],
+    [datumId, [...unusable]],
   )
   const projection = projectionOf(text)
   const match =
     projection && systems.find(({ proj4text }) => isEquivalent(projection, projectionOf(proj4text)))
-  const base = systems.find(({ srid }) => srid === datum)
+  const base = systems.find(({ srid }) => srid === datumId)
   return describe(
     json,
     match?.srid ?? (await registerSystem(database, toProjDefinition(text, base?.proj4text))),
@@ -145,7 +145,7 @@ async function findText(database: Database, json: ReferenceJson): Promise<Spatia
  * Finds the ID of a geographic system by name, or else by datum. Systems with the Paris meridian or with grads don't
  * have the same ID as their datum.
  */
-async function findGeographic(database: Database, text: string, datum: number | undefined) {
+async function findGeographic(database: Database, text: string, datumId: number | undefined) {
   const name = nameIn(text, geographicKeyword)
   const systems = await database.query<{ srid: number; srtext: string }>(
     `SELECT srid, srtext FROM spatial_ref_sys WHERE srtext LIKE 'GEOGCS%' AND srid <> ALL($1::int[])`,
@@ -159,7 +159,7 @@ async function findGeographic(database: Database, text: string, datum: number | 
   )
   const found =
     equivalent.find(({ srtext }) => nameIn(srtext, geographicKeyword) === name) ??
-    equivalent.find(({ srtext }) => datum && idOf(srtext, geographicKeyword) === datum)
+    equivalent.find(({ srtext }) => datumId && idOf(srtext, geographicKeyword) === datumId)
   return found?.srid
 }
 
@@ -221,8 +221,8 @@ function isEquivalent(one: Projection, other?: Projection): boolean {
   if (!other) return false
   const { long0 = 0, lat0 = 0 } = one
   const project = (angle: number, system: Projection) => {
-    const { from_greenwich: east = 0, to_meter: metersPerUnit = 1 } = system
-    const { x, y } = system.forward({ x: long0 + angle - east, y: lat0 + angle / 2 })
+    const { from_greenwich: primeMeridian = 0, to_meter: metersPerUnit = 1 } = system
+    const { x, y } = system.forward({ x: long0 + angle - primeMeridian, y: lat0 + angle / 2 })
     return [x / metersPerUnit, y / metersPerUnit]
   }
   try {
@@ -259,11 +259,11 @@ const lastCustomSystem = 998_999
 /** Stores a custom system under an ID, because the database transforms fast only between systems that have one. */
 async function registerSystem(database: Database, definition: string): Promise<number> {
   const newest = `FROM spatial_ref_sys WHERE srid >= ${firstCustomSystem} ORDER BY age(xmin), srid DESC`
-  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstCustomSystem}),
+  const text = `WITH existing AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= ${firstCustomSystem}),
       added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
         SELECT coalesce((SELECT nullif(srid, ${lastCustomSystem}) + 1 ${newest} LIMIT 1), ${firstCustomSystem}), $1
-        WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
-    SELECT srid FROM known UNION ALL SELECT srid FROM added`
+        WHERE NOT EXISTS (SELECT FROM existing) RETURNING srid)
+    SELECT srid FROM existing UNION ALL SELECT srid FROM added`
   const [, [row]] = await database.transaction([
     // Without this lock, two requests at the same time would get the same ID.
     { text: "SELECT pg_advisory_xact_lock(hashtext('spatial_ref_sys'))" },
@@ -302,9 +302,9 @@ const projections: Record<string, string> = {
 
 /**
  * Converts a well-known text to a definition made only of checked numbers, because a text that the database can't read
- * makes its connection unusable. The conversion to WGS 84 comes from the text, or from the definition `datum`.
+ * makes its connection unusable. The conversion to WGS 84 comes from the text, or from `datumDefinition`.
  */
-function toProjDefinition(text: string, datum = text): string {
+function toProjDefinition(text: string, datumDefinition = text): string {
   const fault = new ServiceFault(400, 'This spatial reference is not supported.', [text.slice(0, 200)])
   const parsed = projectionOf(text) as Record<string, number | string | number[] | undefined> | undefined
   if (!parsed) throw fault
@@ -347,14 +347,14 @@ function toProjDefinition(text: string, datum = text): string {
   }
   if (!Object.values(values).every((value) => Number.isFinite(value))) throw fault
   const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
-  return `+proj=${projection} ${numbers.join(' ')} ${getDatumParameters(datum, parsed)} +no_defs`
+  return `+proj=${projection} ${numbers.join(' ')} ${getDatumParameters(datumDefinition, parsed)} +no_defs`
 }
 
 /** Some datums are known by name and have tables of shifts. Others have the same shift everywhere. */
-function getDatumParameters(datum: string, { a, b }: Record<string, unknown>): string {
-  const [namedDatum] = /\+datum=\w+/.exec(datum) ?? []
+function getDatumParameters(datumDefinition: string, { a, b }: Record<string, unknown>): string {
+  const [namedDatum] = /\+datum=\w+/.exec(datumDefinition) ?? []
   if (namedDatum) return namedDatum
-  const { datum_params: parameters } = proj4.Proj(datum) as { datum_params?: unknown }
+  const { datum_params: parameters } = proj4.Proj(datumDefinition) as { datum_params?: unknown }
   const shift = Array.isArray(parameters) ? parameters : [0, 0, 0]
   return `+a=${a} +b=${b} +towgs84=${shift.slice(0, 7).map(Number).join(',')}`
 }

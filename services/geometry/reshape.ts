@@ -45,34 +45,34 @@ async function reshapePolygon(
   const [row] = await database.compute<{ geometry: string | null }>(
     `WITH input AS MATERIALIZED (SELECT ${makeValid('target.g')} AS shape, ST_UnaryUnion(reshaper.g) AS line
         FROM ${rowsOf(1)} AS target, ${rowsOf(2)} AS reshaper),
-      cells AS MATERIALIZED (SELECT cell.geom, spot, ST_Covers(shape, spot) AS is_ground
-        FROM input, ${facesOf('ST_Boundary(shape)')} AS cell, ST_PointOnSurface(cell.geom) AS spot),
+      cells AS MATERIALIZED (SELECT cell.geom, inner_point, ST_Covers(shape, inner_point) AS is_ground
+        FROM input, ${facesOf('ST_Boundary(shape)')} AS cell, ST_PointOnSurface(cell.geom) AS inner_point),
       rings AS MATERIALIZED (SELECT part.path AS part, ring.path AS ring, ring.path[1] > 0 AS is_hole, ring.geom
         FROM input, ST_Dump(shape) AS part, ST_DumpRings(part.geom) AS ring),
       faces AS MATERIALIZED (SELECT part, ring, is_hole, face.geom, ST_Covers(rings.geom, ST_PointOnSurface(face.geom)) AS is_inside
         FROM input, rings, ${facesOf('ST_Boundary(rings.geom)')} AS face WHERE ST_Intersects(ST_Boundary(rings.geom), line)),
-      kept AS (SELECT DISTINCT ON (part, ring) part, ring, faces.geom FROM faces, LATERAL (SELECT sum(ST_Area(cells.geom)) AS size
-          FROM cells WHERE is_ground <> is_hole AND ST_Covers(${filled('faces.geom')}, spot)) AS own
+      largest AS (SELECT DISTINCT ON (part, ring) part, ring, faces.geom FROM faces, LATERAL (SELECT sum(ST_Area(cells.geom)) AS size
+          FROM cells WHERE is_ground <> is_hole AND ST_Covers(${filled('faces.geom')}, inner_point)) AS sizes
         WHERE is_inside ORDER BY part, ring, size DESC NULLS LAST),
-      changed AS (SELECT part, ring, ${filled('ST_Union(faces.geom)')} AS geom FROM faces JOIN kept USING (part, ring)
-        WHERE faces.geom = kept.geom OR NOT is_inside AND ST_Relate(faces.geom, kept.geom, '****1****') GROUP BY part, ring),
-      outlines AS (SELECT part, is_hole, rings.geom AS former, coalesce(changed.geom, rings.geom) AS geom,
-          EXISTS (SELECT FROM cells WHERE ST_Covers(changed.geom, spot) <> ST_Covers(rings.geom, spot)) AS is_changed
+      changed AS (SELECT part, ring, ${filled('ST_Union(faces.geom)')} AS geom FROM faces JOIN largest USING (part, ring)
+        WHERE faces.geom = largest.geom OR NOT is_inside AND ST_Relate(faces.geom, largest.geom, '****1****') GROUP BY part, ring),
+      outlines AS (SELECT part, is_hole, rings.geom AS original, coalesce(changed.geom, rings.geom) AS geom,
+          EXISTS (SELECT FROM cells WHERE ST_Covers(changed.geom, inner_point) <> ST_Covers(rings.geom, inner_point)) AS is_changed
         FROM rings LEFT JOIN changed USING (part, ring)),
-      borders AS MATERIALIZED (SELECT is_hole, former,
-          CASE WHEN is_hole AND bool_or(is_changed AND NOT is_hole) OVER (PARTITION BY part) THEN former ELSE geom END AS geom
+      borders AS MATERIALIZED (SELECT is_hole, original,
+          CASE WHEN is_hole AND bool_or(is_changed AND NOT is_hole) OVER (PARTITION BY part) THEN original ELSE geom END AS geom
         FROM outlines),
-      reshaped AS (SELECT geom, is_ground, EXISTS (SELECT FROM borders AS ground WHERE NOT is_hole AND ST_Covers(ground.geom, spot)
+      reshaped AS (SELECT geom, is_ground, EXISTS (SELECT FROM borders AS ground WHERE NOT is_hole AND ST_Covers(ground.geom, inner_point)
           AND NOT EXISTS (SELECT FROM borders AS hole
-            WHERE is_hole AND ST_Covers(hole.geom, spot) AND NOT ST_Covers(hole.former, ground.former))) AS stays FROM cells)
-    SELECT ST_AsGeoJSON(ST_Union(geom) FILTER (WHERE stays), 15, 0) AS geometry FROM reshaped HAVING bool_or(stays <> is_ground)`,
+            WHERE is_hole AND ST_Covers(hole.geom, inner_point) AND NOT ST_Covers(hole.original, ground.original))) AS is_result FROM cells)
+    SELECT ST_AsGeoJSON(ST_Union(geom) FILTER (WHERE is_result), 15, 0) AS geometry FROM reshaped HAVING bool_or(is_result <> is_ground)`,
     [asParameter([polygon]), asParameter([line])],
   )
   return row ? parseGeometry(row.geometry, 'corvaneGeometryPolygon') : null
 }
 
-/** Where a path meets the reshaper: `at` counts along the path, `on` along the reshaper. Whole numbers are corners. */
-type Intersection = Record<'part' | 'at' | 'on', number>
+/** Where a path meets the reshaper, as positions along both. Whole numbers are corners. */
+type Intersection = Record<'part' | 'position' | 'reshaperPosition', number>
 
 async function reshapeLine(
   database: Database,
@@ -83,10 +83,11 @@ async function reshapeLine(
   const sides = (list: number) =>
     `(SELECT side.path, side.geom FROM ${rowsOf(list)} AS list, ST_DumpSegments(g) AS side)`
   const intersections = await database.compute<Intersection>(
-    `SELECT DISTINCT own.path[1] - 1 AS part, ${positionSql('own', 'meeting.geom')} AS at, ${positionSql('other', 'meeting.geom')} AS "on"
-      FROM ${sides(1)} AS own JOIN ${sides(2)} AS other ON own.geom && other.geom,
-        ST_DumpPoints(ST_Intersection(own.geom, other.geom)) AS meeting
-      ORDER BY part, at, "on"`,
+    `SELECT DISTINCT target.path[1] - 1 AS part, ${positionSql('target', 'intersection.geom')} AS position,
+        ${positionSql('reshaper', 'intersection.geom')} AS "reshaperPosition"
+      FROM ${sides(1)} AS target JOIN ${sides(2)} AS reshaper ON target.geom && reshaper.geom,
+        ST_DumpPoints(ST_Intersection(target.geom, reshaper.geom)) AS intersection
+      ORDER BY part, position, "reshaperPosition"`,
     [asParameter([target]), asParameter([{ paths: [reshaperPath] }])],
   )
   const paths = pathsOf(target)
@@ -111,21 +112,24 @@ function reroute(
   if (!stretches.length) return path
   const end = path.length - 1
   const [[first, last]] = stretches
-  const replaced = slicePath(path, first.at, last.at)
+  const replaced = slicePath(path, first.position, last.position)
   const isClosed = String(path[0]) === String(path[end])
-  const isRevisited = intersections.some(({ at }) => (at > 0 && at < first.at) || (at > last.at && at < end))
+  const isRevisited = intersections.some(
+    ({ position }) =>
+      (position > 0 && position < first.position) || (position > last.position && position < end),
+  )
   // On a closed line, too, replace the shorter side.
   if (isClosed && !isRevisited && lengthOf(replaced) > lengthOf(path) / 2)
     return withoutRepeats([
       ...replaced,
-      ...slicePath(reshaperPath, last.on, first.on).slice(1, -1),
+      ...slicePath(reshaperPath, last.reshaperPosition, first.reshaperPosition).slice(1, -1),
       replaced[0],
     ])
   const pieces = stretches.map(([first, last], index) => [
-    ...slicePath(path, index ? stretches[index - 1][1].at : 0, first.at),
-    ...slicePath(reshaperPath, first.on, last.on).slice(1, -1),
+    ...slicePath(path, index ? stretches[index - 1][1].position : 0, first.position),
+    ...slicePath(reshaperPath, first.reshaperPosition, last.reshaperPosition).slice(1, -1),
   ])
-  return withoutRepeats([...pieces.flat(), ...slicePath(path, stretches.at(-1)![1].at, end)])
+  return withoutRepeats([...pieces.flat(), ...slicePath(path, stretches.at(-1)![1].position, end)])
 }
 
 /**
@@ -133,8 +137,9 @@ function reroute(
  * back that way, that part is replaced, too. If it only turns around, its way back stays, because it may differ.
  */
 function findStretches(intersections: Intersection[]): Stretch[] {
-  const positions = intersections.map(({ on }) => on).sort((a, b) => a - b)
-  const offsetFromMiddle = ({ on }: Intersection) => on - (positions[0] + positions.at(-1)!) / 2
+  const positions = intersections.map(({ reshaperPosition }) => reshaperPosition).sort((a, b) => a - b)
+  const offsetFromMiddle = ({ reshaperPosition }: Intersection) =>
+    reshaperPosition - (positions[0] + positions.at(-1)!) / 2
   const ends: Intersection[][] = []
   for (const intersection of intersections) {
     const previous = ends.at(-1)
@@ -146,13 +151,14 @@ function findStretches(intersections: Intersection[]): Stretch[] {
     end.reduce((one, other) =>
       Math.abs(offsetFromMiddle(other)) > Math.abs(offsetFromMiddle(one)) ? other : one,
     )
-  const isSamePoint = (target: Intersection) => (other: Intersection) => Math.abs(target.on - other.on) < 1e-6
+  const isSamePoint = (target: Intersection) => (other: Intersection) =>
+    Math.abs(target.reshaperPosition - other.reshaperPosition) < 1e-6
   const stretches: Stretch[] = []
   for (const [index, to] of ends.slice(1).entries()) {
     const from = ends[index]
     const first = from.findLast(isSamePoint(index ? outermost(from) : from[0]))!
     const last = to.find(isSamePoint(index + 2 < ends.length ? outermost(to) : to.at(-1)!))!
-    if (first !== stretches.at(-1)?.[1] && first.at < last.at) stretches.push([first, last])
+    if (first !== stretches.at(-1)?.[1] && first.position < last.position) stretches.push([first, last])
   }
   return stretches
 }

@@ -1,6 +1,9 @@
 /** Converts degrees to Web Mercator. Latitudes are limited, because the poles would be at infinity. */
 export default function toMercator([longitude, latitude]: number[]): [number, number] {
-  const radius = 6378137
+  const earthRadius = 6378137
   const angle = (Math.max(-89.99, Math.min(89.99, latitude)) * Math.PI) / 180
-  return [(longitude * Math.PI * radius) / 180, radius * Math.log(Math.tan(Math.PI / 4 + angle / 2))]
+  return [
+    (longitude * Math.PI * earthRadius) / 180,
+    earthRadius * Math.log(Math.tan(Math.PI / 4 + angle / 2)),
+  ]
 }

@@ -20,22 +20,24 @@ const trimExtend: Operation = async (database, parameters) => {
   const guide = readGeometry(parameters, 'trimExtendTo')
   if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must be a polyline.')
   const flags = readNumber(parameters, 'extendHow', 0)
-  const guides = segments(guide.paths)
+  const guideSegments = toSegments(guide.paths)
   const paths = geometries.map((geometry) => ('paths' in geometry ? geometry.paths : []))
-  if (paths.flat().reduce((sum, { length }) => sum + length, 0) * guides.length > maxPairs)
+  if (paths.flat().reduce((sum, { length }) => sum + length, 0) * guideSegments.length > maxPairs)
     throw new ServiceFault(413, 'The lines have too many points.')
-  const result = paths.map((lines) => ({ paths: lines.flatMap((path) => trimOrExtend(path, guides, flags)) }))
+  const result = paths.map((lines) => ({
+    paths: lines.flatMap((path) => trimOrExtend(path, guideSegments, flags)),
+  }))
   return { geometryType: 'corvaneGeometryPolyline', geometries: withReference(result, reference) }
 }
 export default trimExtend
 
 type Segment = [Coordinates, Coordinates]
 
-function trimOrExtend(path: Coordinates[], guides: Segment[], flags: number): Coordinates[][] {
-  const pieces = split(path, guides)
+function trimOrExtend(path: Coordinates[], guideSegments: Segment[], flags: number): Coordinates[][] {
+  const pieces = split(path, guideSegments)
   if (pieces.length > 1) return pieces.filter(({ isLeft }) => isLeft).map(({ points }) => points)
-  const start = flags & notAtStart ? undefined : extend(path[1], path[0], guides)
-  const end = flags & notAtEnd ? undefined : extend(path.at(-2)!, path.at(-1)!, guides)
+  const start = flags & notAtStart ? undefined : extend(path[1], path[0], guideSegments)
+  const end = flags & notAtEnd ? undefined : extend(path.at(-2)!, path.at(-1)!, guideSegments)
   return start || end ? [[...(start ? [start] : []), ...path, ...(end ? [end] : [])]] : []
 }
 
@@ -44,16 +46,16 @@ interface Piece {
   isLeft: boolean
 }
 
-function split(path: Coordinates[], guides: Segment[]): Piece[] {
+function split(path: Coordinates[], guideSegments: Segment[]): Piece[] {
   const pieces: Piece[] = []
   let points = [path[0]]
   let isLeft: boolean | undefined
   for (let i = 1; i < path.length; i++) {
     const crossings: { along: number; side: number }[] = []
-    for (const [c, d] of guides) {
+    for (const [c, d] of guideSegments) {
       const { along, across } = intersect(path[i - 1], path[i], c, d)
       if (along > 1e-12 && along < 1 - 1e-12 && across >= 0 && across < 1)
-        crossings.push({ along, side: side(c, d, path[i - 1]) })
+        crossings.push({ along, side: sideOf(c, d, path[i - 1]) })
     }
     for (const crossing of crossings.sort((a, b) => a.along - b.along)) {
       const point = interpolate(path[i - 1], path[i], crossing.along)
@@ -70,20 +72,20 @@ function split(path: Coordinates[], guides: Segment[]): Piece[] {
 }
 
 /** Where a segment first meets a guide if it is extended beyond its end. */
-function extend(from: Coordinates, to: Coordinates, guides: Segment[]): Coordinates | undefined {
-  const nearest = guides
+function extend(from: Coordinates, to: Coordinates, guideSegments: Segment[]): Coordinates | undefined {
+  const nearest = guideSegments
     .map(([c, d]) => intersect(from, to, c, d))
     .filter(({ along, across }) => along > 1 + 1e-12 && across >= 0 && across <= 1)
     .sort((a, b) => a.along - b.along)[0]
   return nearest && interpolate(from, to, nearest.along)
 }
 
-function segments(lines: Coordinates[][]): Segment[] {
+function toSegments(lines: Coordinates[][]): Segment[] {
   return lines.flatMap((line) => line.slice(1).map((point, i): Segment => [line[i], point]))
 }
 
 /** Positive if the point is to the left of the line from a to b. */
-function side(a: Coordinates, b: Coordinates, point: Coordinates): number {
+function sideOf(a: Coordinates, b: Coordinates, point: Coordinates): number {
   return (b[0] - a[0]) * (point[1] - a[1]) - (b[1] - a[1]) * (point[0] - a[0])
 }
 

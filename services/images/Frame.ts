@@ -8,7 +8,7 @@ export default interface Frame {
   height: number
 }
 
-const radius = 6378137
+const earthRadius = 6378137
 
 /** The same frame with a margin, for functions that also need neighboring pixels. */
 export function addMargin(
@@ -43,10 +43,12 @@ export function groundPixelSize(frame: Frame): number {
   const pixelWidth = (box[2] - box[0]) / width
   const centerY = (box[1] + box[3]) / 2
   const latitude = ((geographic ? centerY : latitudeOf(centerY)) * Math.PI) / 180
-  return pixelWidth * (geographic ? (radius * Math.PI) / 180 : 1) * Math.cos(latitude)
+  return pixelWidth * (geographic ? (earthRadius * Math.PI) / 180 : 1) * Math.cos(latitude)
 }
 
-export const longitudeOf = (x: number) => ((x / radius) * 180) / Math.PI
-export const latitudeOf = (y: number) => ((2 * Math.atan(Math.exp(y / radius)) - Math.PI / 2) * 180) / Math.PI
-export const xOf = (longitude: number) => (longitude * Math.PI * radius) / 180
-export const yOf = (latitude: number) => radius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))
+export const longitudeOf = (x: number) => ((x / earthRadius) * 180) / Math.PI
+export const latitudeOf = (y: number) =>
+  ((2 * Math.atan(Math.exp(y / earthRadius)) - Math.PI / 2) * 180) / Math.PI
+export const xOf = (longitude: number) => (longitude * Math.PI * earthRadius) / 180
+export const yOf = (latitude: number) =>
+  earthRadius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))

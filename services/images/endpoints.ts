@@ -1,6 +1,6 @@
 import type { Endpoints, Page } from '../Endpoints'
 import extentsOf from '../layers/extentsOf'
-import { serviceOperation } from '../layers/layerOperation'
+import { registerServiceOperation } from '../layers/layerOperation'
 import type { Parameters } from '../layers/parameters'
 import { readIds } from '../layers/parameters'
 import query from '../layers/query'
@@ -23,8 +23,8 @@ const endpoints: Endpoints = (server, context) => {
   const { database } = context
   const imagery = new Imagery(database)
   server.addHook('onClose', () => imagery.close())
-  const operation = (path: string, handler: (call: ImageCall) => unknown, page?: Page) =>
-    serviceOperation(
+  const registerOperation = (path: string, handler: (call: ImageCall) => unknown, page?: Page) =>
+    registerServiceOperation(
       server,
       context,
       ['ImageServer'],
@@ -36,35 +36,37 @@ const endpoints: Endpoints = (server, context) => {
       page,
     )
 
-  const description = async ({ service, raster, name }: ImageCall) => {
+  const getDescription = async ({ service, raster, name }: ImageCall) => {
     const [catalogLayer] = service.layers
     const time = catalogLayer && (await extentsOf(database).getTimeExtent(catalogLayer))
     return describe(service, raster, await imagery.run('statistics', name), time)
   }
-  operation('', description, servicePage)
-  operation('/info/thumbnail', async (call) => {
+  registerOperation('', getDescription, servicePage)
+  registerOperation('/info/thumbnail', async (call) => {
     const view = await overviewOf(call.raster)
     return exportImage({ ...call, parameters: { ...view, f: 'image', format: 'png' } })
   })
-  operation('/exportImage', exportImage)
-  operation('/identify', identify)
-  operation('/measure', measure)
-  operation('/legend', async ({ service, parameters, name }) => {
+  registerOperation('/exportImage', exportImage)
+  registerOperation('/identify', identify)
+  registerOperation('/measure', measure)
+  registerOperation('/legend', async ({ service, parameters, name }) => {
     const bandIds = parameters.bandIds?.trim() ? readIds(parameters.bandIds, 'bandIds') : undefined
     return legend(
       nameOf(service),
       await imagery.run('legend', name, { rule: readRule(parameters.renderingRule), bandIds }),
     )
   })
-  operation('/keyProperties', ({ raster }) => keyProperties(raster))
-  operation('/multiDimensionalInfo', ({ raster }) => ({ multidimensionalInfo: multidimensionalInfo(raster) }))
-  operation('/rasterAttributeTable', ({ raster, parameters }) => {
+  registerOperation('/keyProperties', ({ raster }) => keyProperties(raster))
+  registerOperation('/multiDimensionalInfo', ({ raster }) => ({
+    multidimensionalInfo: multidimensionalInfo(raster),
+  }))
+  registerOperation('/rasterAttributeTable', ({ raster, parameters }) => {
     if (raster.classes && !readRule(parameters.renderingRule)) return attributeTable(raster.classes)
     if (raster.classes || parameters.renderingRule)
       return { objectIdFieldName: 'OBJECTID', fields: [], features: [] }
     throw new ServiceFault(400, 'The values of this service have no attribute table.')
   })
-  operation('/query', async ({ service, parameters, reply }) => {
+  registerOperation('/query', async ({ service, parameters, reply }) => {
     const [catalogLayer] = service.layers
     if (!catalogLayer) throw new ServiceFault(400, 'The service has no image catalog.')
     const response = await query(database, service, catalogLayer, parameters)

@@ -47,14 +47,14 @@ export default async function identify(call: ImageCall): Promise<object> {
   const pixelValues = point
     ? await imagery.run('values', name, frame, rasterRequests)
     : rasterRequests.map(() => null)
-  const texts = (values: typeof pixelValues, separator: string) =>
+  const toTexts = (values: typeof pixelValues, separator: string) =>
     values.map((value) => value?.map(textOf).join(separator) ?? noData)
   return {
     objectId: 0,
     name: 'Pixel',
-    value: texts(pixelValues.slice(0, 1), ', ')[0],
+    value: toTexts(pixelValues.slice(0, 1), ', ')[0],
     location: { x, y, spatialReference: reference.json },
-    properties: items ? { Values: texts(pixelValues.slice(1 + rules.length), ' ') } : null,
+    properties: items ? { Values: toTexts(pixelValues.slice(1 + rules.length), ' ') } : null,
     catalogItems: items && {
       objectIdFieldName: 'OBJECTID',
       geometryType: 'corvaneGeometryPolygon',
@@ -62,7 +62,7 @@ export default async function identify(call: ImageCall): Promise<object> {
       features: items,
     },
     catalogItemVisibilities: items?.map((_, index) => (index ? 0 : 1)) ?? [],
-    ...(rules.length && { processedValues: texts(pixelValues.slice(1, 1 + rules.length), ', ') }),
+    ...(rules.length && { processedValues: toTexts(pixelValues.slice(1, 1 + rules.length), ', ') }),
   }
 }
 

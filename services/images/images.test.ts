@@ -1,7 +1,7 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { Geodesic } from 'geographiclib-geodesic'
 import { expect, inject, test } from 'vitest'
-import { buildings, footprintOf } from '../database/tables/buildings'
+import { createBuildings, footprintOf } from '../database/tables/buildings'
 import { toDegrees } from '../database/town'
 import { xOf, yOf } from './Frame'
 import { storyHeight } from './rasters/town'
@@ -134,7 +134,7 @@ test('a mosaic rule selects images, and raster functions select bands', async ()
 })
 
 test("measures a tower's height by its lean and by its shadow", async () => {
-  const [tower] = buildings().sort((a, b) => b.stories - a.stories)
+  const [tower] = createBuildings().sort((a, b) => b.stories - a.stories)
   const { west, south } = footprintOf(tower)
   const height = tower.stories * storyHeight
   const offset = (azimuth: number, length: number) => {

@@ -16,7 +16,8 @@ export default async function legend(layerName: string, legendInfo: LegendInfo) 
     if (typeof paint === 'string') context.fillStyle = paint
     else {
       const ramp = context.createLinearGradient(0, 0, 0, size)
-      for (const [index, color] of paint.entries()) ramp.addColorStop(index / (paint.length - 1), css(color))
+      for (const [index, color] of paint.entries())
+        ramp.addColorStop(index / (paint.length - 1), toCss(color))
       context.fillStyle = ramp
     }
     context.fillRect(0, 0, size, size)
@@ -30,7 +31,7 @@ export default async function legend(layerName: string, legendInfo: LegendInfo) 
 
 function swatchesOf(legendInfo: LegendInfo): Swatch[] {
   if (legendInfo.kind === 'classes')
-    return legendInfo.entries.map(({ label, color, alpha }) => ({ label, paint: css(color, alpha) }))
+    return legendInfo.entries.map(({ label, color, alpha }) => ({ label, paint: toCss(color, alpha) }))
   if (legendInfo.kind === 'bands')
     return legendInfo.names.map((name, index) => {
       const channel = ['Red', 'Green', 'Blue'][index]
@@ -58,4 +59,4 @@ function rampSwatches({ colors, min, max }: Extract<LegendInfo, { kind: 'ramp' }
   })
 }
 
-const css = (color: Color, alpha = 1) => `rgba(${color.map(Math.round).join(', ')}, ${alpha})`
+const toCss = (color: Color, alpha = 1) => `rgba(${color.map(Math.round).join(', ')}, ${alpha})`

@@ -4,7 +4,7 @@ import { type AerialImage, aerialImages } from '../database/tables/aerial_pictur
 import { toMeters } from '../database/town'
 import type { GeometryJson } from '../geometry/json'
 import { readSpatialReference } from '../geometry/references'
-import { areaUnit, lengthUnit } from '../geometry/units'
+import { readMetersPerUnit, readSquareMetersPerUnit } from '../geometry/units'
 import { readGeometry } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { latitudeOf, longitudeOf } from './Frame'
@@ -58,12 +58,12 @@ export default async function measure(call: ImageCall): Promise<object> {
           distance: toLength(distance, pixelSize * Math.SQRT1_2),
           azimuthAngle: angle(azimuth),
         }
-      const [low, high] = await heightsAt(call, [from.mercator[0], to.mercator[0]])
+      const [fromHeight, toHeight] = await heightsAt(call, [from.mercator[0], to.mercator[0]])
       return {
         ...imageInfo,
-        distance: toLength(Math.hypot(distance, high - low), pixelSize * Math.SQRT1_2),
+        distance: toLength(Math.hypot(distance, toHeight - fromHeight), pixelSize * Math.SQRT1_2),
         azimuthAngle: angle(azimuth),
-        elevationAngle: angle((Math.atan2(high - low, distance) * 180) / Math.PI),
+        elevationAngle: angle((Math.atan2(toHeight - fromHeight, distance) * 180) / Math.PI),
       }
     }
     case 'AreaAndPerimeter': {
@@ -72,17 +72,17 @@ export default async function measure(call: ImageCall): Promise<object> {
       const ring = ground.map((point, index) => [...point, heights[index] ?? 0])
       const perimeter = sumOf(ring, (a, b) => Math.hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]))
       // The length of the area's normal vector takes its slope into account.
-      const sides = [
+      const normal = [
         [0, 1],
         [1, 2],
         [2, 0],
       ].map(([a, b]) => sumOf(ring, (p, q) => p[a] * q[b] - q[a] * p[b]) / 2)
       const unit = parameters.areaUnit || 'corvaneSquareMeters'
-      const squareMetersPerUnit = areaUnit(unit)!
+      const squareMetersPerUnit = readSquareMetersPerUnit(unit)!
       return {
         ...imageInfo,
         area: formatMeasurement(
-          Math.hypot(...sides) / squareMetersPerUnit,
+          Math.hypot(...normal) / squareMetersPerUnit,
           (perimeter * pixelSize * Math.SQRT1_2) / 2 / squareMetersPerUnit,
           unit,
         ),
@@ -205,7 +205,7 @@ function centroid(ring: number[][]): number[] {
 
 function lengthOf(meters: number, uncertainty: number, unit = ''): Measurement {
   const name = unit || 'corvaneMeters'
-  const metersPerUnit = lengthUnit(name)!
+  const metersPerUnit = readMetersPerUnit(name)!
   return formatMeasurement(meters / metersPerUnit, uncertainty / metersPerUnit, name)
 }
 

@@ -44,11 +44,11 @@ export default async function readImageSelection(
   })
   const values = new Values()
   const order = orderOf(layer, options, center, values)
-  const condition = [conditionOf(layer, selection, values)]
+  const conditions = [conditionOf(layer, selection, values)]
   if (isMethod(options, 'LockRaster'))
-    condition.push(`"OBJECTID" = ANY(${values.add(options.lockRasterIds ?? [], 'int[]')})`)
+    conditions.push(`"OBJECTID" = ANY(${values.add(options.lockRasterIds ?? [], 'int[]')})`)
   const rows = await database.query<{ id: number }>(
-    `SELECT "OBJECTID" AS id FROM ${quote(layer.table)} WHERE ${condition.join(' AND ')} ORDER BY ${order}, "OBJECTID"`,
+    `SELECT "OBJECTID" AS id FROM ${quote(layer.table)} WHERE ${conditions.join(' AND ')} ORDER BY ${order}, "OBJECTID"`,
     values.list,
   )
   return { ...result, items: rows.map(({ id }) => id), operation: options.mosaicOperation }

@@ -38,7 +38,7 @@ export async function readArea(
     if (reference.srid === 4326) return { shape: boxText(fromDegrees(geometry)) }
   }
   const kind = kindOf(geometry)
-  const polygon = ['corvaneGeometryPolygon', 'corvaneGeometryEnvelope'].includes(kind)
+  const isPolygon = ['corvaneGeometryPolygon', 'corvaneGeometryEnvelope'].includes(kind)
   // The sides of a box become curves in another reference system.
   const source = 'xmin' in geometry ? 'ST_Segmentize(g, greatest(ST_Perimeter(g) / 64, 1e-9))' : 'g'
   const projected = reference.webMercator ? source : `ST_Transform(${source}, 3857)`
@@ -48,16 +48,16 @@ export async function readArea(
     database.compute<{ shape: string; inside: string | null } & Box>(
       `SELECT ST_AsHEXEWKB(shape) AS shape, ST_AsHEXEWKB(${inside}) AS inside,
       ST_XMin(degrees) AS xmin, ST_YMin(degrees) AS ymin, ST_XMax(degrees) AS xmax, ST_YMax(degrees) AS ymax
-    FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS given,
-      LATERAL (SELECT ${shapeSql} AS shape OFFSET 0) AS stored,
-      LATERAL (SELECT ST_Transform(shape, 4326) AS degrees OFFSET 0) AS turned
+    FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS input,
+      LATERAL (SELECT ${shapeSql} AS shape OFFSET 0) AS converted,
+      LATERAL (SELECT ST_Transform(shape, 4326) AS degrees OFFSET 0) AS projected
     WHERE ${condition}`,
       [geoJson, reference.webMercator ? 3857 : reference.srid],
       effort,
     )
   const find = async () => {
     // Most geometries are valid, and checking that is fast.
-    const [valid] = await read(projected, geoJson.length / 50, polygon ? 'ST_IsValid(shape)' : undefined)
+    const [valid] = await read(projected, geoJson.length / 50, isPolygon ? 'ST_IsValid(shape)' : undefined)
     if (valid) return valid
     // A polygon whose outline crosses itself has no inside to search, so it has to be made valid.
     const [repaired] = await read(`ST_CollectionExtract(${makeValid(projected)}, 3)`, geoJson.length / 3)

@@ -156,7 +156,7 @@ export function describeService(
     ...common,
     mapName: service.name.slice(service.name.lastIndexOf('/') + 1),
     singleFusedMapCache: !!service.tileStyle,
-    ...(service.tileStyle && { tileInfo: tilesOf(service) }),
+    ...(service.tileStyle && { tileInfo: tileInfoOf(service) }),
     supportsDynamicLayers: true,
     supportedImageFormatTypes: 'PNG32,PNG24,PNG,JPG',
     exportTilesAllowed: false,
@@ -166,7 +166,7 @@ export function describeService(
   }
 }
 
-function tilesOf({ maxLevel = lastLevel }: ServiceEntry): object {
+function tileInfoOf({ maxLevel = lastLevel }: ServiceEntry): object {
   return { ...tileInfo, lods: tileInfo.lods.filter(({ level }) => level <= maxLevel) }
 }
 

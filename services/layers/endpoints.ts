@@ -10,9 +10,9 @@ import generateRenderer from './generateRenderer'
 import {
   type Kind,
   type LayerCall,
-  layerOperation,
+  registerLayerOperation,
+  registerServiceOperation,
   type ServiceCall,
-  serviceOperation,
 } from './layerOperation'
 import layerPage from './layerPage'
 import NearbySearch from './NearbySearch'
@@ -29,8 +29,15 @@ const layers: Endpoints = (server, context) => {
   const { database } = context
   registerDirectory(server, context)
   server.addHook('onClose', () => NearbySearch.of(database).close())
-  serviceOperation(server, context, kinds, '', (call) => getServiceDescription(context, call), servicePage)
-  serviceOperation(server, context, kinds, '/layers', async ({ service, kind }) => {
+  registerServiceOperation(
+    server,
+    context,
+    kinds,
+    '',
+    (call) => getServiceDescription(context, call),
+    servicePage,
+  )
+  registerServiceOperation(server, context, kinds, '/layers', async ({ service, kind }) => {
     const readable = service.layers.filter(({ broken }) => !broken)
     const descriptions = await Promise.all(
       readable.map((layer) => getLayerDescription(context, { service, kind, layer })),
@@ -45,9 +52,9 @@ const layers: Endpoints = (server, context) => {
     isTrue(call.parameters.returnUpdates)
       ? { timeExtent: await extentsOf(database).getTimeExtent(call.layer) }
       : getLayerDescription(context, call)
-  layerOperation(server, context, kinds, '', describe, layerPage)
+  registerLayerOperation(server, context, kinds, '', describe, layerPage)
   const cache = new ResponseCache<string>(database, 32 * 1024 * 1024)
-  layerOperation(server, context, kinds, '/query', async ({ service, layer, parameters, reply }) => {
+  registerLayerOperation(server, context, kinds, '/query', async ({ service, layer, parameters, reply }) => {
     const { token, ...otherParameters } = parameters
     const table = layer.table ?? ''
     const cacheKey = JSON.stringify([service.name, !!service.hosted, layer.id, table, otherParameters])
@@ -57,20 +64,20 @@ const layers: Endpoints = (server, context) => {
     })
     return send(reply, response)
   })
-  layerOperation(server, context, kinds, '/queryRelatedRecords', async (call) =>
+  registerLayerOperation(server, context, kinds, '/queryRelatedRecords', async (call) =>
     send(call.reply, await queryRelatedRecords(database, call.service, call.layer, call.parameters)),
   )
-  layerOperation(server, context, kinds, '/generateRenderer', ({ layer, parameters }) =>
+  registerLayerOperation(server, context, kinds, '/generateRenderer', ({ layer, parameters }) =>
     generateRenderer(database, layer, parameters),
   )
-  serviceOperation(server, context, ['MapServer'], '/dynamicLayer/generateRenderer', (call) =>
-    generateRenderer(database, sourceLayer(context, call), call.parameters),
+  registerServiceOperation(server, context, ['MapServer'], '/dynamicLayer/generateRenderer', (call) =>
+    generateRenderer(database, findSourceLayer(context, call), call.parameters),
   )
 }
 export default layers
 
 /** The layer that a dynamic layer gets its records from. */
-function sourceLayer({ catalog }: Context, { service, parameters }: ServiceCall): LayerEntry {
+function findSourceLayer({ catalog }: Context, { service, parameters }: ServiceCall): LayerEntry {
   if (!parameters.layer?.trim()) throw new ServiceFault(400, 'The parameter "layer" is missing.')
   const { source } = readJson<{ source?: { mapLayerId?: unknown } }>(parameters.layer, 'layer') ?? {}
   const layer = catalog.findLayer(service, Number(source?.mapLayerId))

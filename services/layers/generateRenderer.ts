@@ -47,15 +47,16 @@ export default async function generateRenderer(
   }
   const definition = readJson<Definition>(parameters.classificationDef, 'classificationDef')
   if (definition?.type === 'uniqueValueDef')
-    return uniqueValues(database, layer, definition, parameters.where)
-  if (definition?.type === 'classBreaksDef') return classBreaks(database, layer, definition, parameters.where)
+    return createUniqueValues(database, layer, definition, parameters.where)
+  if (definition?.type === 'classBreaksDef')
+    return createClassBreaks(database, layer, definition, parameters.where)
   throw new ServiceFault(400, `There is no classification "${definition?.type}".`)
 }
 
 /** The maximum number of symbols. Nobody can use more, and the list has to end somewhere. */
 const maxValues = 10_000
 
-async function uniqueValues(
+async function createUniqueValues(
   database: Database,
   layer: LayerEntry,
   definition: Definition,
@@ -68,12 +69,12 @@ async function uniqueValues(
   const fields = names.map((name) => findField(layer.fields ?? [], String(name), 'uniqueValueFields'))
   const columns = fields.map((field, index) => `${fieldText(field)} AS c${index}`)
   const columnNumbers = fields.map((_, index) => index + 1).join(', ')
-  const hasValues = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
+  const notNullCondition = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
   const rows = await querySelection(database, layer, { where: [where] }, (selection) => {
     const values = new Values()
     return database.query(
       `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
-      WHERE ${conditionOf(layer, selection, values)} AND ${hasValues}
+      WHERE ${conditionOf(layer, selection, values)} AND ${notNullCondition}
       GROUP BY ${columnNumbers} ORDER BY ${columnNumbers} LIMIT ${maxValues}`,
       values.list,
     )
@@ -110,7 +111,7 @@ const methods: Record<string, Method> = {
   StandardDeviation: 'standard-deviation',
 }
 
-async function classBreaks(
+async function createClassBreaks(
   database: Database,
   layer: LayerEntry,
   definition: Definition,

@@ -36,24 +36,31 @@ type Register<Call> = (
 ) => void
 
 /** Registers a read-only operation at a path below every service of certain kinds, in any folder. */
-export const serviceOperation: Register<ServiceCall> = (server, context, kinds, path, handler, page) => {
+export const registerServiceOperation: Register<ServiceCall> = (
+  server,
+  context,
+  kinds,
+  path,
+  handler,
+  page,
+) => {
   for (const [url, handle] of handlersOf(context, kinds, path, handler))
     registerReadOperation(server, url, handle, page)
 }
 
-/** Like `serviceOperation`, but for an operation that changes something. */
-export const serviceAction: Register<ServiceCall> = (server, context, kinds, path, handler) => {
+/** Like `registerServiceOperation`, but for an operation that changes something. */
+export const registerServiceAction: Register<ServiceCall> = (server, context, kinds, path, handler) => {
   for (const [url, handle] of handlersOf(context, kinds, path, handler))
     registerWriteOperation(server, url, handle)
 }
 
 /** Registers a read-only operation at a path below every layer. */
-export const layerOperation: Register<LayerCall> = (server, context, kinds, path, handler, page) =>
-  serviceOperation(server, context, kinds, layerRoute + path, withLayer(context, handler), page)
+export const registerLayerOperation: Register<LayerCall> = (server, context, kinds, path, handler, page) =>
+  registerServiceOperation(server, context, kinds, layerRoute + path, withLayer(context, handler), page)
 
-/** Like `layerOperation`, but for an operation that changes something. */
-export const layerAction: Register<LayerCall> = (server, context, kinds, path, handler) =>
-  serviceAction(server, context, kinds, layerRoute + path, withLayer(context, handler))
+/** Like `registerLayerOperation`, but for an operation that changes something. */
+export const registerLayerAction: Register<LayerCall> = (server, context, kinds, path, handler) =>
+  registerServiceAction(server, context, kinds, layerRoute + path, withLayer(context, handler))
 
 const layerRoute = '/:layer(^\\d+$)'
 

@@ -4,7 +4,7 @@ import type Database from '../database/Database'
 import type { Field } from '../database/Table'
 import type { GeometryJson } from '../geometry/json'
 import { readSpatialReference, type SpatialReference } from '../geometry/references'
-import { lengthUnit } from '../geometry/units'
+import { readMetersPerUnit } from '../geometry/units'
 import ServiceFault from '../ServiceFault'
 import { readArea } from './Area'
 import type { Selection } from './conditionOf'
@@ -53,7 +53,7 @@ async function readSearchArea(database: Database, parameters: Parameters) {
   const reference = await readSpatialReference(database, system, 'inSR')
   const distance = Number(parameters.distance || 0)
   if (!(distance >= 0)) throw new ServiceFault(400, 'The parameter "distance" must be a positive number.')
-  return readArea(database, geometry, reference, distance * (lengthUnit(parameters.units) ?? 1))
+  return readArea(database, geometry, reference, distance * (readMetersPerUnit(parameters.units) ?? 1))
 }
 
 /** Reads a geometry from JSON text, or a point or box from its numbers. */

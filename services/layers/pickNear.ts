@@ -14,7 +14,7 @@ interface Gap {
   points?: [GlobePoint, GlobePoint]
 }
 
-const radius = 6_371_009
+const earthRadius = 6_371_009
 /** A tolerance, because the earth isn't quite a globe. */
 const tolerance = 0.01
 
@@ -24,7 +24,7 @@ const tolerance = 0.01
  */
 export function pickNear(area: Uint8Array, shapes: Uint8Array, distance: number): boolean[] {
   const [edge] = readEdges(area)
-  const angle = distance / radius
+  const angle = distance / earthRadius
   return readEdges(shapes).map((other) => {
     const gap: Gap = { angle: angle * (1 + tolerance) }
     narrowGap(edge, other, gap, angle * (1 - tolerance))
@@ -49,8 +49,12 @@ function readEdges(shapes: Uint8Array): SideGroup[] {
   })
 }
 
-function toGlobePoint(east: number, north: number): GlobePoint {
-  return [Math.cos(north) * Math.cos(east), Math.cos(north) * Math.sin(east), Math.sin(north)]
+function toGlobePoint(longitude: number, latitude: number): GlobePoint {
+  return [
+    Math.cos(latitude) * Math.cos(longitude),
+    Math.cos(latitude) * Math.sin(longitude),
+    Math.sin(latitude),
+  ]
 }
 
 /** Consecutive sides, and a circle on the globe that contains them. */

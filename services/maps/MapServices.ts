@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import type { Context } from '../Endpoints'
-import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { registerServiceOperation, type ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import Tiles from './basemap/Tiles'
 import type MapImages from './MapImages'
@@ -32,8 +32,8 @@ export default class MapServices {
   }
 
   /** Registers an operation at a path below every map service. */
-  operation(path: string, handler: (call: ServiceCall) => unknown) {
-    serviceOperation(this.server, this.context, ['MapServer'], path, async (call) => {
+  registerOperation(path: string, handler: (call: ServiceCall) => unknown) {
+    registerServiceOperation(this.server, this.context, ['MapServer'], path, async (call) => {
       try {
         return await handler(call)
       } catch (error) {

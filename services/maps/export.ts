@@ -11,7 +11,7 @@ import selectLayers from './selectLayers'
 
 /** Draws the layers of a service as one image. */
 export default function registerExport(services: MapServices) {
-  services.operation('/export', async ({ service, request, reply, parameters }) => {
+  services.registerOperation('/export', async ({ service, request, reply, parameters }) => {
     const view = await readView(services.context.database, parameters, service.wkid ?? 102100)
     const layers = selectLayers(service, parameters, view.scale)
     const type = typeOf(parameters.format)

@@ -12,7 +12,7 @@ const maxTextLength = 1000
 
 /** Finds records that contain a text in one of their fields. */
 export default function registerFind(services: MapServices) {
-  services.operation('/find', async ({ service, parameters }) => {
+  services.registerOperation('/find', async ({ service, parameters }) => {
     const { database } = services.context
     const text = parameters.searchText?.trim()
     if (!text) throw new ServiceFault(400, 'The parameter "searchText" is missing.')

@@ -13,7 +13,7 @@ const maxPoints = 2000
 
 /** Finds what is at or near a geometry on the map that the user sees. */
 export default function registerIdentify(services: MapServices) {
-  services.operation('/identify', async ({ service, parameters }) => {
+  services.registerOperation('/identify', async ({ service, parameters }) => {
     const { database } = services.context
     const reference = await readSpatialReference(database, parameters.sr || String(service.wkid ?? 102100))
     const box = readNumbers(parameters.mapExtent, 'mapExtent', 4) as Box

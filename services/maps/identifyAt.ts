@@ -59,8 +59,8 @@ async function areaAround(
 ): Promise<string> {
   const geometryJson = JSON.stringify(toGeoJson(geometry))
   const [{ area }] = await database.compute<{ area: string }>(
-    `SELECT ST_AsHEXEWKB(ST_Transform(CASE WHEN $3::float8 > 0 THEN ST_Buffer(given, $3::float8, 4) ELSE given END,
-      ${storedSrid})) AS area FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS given) AS given`,
+    `SELECT ST_AsHEXEWKB(ST_Transform(CASE WHEN $3::float8 > 0 THEN ST_Buffer(original, $3::float8, 4) ELSE original END,
+      ${storedSrid})) AS area FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS original) AS original`,
     [geometryJson, srid, distance],
     geometryJson.length / 3,
   )
@@ -87,13 +87,13 @@ async function searchLayer(
     const shape = search.offset
       ? `ST_SimplifyPreserveTopology(${projected}, ${values.add(search.offset, 'float8')})`
       : projected
-    return database.query<Attributes & { found: string | null }>(
-      `SELECT ${columns.join(', ')}, ST_AsGeoJSON(${shape}, ${values.add(search.precision ?? 15, 'int')}, 0) AS found
+    return database.query<Attributes & { shape: string | null }>(
+      `SELECT ${columns.join(', ')}, ST_AsGeoJSON(${shape}, ${values.add(search.precision ?? 15, 'int')}, 0) AS shape
       FROM ${quote(layer.table!)} WHERE ${conditions.filter(Boolean).join(' AND ')} LIMIT ${values.add(maxResults, 'int')}`,
       values.list,
     )
   })
-  return rows.map(({ found, ...row }) => ({
+  return rows.map(({ shape, ...row }) => ({
     layer,
     attributes: Object.fromEntries(
       Object.entries(row).map(([name, value]) => [
@@ -101,6 +101,6 @@ async function searchLayer(
         (value as unknown) instanceof Date ? Number(value) : value,
       ]),
     ),
-    geometry: found ? fromGeoJson(JSON.parse(found), layer.geometryType!) : undefined,
+    geometry: shape ? fromGeoJson(JSON.parse(shape), layer.geometryType!) : undefined,
   }))
 }

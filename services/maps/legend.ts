@@ -6,7 +6,7 @@ const minSize = 8
 
 /** The symbols of a service's layers with their labels. */
 export default function registerLegend(services: MapServices) {
-  services.operation('/legend', async ({ service, parameters, reply }) => {
+  services.registerOperation('/legend', async ({ service, parameters, reply }) => {
     const selected = parameters.dynamicLayers
       ? selectLayers(service, parameters, Number.NaN)
       : service.layers

@@ -1,7 +1,12 @@
 import type { LayerEntry } from '../catalog/types'
 import type { Context } from '../Endpoints'
 import extentsOf from '../layers/extentsOf'
-import { type Kind, layerOperation, type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import {
+  type Kind,
+  registerLayerOperation,
+  registerServiceOperation,
+  type ServiceCall,
+} from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import drawBasemap from './basemap/drawBasemap'
 import encode from './encode'
@@ -19,8 +24,8 @@ const kinds: Kind[] = ['MapServer', 'FeatureServer']
 /** A small map of a service or a layer with all its data, for the page that describes it. */
 export default function registerOverview(services: MapServices) {
   const { context, server } = services
-  serviceOperation(server, context, kinds, path, (call) => sendOverview(services, call))
-  layerOperation(server, context, kinds, path, (call) => sendOverview(services, call, call.layer))
+  registerServiceOperation(server, context, kinds, path, (call) => sendOverview(services, call))
+  registerLayerOperation(server, context, kinds, path, (call) => sendOverview(services, call, call.layer))
 }
 
 async function sendOverview(services: MapServices, { service, reply }: ServiceCall, layer?: LayerEntry) {

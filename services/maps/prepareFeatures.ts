@@ -35,13 +35,13 @@ export default async function prepareFeatures(
   layers: FeatureLayer[],
   view: View,
 ): Promise<{ layers: SelectedLayer[]; read: ReadRecords }> {
-  const rows = new Map<SelectedLayer, InlineRecord[]>()
+  const recordsByLayer = new Map<SelectedLayer, InlineRecord[]>()
   for (const [id, layer] of layers.entries()) {
     const { name, geometryType, drawingInfo, fields, typeIdField, types, features, spatialReference } = layer
     const selected: SelectedLayer = {
       id,
       where: [],
-      timed: false,
+      usesTime: false,
       layer: {
         id,
         name,
@@ -54,12 +54,15 @@ export default async function prepareFeatures(
       drawingInfo: { ...drawingInfo, renderer: drawingInfo?.renderer ?? {} },
     }
     const located = features.filter(({ geometry }) => geometry)
-    rows.set(selected, await rowsOf(database, located, spatialReference, view))
+    recordsByLayer.set(selected, await recordsOf(database, located, spatialReference, view))
   }
-  return { layers: [...rows.keys()].reverse(), read: async (layer) => rows.get(layer) ?? [] }
+  return {
+    layers: [...recordsByLayer.keys()].reverse(),
+    read: async (layer) => recordsByLayer.get(layer) ?? [],
+  }
 }
 
-async function rowsOf(
+async function recordsOf(
   database: Database,
   features: FeatureJson[],
   defaultReference: ReferenceJson | undefined,
@@ -113,10 +116,10 @@ function toFirstWorld(geometry: GeometryJson, worldWidth: number): GeometryJson 
   const { xmin, xmax } = boundsOf(pointsOf(geometry))
   const shift = Math.round((xmin + xmax) / 2 / worldWidth) * worldWidth
   if (!shift || !Number.isFinite(shift)) return geometry
-  const line = (points: number[][]) => points.map(([x, y]) => [x - shift, y])
-  if ('rings' in geometry) return { rings: geometry.rings.map(line) }
-  if ('paths' in geometry) return { paths: geometry.paths.map(line) }
-  if ('points' in geometry) return { points: line(geometry.points) }
+  const shiftLine = (points: number[][]) => points.map(([x, y]) => [x - shift, y])
+  if ('rings' in geometry) return { rings: geometry.rings.map(shiftLine) }
+  if ('paths' in geometry) return { paths: geometry.paths.map(shiftLine) }
+  if ('points' in geometry) return { points: shiftLine(geometry.points) }
   return { ...geometry, x: Number(geometry.x) - shift }
 }
 

@@ -4,7 +4,7 @@ import isInScale from '../../rules/scales/isInScale'
 import type { LocaleOptions } from '../../rules/texts/formats'
 import { type LoadedLayer, radiusOf } from './drawing/paintLayers'
 import type { Records } from './drawing/records'
-import { fieldsOf, sizesOf, symbolsOf, weightField } from './drawing/rendering'
+import { fieldsOf, sizesOf, symbolsOf, weightFieldOf } from './drawing/rendering'
 import type { DrawingInfo } from './drawing/types'
 import readLocaleOptions from './readLocaleOptions'
 import { type Box, type View, worldWidthOf } from './readMap'
@@ -66,7 +66,7 @@ async function readWorlds(
             box,
             srid: view.reference.srid,
             fields,
-            weightField: weightField(renderer!),
+            weightField: weightFieldOf(renderer!),
             time,
             // The size of a screen pixel, even for prints with finer pixels: they don't show more features.
             pixelSize: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,

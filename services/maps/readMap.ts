@@ -94,9 +94,10 @@ export async function projectBox(
     }
   }
   const project = (list: number[][]) =>
-    database.query<Record<'a' | 'b' | 'c' | 'd', number | null>>(
-      `SELECT min(ST_X(p)) AS a, min(ST_Y(p)) AS b, max(ST_X(p)) AS c, max(ST_Y(p)) AS d FROM (
-        SELECT ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
+    database.query<Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number | null>>(
+      `SELECT min(ST_X(point)) AS xmin, min(ST_Y(point)) AS ymin,
+        max(ST_X(point)) AS xmax, max(ST_Y(point)) AS ymax FROM (
+        SELECT ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS point
         FROM jsonb_array_elements($1::text::jsonb) AS list(value)) AS points`,
       [JSON.stringify(list), from, to],
     )
@@ -105,14 +106,14 @@ export async function projectBox(
     const results = await Promise.all(points.map((point) => project([point]).catch(() => [])))
     return results.flat()
   })
-  const valid = rows.filter(({ a, b, c, d }) =>
-    [a, b, c, d].every((side) => Number.isFinite(side ?? Number.NaN)),
+  const valid = rows.filter(({ xmin, ymin, xmax, ymax }) =>
+    [xmin, ymin, xmax, ymax].every((side) => Number.isFinite(side ?? Number.NaN)),
   )
   if (!valid.length) return
   return [
-    Math.min(...valid.map(({ a }) => a!)),
-    Math.min(...valid.map(({ b }) => b!)),
-    Math.max(...valid.map(({ c }) => c!)),
-    Math.max(...valid.map(({ d }) => d!)),
+    Math.min(...valid.map(({ xmin }) => xmin!)),
+    Math.min(...valid.map(({ ymin }) => ymin!)),
+    Math.max(...valid.map(({ xmax }) => xmax!)),
+    Math.max(...valid.map(({ ymax }) => ymax!)),
   ]
 }

@@ -72,22 +72,22 @@ export default function createReader(database: Database): ReadRecords {
       // Reading a single row with everything is several times as fast as one row for each record.
       return database.query<Record<string, string | null>>(
         `SELECT ${selectedFields.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
-          encode(string_agg(drawn, ''), 'base64') AS drawn
-        FROM (SELECT ${distinct} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
+          encode(string_agg(wkb, ''), 'base64') AS wkb
+        FROM (SELECT ${distinct} ${[...columns, `ST_AsBinary(${shape}) AS wkb`].join(', ')} FROM ${quote(layer.table!)}
           WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${condition}
           ORDER BY ${order}) AS records`,
         values.list,
       )
     })
-    if (!row.drawn) return []
+    if (!row.wkb) return []
     return {
       fields: selectedFields.map(({ name, key }) => ({ name, values: row[key]! })),
-      geometries: Buffer.from(row.drawn, 'base64'),
+      geometries: Buffer.from(row.wkb, 'base64'),
     }
   }
 }
 
 /** The records of a layer that a request selects. */
-export function selectionOf({ where, timed }: SelectedLayer, time: Time | undefined): Selection {
-  return { where, time: timed ? time : undefined }
+export function selectionOf({ where, usesTime }: SelectedLayer, time: Time | undefined): Selection {
+  return { where, time: usesTime ? time : undefined }
 }

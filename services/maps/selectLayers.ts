@@ -14,7 +14,7 @@ export interface SelectedLayer {
   where: (string | undefined)[]
   drawingInfo: DrawingInfo
   /** Whether the request's time filters this layer. */
-  timed: boolean
+  usesTime: boolean
   /** Whether records are drawn in their own order, as on the page, instead of with the largest on top. */
   keepsOrder?: boolean
 }
@@ -36,14 +36,14 @@ export default function selectLayers(
     .filter((entry) =>
       [entry, ...ancestorsOf(service, entry.layer)].every((range) => isInScale(scale, range)),
     )
-    .map(({ minScale, maxScale, ...layer }) => ({
-      ...layer,
+    .map(({ minScale, maxScale, ...candidate }) => ({
+      ...candidate,
       drawingInfo: {
-        ...layer.drawingInfo,
-        transparency: layer.drawingInfo.transparency ?? transparencyAt(scale, layer.layer),
+        ...candidate.drawingInfo,
+        transparency: candidate.drawingInfo.transparency ?? transparencyAt(scale, candidate.layer),
       },
-      where: [...layer.where, definitions[layer.id]],
-      timed: timeOptions?.[layer.id]?.useTime !== false,
+      where: [...candidate.where, definitions[candidate.id]],
+      usesTime: timeOptions?.[candidate.id]?.useTime !== false,
     }))
 }
 
@@ -54,7 +54,7 @@ function transparencyAt(scale: number, { fading }: LayerEntry): number | undefin
   return Math.min(1, fraction) * fading.transparency
 }
 
-interface Candidate extends Omit<SelectedLayer, 'timed'> {
+interface Candidate extends Omit<SelectedLayer, 'usesTime'> {
   minScale?: number
   maxScale?: number
 }

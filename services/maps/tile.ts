@@ -4,7 +4,7 @@ import { lastLevel } from './tileInfo'
 
 /** Returns the tiles of tiled services. */
 export default function registerTile(services: MapServices) {
-  services.operation('/tile/:level/:row/:column', async ({ service, request, reply }) => {
+  services.registerOperation('/tile/:level/:row/:column', async ({ service, request, reply }) => {
     if (!service.tileStyle) throw new ServiceFault(400, 'This service has no tiles.')
     const { level, row, column } = request.params as Record<string, string>
     const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))

@@ -1,5 +1,5 @@
-const radius = 6378137
-const halfWorld = Math.PI * radius
+const earthRadius = 6378137
+const halfWorld = Math.PI * earthRadius
 /** The size of a pixel in meters, at 96 dots per inch. */
 const metersPerDot = 0.0254 / 96
 

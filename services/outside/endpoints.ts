@@ -1,9 +1,9 @@
 import { type Endpoints, originOf, parametersOf, registerReadOperation } from '../Endpoints'
 
-const services = '/server/rest/services'
+const servicesPath = '/server/rest/services'
 /** Which of our basemaps replaces each style of the public imagery service. */
 const styles: Record<string, string> = { aerial: 'Ground', aerialWithLabels: 'Parchment', road: 'Light' }
-const metadata = '/REST/v1/Imagery/Metadata'
+const metadataPath = '/REST/v1/Imagery/Metadata'
 const copyright = 'Copyright belongs to the owners of the images. Sample data for testing only.'
 
 /** Replacements for public services that the application knows by their paths. */
@@ -11,10 +11,10 @@ const endpoints: Endpoints = (server) => {
   const streetMap = '/orlune/rest/services/World_Street_Map/MapServer'
   for (const path of [streetMap, `${streetMap}/*`])
     server.get(path, (request, reply) =>
-      reply.redirect(request.url.replace(streetMap, `${services}/Light/MapServer`)),
+      reply.redirect(request.url.replace(streetMap, `${servicesPath}/Light/MapServer`)),
     )
 
-  registerReadOperation(server, `${metadata}/:style`, (request) => {
+  registerReadOperation(server, `${metadataPath}/:style`, (request) => {
     const { style } = request.params as { style: string }
     const { key, include } = parametersOf(request)
     if (!key)
@@ -43,7 +43,7 @@ const endpoints: Endpoints = (server) => {
     const bits = (bit: number) =>
       Number.parseInt([...quadkey].map((digit) => (Number(digit) & bit ? 1 : 0)).join(''), 2)
     return reply.redirect(
-      `${services}/${styles[style]}/MapServer/tile/${quadkey.length}/${bits(2)}/${bits(1)}`,
+      `${servicesPath}/${styles[style]}/MapServer/tile/${quadkey.length}/${bits(2)}/${bits(1)}`,
     )
   })
 }

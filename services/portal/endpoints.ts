@@ -24,23 +24,23 @@ import registerUserPage from './userPage'
 const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
 
 /** Routes that depend on items: the portal, hosted services, and geoprocessing tasks. */
-const usesItems = /^\/(portal|demo)(\/|$)|\/GPServer(\/|$)/i
+const itemRoutes = /^\/(portal|demo)(\/|$)|\/GPServer(\/|$)/i
 
 /** The portal's routes that depend on who is signed in with the browser. */
-const usesSession = /^\/portal(\/home|$)|\/oauth2\//
+const sessionRoutes = /^\/portal(\/home|$)|\/oauth2\//
 
 /** Items, users, and sign-in, all under one URL. Its older form without `/rest` works the same way. */
-const portal: Endpoints = (server, context) => {
+const registerPortal: Endpoints = (server, context) => {
   const { settings, items } = context
   // Another process may have changed items or services in the meantime.
   server.addHook('onRequest', async ({ routeOptions }) => {
-    if (usesItems.test(routeOptions.url ?? ''))
+    if (itemRoutes.test(routeOptions.url ?? ''))
       await Promise.all([items.refresh(), context.catalog.refresh()])
   })
   const users = new Users(settings, context.stores.counts)
   const signOuts = new SignOuts(context.stores.archive('sessions'), maxTokenMinutes * 60_000)
   server.addHook('onRequest', async ({ routeOptions }) => {
-    if (usesSession.test(routeOptions.url ?? '')) await signOuts.refresh()
+    if (sessionRoutes.test(routeOptions.url ?? '')) await signOuts.refresh()
   })
   const tokens = new Tokens(settings.tokenSecret, users, signOuts)
   const portal: Portal = { context, users, tokens, signOuts, items, groups }
@@ -61,4 +61,4 @@ const portal: Endpoints = (server, context) => {
   registerUserPage(server, portal)
 }
 
-export default portal
+export default registerPortal

@@ -107,8 +107,10 @@ async function convertLayer(
   )
   if (hasMoreThan(maxNumbers, ',', geometryJson)) throw tooDetailed(layer.name)
   const rows = await database.compute<{ geometry: string }>(
-    `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
-    FROM (SELECT index, ST_Transform(ST_SetSRID(g, $5::int), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
+    `SELECT ST_AsGeoJSON(
+        CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(projected, $3::float8) ELSE projected END,
+        $4::int, 0) AS geometry
+    FROM (SELECT index, ST_Transform(ST_SetSRID(g, $5::int), $2::int) AS projected FROM ${rowsOf(1)} AS list) AS shapes
     ORDER BY index`,
     [
       geometryJson,

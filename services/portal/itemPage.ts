@@ -28,7 +28,7 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
   const texts = textsFor(request)
   const appUrl = appUrlOf(item)
   const downloadUrl = downloadUrlOf(item)
-  const service = item.url?.startsWith('http') && item.url.replace(placeholderOrigin, originOf(request))
+  const serviceUrl = item.url?.startsWith('http') && item.url.replace(placeholderOrigin, originOf(request))
   return frame(
     title,
     html`${renderAccount(portal, request)}
@@ -40,7 +40,7 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
     ${downloadUrl && html`<p><a href="${downloadUrl}">${texts.download}</a> <bdi>${item.name}</bdi></p>`}
     <p>${stripTags(description)}</p>
     ${list([
-      [texts.services, service && html`<a href="${service}">${service}</a>`],
+      [texts.services, serviceUrl && html`<a href="${serviceUrl}">${serviceUrl}</a>`],
       [texts.source, stripTags(accessInformation)],
       [texts.terms, stripTags(licenseInfo)],
       [texts.tags, tags.join(', ')],

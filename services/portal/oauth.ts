@@ -27,17 +27,20 @@ const ownCallbackPaths = [callbackPath, `/portal/apps/panelview${callbackPath}`]
 /** Users sign in on a page of the portal, so the application never sees their password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
-    const { prompt, redirect_uri: redirect = '' } = parametersOf(request)
+    const { prompt, redirect_uri: redirectUrl = '' } = parametersOf(request)
     const isSilent = prompt === 'none'
     const problem = findProblem(portal, request)
-    if (problem && isSilent && isCallback(portal, request, redirect)) {
-      const description = english[problem].replace('${address}', () => redirect)
+    if (problem && isSilent && isCallback(portal, request, redirectUrl)) {
+      const description = english[problem].replace('${address}', () => redirectUrl)
       return redirectBack(request, reply, { error: 'invalid_request', error_description: description })
     }
     if (problem) return showProblem(request, reply, problem)
     const session = sessionOf(portal, request)
     if (!isSilent)
-      return sendPage(reply, signInPage({ ...readSignInRequest(request), user: session?.username }))
+      return sendPage(
+        reply,
+        signInPage({ ...readSignInRequest(request), signedInUsername: session?.username }),
+      )
     return redirectBack(
       request,
       reply,
@@ -70,11 +73,11 @@ const oauth: Operation = (server, portal) => {
 
   registerWriteOperation(server, '/oauth2/token', async (request) => {
     const parameters = parametersOf(request)
-    const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
+    const { grant_type: kind, code, refresh_token: refreshToken, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
       throw badRequest('This "grant_type" is not supported.')
-    const text = kind === 'refresh_token' ? refresh : code
-    const grant = portal.tokens.read(text, kind === 'refresh_token' ? 'refresh' : 'code')
+    const token = kind === 'refresh_token' ? refreshToken : code
+    const grant = portal.tokens.read(token, kind === 'refresh_token' ? 'refresh' : 'code')
     if (!grant || grant.client !== client) throw badRequest('The code or token is not valid.')
     if (grant.use === 'code') {
       if (
@@ -83,7 +86,7 @@ const oauth: Operation = (server, portal) => {
       ) {
         throw badRequest('The code belongs to another sign-in.')
       }
-      const name = `code ${createHash('sha256').update(text).digest('hex')}`
+      const name = `code ${createHash('sha256').update(token).digest('hex')}`
       if ((await portal.context.stores.counts.add(name, grant.expires - Date.now(), 1)) > 1)
         throw badRequest('The code has already been used.')
     }
@@ -104,7 +107,7 @@ const oauth: Operation = (server, portal) => {
 
   /** Ends the session and refresh tokens of one sign-in. Access tokens work until they expire. */
   registerWriteOperation(server, '/oauth2/signout', async (request, reply) => {
-    const { redirect_uri: redirect, token } = parametersOf(request)
+    const { redirect_uri: redirectUrl, token } = parametersOf(request)
     // Requests from other sites come without the cookie, so they send a token.
     const tokenGrant = portal.tokens.read(token, 'access')
     const session = sessionOf(portal, request)
@@ -113,8 +116,9 @@ const oauth: Operation = (server, portal) => {
     if (!isOtherUser) endSession(reply)
     for (const { signIn } of [tokenGrant, isOtherUser ? null : session].flatMap((grant) => grant ?? []))
       if (signIn) await portal.signOuts.add(signIn)
-    if (redirect && isCallback(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
-    if (redirect && isOwnPage(request, redirect))
+    if (redirectUrl && isCallback(portal, request, redirectUrl))
+      return reply.redirect(new URL(redirectUrl).href, 303)
+    if (redirectUrl && isOwnPage(request, redirectUrl))
       return announceSignOut(request, reply, tokenGrant ?? session)
     const texts = textsFor(request)
     return sendPage(reply, messagePage(texts, texts.signedOut))
@@ -127,12 +131,12 @@ type Problem = 'unknownApplication' | 'unknownRedirectUrl' | 'unsupportedRespons
 
 /** Why a sign-in request must be refused instead of redirecting the user anywhere. */
 function findProblem(portal: Portal, request: FastifyRequest): Problem | null {
-  const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
+  const { client_id: client, redirect_uri: redirectUrl, response_type: type } = parametersOf(request)
   const isForOwnPage = client === portalClientId && type === 'none'
   if (!isForOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
     return 'unknownApplication'
   }
-  if (!(isForOwnPage ? isOwnPage(request, redirect) : isCallback(portal, request, redirect))) {
+  if (!(isForOwnPage ? isOwnPage(request, redirectUrl) : isCallback(portal, request, redirectUrl))) {
     return 'unknownRedirectUrl'
   }
   return isForOwnPage || type === 'token' || type === 'code' ? null : 'unsupportedResponseType'
@@ -140,16 +144,16 @@ function findProblem(portal: Portal, request: FastifyRequest): Problem | null {
 
 function showProblem(request: FastifyRequest, reply: FastifyReply, problem: Problem): FastifyReply {
   const texts = textsFor(request)
-  const { redirect_uri: redirect = '' } = parametersOf(request)
-  return sendPage(reply.code(400), messagePage(texts, texts.noSignIn, fill(texts[problem], redirect)))
+  const { redirect_uri: redirectUrl = '' } = parametersOf(request)
+  return sendPage(reply.code(400), messagePage(texts, texts.noSignIn, fill(texts[problem], redirectUrl)))
 }
 
 /**
  * Whether tokens may be sent to a URL. The whole URL has to match: other pages of the same server may redirect to any
  * site, and pass the token on.
  */
-function isCallback(portal: Portal, request: FastifyRequest, redirect: string): boolean {
-  const url = readURL(redirect)
+function isCallback(portal: Portal, request: FastifyRequest, redirectUrl: string): boolean {
+  const url = readURL(redirectUrl)
   if (!url) return false
   const { origin } = url
   const [target] = url.href.split('#')
@@ -159,8 +163,8 @@ function isCallback(portal: Portal, request: FastifyRequest, redirect: string): 
   return isTrusted(origin, request, settings) && paths.some((path) => target === origin + path)
 }
 
-function isOwnPage(request: FastifyRequest, redirect: string): boolean {
-  return readURL(redirect)?.origin === originOf(request)
+function isOwnPage(request: FastifyRequest, redirectUrl: string): boolean {
+  return readURL(redirectUrl)?.origin === originOf(request)
 }
 
 /** Parameters that the sign-in page passes on unchanged. */
@@ -207,10 +211,10 @@ function issueAccessToken(portal: Portal, { username, signIn }: Grant, lifetime:
 
 /** Redirects back to the application. Tokens go into the fragment, which browsers don't send to servers. */
 function redirectBack(request: FastifyRequest, reply: FastifyReply, result: Record<string, string>) {
-  const { redirect_uri: redirect, response_type: type, state } = parametersOf(request)
+  const { redirect_uri: redirectUrl, response_type: type, state } = parametersOf(request)
   const entries = Object.entries(state ? { ...result, state } : result)
   const text = entries.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')
-  const url = new URL(redirect)
+  const url = new URL(redirectUrl)
   const isForServer = type === 'code' || type === 'none'
   if (isForServer && text) url.search += (url.search ? '&' : '?') + text
   if (!isForServer) url.hash = text

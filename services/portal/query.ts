@@ -15,7 +15,7 @@ export interface Query {
 type Test = (record: Searchable) => boolean
 type Matcher = (text: string) => boolean
 
-/** Parts that are nested more deeply are ignored, and so are terms beyond this number. */
+/** Parts that are nested more deeply than `maxDepth` are ignored, and so are terms after the first `maxTerms`. */
 const maxDepth = 50
 const maxTerms = 1000
 
@@ -25,21 +25,21 @@ const maxTerms = 1000
  */
 export default function parseQuery(text: string): Query {
   const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
-  const words: Matcher[] = []
+  const wordMatchers: Matcher[] = []
   let position = 0
   let depth = 0
-  let terms = 0
+  let termCount = 0
 
-  function parseAny(): Test | null {
+  function parseOr(): Test | null {
     const tests: Test[] = []
     do {
-      const test = parseAll()
+      const test = parseAnd()
       if (test) tests.push(test)
     } while (accept(/^(OR|\|\|)$/))
     return tests.length > 1 ? (record) => tests.some((test) => test(record)) : (tests[0] ?? null)
   }
 
-  function parseAll(): Test | null {
+  function parseAnd(): Test | null {
     const tests: Test[] = []
     while (position < tokens.length && !/^(OR|\|\||\))$/.test(tokens[position])) {
       const test = parseNested()
@@ -64,13 +64,13 @@ export default function parseQuery(text: string): Query {
   function parseFactor(): Test | null {
     if (accept(/^(AND|&&|\+)$/)) return null
     if (accept(/^(NOT|-|!)$/)) {
-      const count = words.length
+      const count = wordMatchers.length
       const test = position < tokens.length && !/^(AND|OR|\))$/.test(tokens[position]) ? parseNested() : null
-      words.length = count
+      wordMatchers.length = count
       return test && ((record) => !test(record))
     }
     if (accept(/^\($/)) {
-      const test = parseAny()
+      const test = parseOr()
       accept(/^\)$/)
       return test
     }
@@ -84,28 +84,28 @@ export default function parseQuery(text: string): Query {
     if (field && !value && position < tokens.length && !/^[()]$/.test(tokens[position]))
       value = tokens[position++]
     value = value.replaceAll('"', '').trim().toLowerCase()
-    if (!value || ++terms > maxTerms) return null
+    if (!value || ++termCount > maxTerms) return null
     const hasWords = createWordMatcher(value)
-    if (!field) words.push(hasWords)
+    if (!field) wordMatchers.push(hasWords)
     return createTest(field.toLowerCase(), hasWords, createPatternMatcher(`\n${value}\n`))
   }
 
   function accept(pattern: RegExp): boolean {
-    const found = position < tokens.length && pattern.test(tokens[position])
-    if (found) position++
-    return found
+    const isMatch = position < tokens.length && pattern.test(tokens[position])
+    if (isMatch) position++
+    return isMatch
   }
 
   const tests: Test[] = []
   while (position < tokens.length) {
-    const test = parseAny()
+    const test = parseOr()
     if (test) tests.push(test)
     // Skip a closing parenthesis without an opening one.
     accept(/^\)$/)
   }
   return {
     matches: (record) => tests.every((test) => test(record)),
-    rank: (text) => words.filter((hasWord) => hasWord(text)).length,
+    rank: (text) => wordMatchers.filter((hasWord) => hasWord(text)).length,
   }
 }
 
@@ -139,9 +139,9 @@ function createPatternMatcher(pattern: string): Matcher {
   return (text) => {
     let start = 0
     return parts.every((part) => {
-      const found = text.indexOf(part, start)
-      start = found + part.length
-      return found >= 0
+      const index = text.indexOf(part, start)
+      start = index + part.length
+      return index >= 0
     })
   }
 }

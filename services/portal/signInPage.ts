@@ -9,18 +9,25 @@ interface SignIn {
   /** The host that the page leads back to. */
   host: string
   /** The name of the user who is already signed in. */
-  user?: string
+  signedInUsername?: string
   /** The name that was entered before. */
   username?: string
   errorKey?: keyof Texts
 }
 
-export default function signInPage({ texts, fields, host, user, username = '', errorKey }: SignIn): string {
+export default function signInPage({
+  texts,
+  fields,
+  host,
+  signedInUsername,
+  username = '',
+  errorKey,
+}: SignIn): string {
   const hiddenFields = Object.entries(fields)
     .filter(([, value]) => value != null)
     .map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)
   const accountChoice = html`
-    <p>${fill(texts.signedIn, html`<strong>${user}</strong>`)}</p>
+    <p>${fill(texts.signedIn, html`<strong>${signedInUsername}</strong>`)}</p>
     <button name="action" value="continue" autofocus>${texts.continue}</button>
     <button name="action" value="other" class="plain">${texts.other}</button>`
   const autofocus = html`autofocus`
@@ -37,7 +44,7 @@ export default function signInPage({ texts, fields, host, user, username = '', e
     texts.signIn,
     html`<h1>${texts.signIn}</h1>
     <p class="soft">${fill(texts.goOn, html`<bdi>${host}</bdi>`)}</p>
-    <form method="post" action="authorize">${hiddenFields}${user ? accountChoice : credentials}
+    <form method="post" action="authorize">${hiddenFields}${signedInUsername ? accountChoice : credentials}
       <button name="action" value="cancel" class="plain" formnovalidate>${texts.cancel}</button>
     </form>`,
     'card',

@@ -7,7 +7,7 @@ import createServer from '../server'
 import { readSettings } from '../settings'
 import { createLocalStores } from '../stores/Stores'
 import createBuiltInItems from './content/items'
-import portal from './endpoints'
+import registerPortal from './endpoints'
 import Items from './Items'
 
 /** A separate portal for tests that sign users out. On the shared one, this would sign out the users of other tests. */
@@ -18,7 +18,7 @@ export default async function startPortal() {
   const server = await createServer(settings, folder, stores.counts)
   const items = new Items(stores.archive('portal'), stores.counts, createBuiltInItems(settings, []))
   const catalog = { refresh: async () => {} }
-  await portal(server, { settings, stores, items, catalog, folder } as unknown as Context)
+  await registerPortal(server, { settings, stores, items, catalog, folder } as unknown as Context)
   await server.listen({ port: 0, host: 'localhost' })
   const { port } = server.server.address() as AddressInfo
   return {

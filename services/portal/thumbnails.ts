@@ -30,7 +30,7 @@ const width = 200
 const height = 133
 const earthRadius = 6378137
 
-/** Basemaps look much the same from afar. Here each shows its land and water, borders, and names. */
+/** On a world map, all basemaps look alike. In this area, each shows its land and water, borders, and names. */
 const basemapExtent: Item['extent'] = [
   [7, 28],
   [37, 46.5],
@@ -158,17 +158,20 @@ async function drawTiles(
   serviceUrl: string,
   [left, bottom, right, top]: number[],
 ) {
-  const world = 2 * Math.PI * earthRadius
-  const level = Math.max(0, Math.ceil(Math.log2((world * width) / (right - left) / 256)))
-  const tileSize = world / 2 ** level
+  const worldWidth = 2 * Math.PI * earthRadius
+  const level = Math.max(0, Math.ceil(Math.log2((worldWidth * width) / (right - left) / 256)))
+  const tileSize = worldWidth / 2 ** level
   const scale = width / (right - left)
   const tilesPerSide = 2 ** level
-  const column = (x: number) => Math.floor((x + world / 2) / tileSize)
-  const row = (y: number) => Math.floor((world / 2 - y) / tileSize)
+  const column = (x: number) => Math.floor((x + worldWidth / 2) / tileSize)
+  const row = (y: number) => Math.floor((worldWidth / 2 - y) / tileSize)
   for (let y = Math.max(0, row(top)); y <= Math.min(tilesPerSide - 1, row(bottom)); y++) {
     for (let x = column(left); x <= column(right); x++) {
       const url = `${serviceUrl}/tile/${level}/${y}/${((x % tilesPerSide) + tilesPerSide) % tilesPerSide}`
-      const position = [(x * tileSize - world / 2 - left) * scale, (top - world / 2 + y * tileSize) * scale]
+      const position = [
+        (x * tileSize - worldWidth / 2 - left) * scale,
+        (top - worldWidth / 2 + y * tileSize) * scale,
+      ]
       await drawImage(server, context, url, position[0], position[1], tileSize * scale, tileSize * scale)
     }
   }

@@ -83,7 +83,7 @@ export default class MapLayers {
           .filter(({ id }) => !ids || ids.includes(String(id)))
           .map((group) => ({
             ...group,
-            note: this.#dotValue(group, sheetTexts) ?? prepared.layer.subject,
+            note: this.#describeDotValue(group, sheetTexts) ?? prepared.layer.subject,
             items: itemsOf(group, prepared.layer, sheetTexts).map((item) => ({ ...item, opacity })),
           }))
           .filter(({ items }) => items.length)
@@ -101,7 +101,7 @@ export default class MapLayers {
     return (await Promise.all(legends)).flat()
   }
 
-  #dotValue({ items }: LegendGroup, sheetTexts: SheetTexts): string | undefined {
+  #describeDotValue({ items }: LegendGroup, sheetTexts: SheetTexts): string | undefined {
     const { type, dotValue, legendOptions } = items[0]?.drawingInfo?.renderer ?? {}
     if (type !== 'dotDensity') return
     const value = numberText(Number(dotValue) || 1, this.print.localeOptions)

@@ -30,12 +30,12 @@ export default class Reader extends ResponseReader {
   #requestCount = 0
   #totalSize = 0
 
-  constructor(private run: RequestContext) {
-    super(run.origin)
+  constructor(private requestContext: RequestContext) {
+    super(requestContext.origin)
   }
 
   async read(requestedUrl: string, parameters: Parameters = {}): Promise<DataResponse> {
-    this.run.signal.throwIfAborted()
+    this.requestContext.signal.throwIfAborted()
     if (++this.#requestCount > maxRequests) throw new ServiceFault(400, 'The map has too much data to print.')
     const url = parseWebUrl(requestedUrl)
     const form = new URLSearchParams()
@@ -56,28 +56,28 @@ export default class Reader extends ResponseReader {
 
   /** Whether a URL leads to these services by another name of this machine. */
   async #isAlias(url: URL): Promise<boolean> {
-    const { origin, server } = this.run
+    const { origin, server } = this.requestContext
     const { port } = (server.server.address() ?? {}) as Partial<AddressInfo>
     const isServed = url.protocol === 'http:' && Number(url.port || 80) === port
     return (isServed || url.host === new URL(origin).host) && isThisMachine(url)
   }
 
   async #requestLocally(url: URL, form?: URLSearchParams): Promise<DataResponse | string> {
-    const { origin, referer, remoteAddress, server } = this.run
+    const { origin, referer, remoteAddress, server } = this.requestContext
     if (form) appendParameters(url, form)
     const injected = server.inject({
       url: url.pathname + url.search,
       remoteAddress,
       headers: { ...viaHeader, host: new URL(origin).host, ...(referer && { referer }) },
     })
-    const { headers, rawPayload: data, statusCode } = await withTimeout(injected, this.run.signal)
+    const { headers, rawPayload: data, statusCode } = await withTimeout(injected, this.requestContext.signal)
     if (statusCode >= 400) throw statusFault(statusCode)
     if (headers.location) return String(headers.location)
     return { type: String(headers['content-type']), data }
   }
 
   async #request(url: URL, form?: URLSearchParams): Promise<DataResponse> {
-    const { context, origin, referer, signal } = this.run
+    const { context, origin, referer, signal } = this.requestContext
     let [currentUrl, postedForm] = [url, form]
     for (let redirects = 0; redirects <= maxRedirects; redirects++) {
       const isTrusted = context.settings.trustedOrigins.includes(currentUrl.origin)

@@ -143,11 +143,11 @@ function notesOf(
   sheetTexts: SheetTexts,
   reader: Definition['mapOptions']['reader'],
 ): string[] {
-  const pageMissing = Array.isArray(reader?.missing) ? reader.missing.slice(0, 100).map(String) : []
+  const missingOnPage = Array.isArray(reader?.missing) ? reader.missing.slice(0, 100).map(String) : []
   const note = (text: string, names: string[]) =>
     names.length ? [fill(text, { layers: names.join(', ') })] : []
   return [
-    ...note(sheetTexts.missing, [...pageMissing, ...missing]),
+    ...note(sheetTexts.missing, [...missingOnPage, ...missing]),
     ...note(sheetTexts.incomplete, incomplete),
   ]
 }

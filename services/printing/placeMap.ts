@@ -39,7 +39,7 @@ export default async function placeMap(
   const box = await projectBox(database, [...sides], extentReference.srid, viewReference.srid)
   if (!box) throw new ServiceFault(400, 'The map’s extent is outside its spatial reference.')
   const center = [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2] as const
-  const { units: unitsPerMeter, north } = await measureGround(database, viewReference, center)
+  const { unitsPerMeter, north } = await measureGround(database, viewReference, center)
   const dotSize = 0.0254 / dpi
   const fittingScale =
     (Math.max((box[2] - box[0]) / width, (box[3] - box[1]) / height) || 1e-9) / unitsPerMeter / dotSize
@@ -50,8 +50,8 @@ export default async function placeMap(
     : roundsScale
       ? roundUp(fittingScale)
       : fittingScale
-  const pixel = scale * dotSize * unitsPerMeter
-  const [halfWidth, halfHeight] = [(pixel * width) / 2, (pixel * height) / 2]
+  const pixelSize = scale * dotSize * unitsPerMeter
+  const [halfWidth, halfHeight] = [(pixelSize * width) / 2, (pixelSize * height) / 2]
   const view = viewOf(
     [center[0] - halfWidth, center[1] - halfHeight, center[0] + halfWidth, center[1] + halfHeight],
     viewReference,
@@ -60,7 +60,7 @@ export default async function placeMap(
     dpi,
   )
   const edgeGround = await measureGround(database, viewReference, [center[0], center[1] + halfHeight])
-  return { view, scale, north, isScaleUniform: Math.abs(edgeGround.units / unitsPerMeter - 1) < 0.03 }
+  return { view, scale, north, isScaleUniform: Math.abs(edgeGround.unitsPerMeter / unitsPerMeter - 1) < 0.03 }
 }
 
 function roundUp(scale: number): number {
@@ -75,27 +75,31 @@ async function measureGround(
   [x, y]: readonly [number, number],
 ) {
   const fallback = {
-    units: reference.geographic ? 1 / 111_319.490793 : 1 / reference.metersPerUnit,
+    unitsPerMeter: reference.geographic ? 1 / 111_319.490793 : 1 / reference.metersPerUnit,
     north: 0,
   }
   const step = 0.001
   const [row] = await database
-    .query<Record<'up' | 'right' | 'tall' | 'wide' | 'dx' | 'dy', number | null>>(
-      `WITH middle AS (SELECT ST_Transform(ST_SetSRID(ST_MakePoint($1::float8, $2::float8), $3::int), 4326) AS p),
+    .query<Record<'mapHeight' | 'mapWidth' | 'groundHeight' | 'groundWidth' | 'dx' | 'dy', number | null>>(
+      `WITH center AS (SELECT ST_Transform(ST_SetSRID(ST_MakePoint($1::float8, $2::float8), $3::int), 4326) AS p),
         sides AS (SELECT ST_Translate(p, 0, -${step}) AS s, ST_Translate(p, 0, ${step}) AS n,
-          ST_Translate(p, -${step}, 0) AS w, ST_Translate(p, ${step}, 0) AS e FROM middle
+          ST_Translate(p, -${step}, 0) AS w, ST_Translate(p, ${step}, 0) AS e FROM center
           WHERE abs(ST_X(p)) < 179.9 AND abs(ST_Y(p)) < 89.9),
-        drawn AS (SELECT *, ST_Transform(s, $3::int) AS ds, ST_Transform(n, $3::int) AS dn,
-          ST_Transform(w, $3::int) AS dw, ST_Transform(e, $3::int) AS de FROM sides)
-      SELECT ST_Distance(s::geography, n::geography) AS tall, ST_Distance(w::geography, e::geography) AS wide,
-        ST_Distance(ds, dn) AS up, ST_Distance(dw, de) AS "right",
-        ST_X(dn) - ST_X(ds) AS dx, ST_Y(dn) - ST_Y(ds) AS dy FROM drawn`,
+        projected AS (SELECT *, ST_Transform(s, $3::int) AS map_s, ST_Transform(n, $3::int) AS map_n,
+          ST_Transform(w, $3::int) AS map_w, ST_Transform(e, $3::int) AS map_e FROM sides)
+      SELECT ST_Distance(s::geography, n::geography) AS "groundHeight",
+        ST_Distance(w::geography, e::geography) AS "groundWidth",
+        ST_Distance(map_s, map_n) AS "mapHeight", ST_Distance(map_w, map_e) AS "mapWidth",
+        ST_X(map_n) - ST_X(map_s) AS dx, ST_Y(map_n) - ST_Y(map_s) AS dy FROM projected`,
       [x, y, reference.srid],
     )
     .catch(() => [])
-  const { up, right, tall, wide, dx, dy } = row ?? {}
-  if (!(up && right && tall && wide && Number.isFinite(up * right))) return fallback
-  // Only from north to south are degrees equally far apart everywhere.
-  const unitsPerMeter = reference.geographic ? up / tall : Math.sqrt((up * right) / (tall * wide))
-  return { units: unitsPerMeter, north: (Math.atan2(dx!, dy!) * 180) / Math.PI }
+  const { mapHeight, mapWidth, groundHeight, groundWidth, dx, dy } = row ?? {}
+  if (!(mapHeight && mapWidth && groundHeight && groundWidth && Number.isFinite(mapHeight * mapWidth)))
+    return fallback
+  // Degrees of latitude are equally long everywhere, but degrees of longitude aren't.
+  const unitsPerMeter = reference.geographic
+    ? mapHeight / groundHeight
+    : Math.sqrt((mapHeight * mapWidth) / (groundHeight * groundWidth))
+  return { unitsPerMeter, north: (Math.atan2(dx!, dy!) * 180) / Math.PI }
 }

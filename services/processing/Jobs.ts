@@ -207,17 +207,17 @@ export default class Jobs {
   }
 
   #deleteOldJobs() {
-    const { age, size: maxSize, jobs } = this.limits
+    const { age: maxAge, size: maxSize, jobs: maxJobs } = this.limits
     const endedJobs = [...this.#jobs.values()].filter((job) => job.ended).sort((a, b) => a.ended - b.ended)
-    const isOld = (job: Job) => Date.now() - job.ended > age
+    const isOld = (job: Job) => Date.now() - job.ended > maxAge
     for (const { id } of endedJobs.filter(isOld)) this.#jobs.delete(id)
     // Jobs without results take up room, too.
     const recentJobs = endedJobs
       .filter((job) => !isOld(job))
-      .map(({ id, size, visitor }) => ({ id, size: Math.max(size, maxSize / jobs), visitor }))
+      .map(({ id, size, visitor }) => ({ id, size: Math.max(size, maxSize / maxJobs), visitor }))
     let size = recentJobs.reduce((sum, job) => sum + job.size, 0)
     for (const job of heaviestFirst(recentJobs)) {
-      if (size <= maxSize && this.#jobs.size < jobs) return
+      if (size <= maxSize && this.#jobs.size < maxJobs) return
       this.#jobs.delete(job.id)
       size -= job.size
     }

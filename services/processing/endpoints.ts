@@ -65,19 +65,24 @@ const endpoints: Endpoints = (server, context) => {
       server,
       `${url}/:task`,
       (request) => {
-        const task = taskNameOf(request)
-        return describeTask(service, task, context, `${originOf(request)}${url}/${encodeURIComponent(task)}`)
+        const taskName = taskNameOf(request)
+        return describeTask(
+          service,
+          taskName,
+          context,
+          `${originOf(request)}${url}/${encodeURIComponent(taskName)}`,
+        )
       },
       taskPage,
     )
     if (acceptsUploads(service)) registerUploads(server, url, uploads)
-    const large = Object.values(service.tasks).flatMap(largeInputs)
+    const largeParameters = Object.values(service.tasks).flatMap(largeInputs)
     registerReadOperation(
       server,
       `${url}/:task/execute`,
       (request, reply) => execute(service, taskNameOf(request), request, reply),
       undefined,
-      large,
+      largeParameters,
     )
     registerWriteOperation(
       server,
@@ -91,7 +96,7 @@ const endpoints: Endpoints = (server, context) => {
         )
         return statusOf(job)
       },
-      large,
+      largeParameters,
     )
     registerReadOperation(server, `${url}/:task/jobs/:job`, async (request) => {
       const job = await jobOf(request)
@@ -101,17 +106,17 @@ const endpoints: Endpoints = (server, context) => {
       statusOf(await jobs.cancel(await jobOf(request))),
     )
     registerReadOperation(server, `${url}/:task/jobs/:job/results/:name`, async (request, reply) => {
-      const task = taskNameOf(request)
+      const taskName = taskNameOf(request)
       const { results = {} } = await jobOf(request)
       const { name } = request.params as { name: string }
-      const result = resultList(service, task, results).find(
+      const result = listResults(service, taskName, results).find(
         ({ paramName }) => paramName.toLowerCase() === name.toLowerCase(),
       )
       if (!result) throw new ServiceFault(404, `The job has no result "${name}".`)
       const parameters = parametersOf(request)
       const wantsMap = parameters.f === 'image' || parameters.bbox || parameters.imageSR
       if (!wantsMap || parameters.returnType === 'data') return result
-      const layers = await layersIn(service.tasks[task], results, files, result.paramName)
+      const layers = await layersIn(service.tasks[taskName], results, files, result.paramName)
       const mapImage = await sendImage(context, files, layers, { request, parameters, reply })
       if (parameters.f === 'image') return mapImage
       return { ...result, dataType: 'GPRasterDataLayer', value: { mapImage } }
@@ -136,11 +141,19 @@ const endpoints: Endpoints = (server, context) => {
     largeInputs(printing.tasks[exportTask]),
   )
 
-  async function execute(service: TaskService, task: string, request: FastifyRequest, reply: FastifyReply) {
-    if (!service.tasks[task].allowsGet) requireForm(request)
+  async function execute(
+    service: TaskService,
+    taskName: string,
+    request: FastifyRequest,
+    reply: FastifyReply,
+  ) {
+    if (!service.tasks[taskName].allowsGet) requireForm(request)
     const messages: Message[] = []
-    const runTask = prepareRun(service, task, request, queues.requests)
-    return { results: resultList(service, task, await runTask(messages, disconnectSignal(reply))), messages }
+    const runTask = prepareRun(service, taskName, request, queues.requests)
+    return {
+      results: listResults(service, taskName, await runTask(messages, disconnectSignal(reply))),
+      messages,
+    }
   }
 
   /** Publishes all results of a job as a map service. */
@@ -197,7 +210,7 @@ const endpoints: Endpoints = (server, context) => {
         outSR: parametersOf(request)['env:outSR'],
         info: addMessage('Informative'),
         warn: addMessage('Warning'),
-        print: (order) => printer.print(order, run),
+        print: (printRequest) => printer.print(printRequest, run),
         storeFile: async (file) => origin + (await outputs.add({ ...file, visitor })),
         openFile: (file) => openFile(run, uploads, file),
         readLayers: async (file) =>
@@ -230,8 +243,8 @@ function findTaskName({ tasks }: TaskService, requestedName: string): string {
   return name
 }
 
-function resultList({ tasks }: TaskService, task: string, results: Results) {
-  return Object.entries(tasks[task].outputs)
+function listResults({ tasks }: TaskService, taskName: string, results: Results) {
+  return Object.entries(tasks[taskName].outputs)
     .filter(([name]) => results[name] !== undefined)
     .map(([paramName, { dataType }]) => ({ paramName, dataType, value: results[paramName] }))
 }
@@ -241,8 +254,8 @@ function statusOf({ id, state, messages }: Job) {
 }
 
 /** The URLs of a job's results, once it has any. */
-function linksOf({ tasks }: TaskService, task: string, { results }: Job) {
+function linksOf({ tasks }: TaskService, taskName: string, { results }: Job) {
   if (!results) return {}
-  const names = Object.keys(tasks[task].outputs).filter((name) => results[name] !== undefined)
+  const names = Object.keys(tasks[taskName].outputs).filter((name) => results[name] !== undefined)
   return { results: Object.fromEntries(names.map((name) => [name, { paramUrl: `results/${name}` }])) }
 }

@@ -123,8 +123,8 @@ function withParsedBox(parameters: Parameters): Parameters {
   if (!parameters.bbox?.trim().startsWith('{')) return parameters
   try {
     const { xmin, ymin, xmax, ymax, spatialReference } = JSON.parse(parameters.bbox)
-    const system = spatialReference && JSON.stringify(spatialReference)
-    return { bboxSR: system, ...parameters, bbox: [xmin, ymin, xmax, ymax].join() }
+    const referenceJson = spatialReference && JSON.stringify(spatialReference)
+    return { bboxSR: referenceJson, ...parameters, bbox: [xmin, ymin, xmax, ymax].join() }
   } catch {
     throw new ServiceFault(400, 'The parameter "bbox" isn’t valid JSON.')
   }

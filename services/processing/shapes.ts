@@ -17,10 +17,10 @@ const preparedSrid = 0
  * A subquery for rows of `index` and `shape`, in the coordinate system of the tables. `shapeParameters` returns its
  * parameters. The shapes are computed once, not again for each record that they are compared with.
  */
-export const shapes = `(WITH made AS MATERIALIZED (
+export const shapes = `(WITH prepared_shapes AS MATERIALIZED (
   SELECT index, CASE WHEN $2::int = ${preparedSrid} THEN ST_SetSRID(g, 3857)
     ELSE ${makeValid('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} END AS shape FROM ${rowsOf(1)} AS given)
-  SELECT * FROM made)`
+  SELECT * FROM prepared_shapes)`
 
 /** The features that have a location. A line with one point or an area with two has none. */
 export function locatedFeatures({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
@@ -37,7 +37,7 @@ export async function shapeParameters(
 ): Promise<[string, number]> {
   const geometries = locatedFeatures(set).map(({ geometry }) => geometry)
   if (!geometries.length) throw new ServiceFault(400, `"${name}" is empty. Draw or select something.`)
-  const { srid } = await readSpatialReference(database, systemOf(set), name)
+  const { srid } = await readSpatialReference(database, referenceJsonOf(set), name)
   const json = asParameter(geometries)
   // Repairing shapes can take long. `compute` doesn't delay other queries.
   const [{ list }] = await database.compute<{ list: string }>(
@@ -57,14 +57,15 @@ export async function idsWithin(
   const parameters = await shapeParameters(database, set, name)
   const condition =
     meters === undefined
-      ? 'ST_Intersects(places.shape, things.shape)'
-      : 'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(things.shape, 4326)::geography, $5::float8)'
+      ? 'ST_Intersects(shapes.shape, records.shape)'
+      : `ST_DWithin(ST_Transform(shapes.shape, 4326)::geography,
+          ST_Transform(records.shape, 4326)::geography, $5::float8)`
   // Calculating distances takes longer.
   const comparisons = parameters[0].length / (meters === undefined ? 640 : 8)
   const rows = await inSlices(database, table, comparisons, (first, last) => {
     signal.throwIfAborted()
     return database.query<{ id: number }>(
-      `SELECT DISTINCT "OBJECTID" AS id FROM ${quote(table)} AS things JOIN ${shapes} AS places ON ${condition}
+      `SELECT DISTINCT "OBJECTID" AS id FROM ${quote(table)} AS records JOIN ${shapes} AS shapes ON ${condition}
         WHERE "OBJECTID" BETWEEN $3::int AND $4::int`,
       [...parameters, first, last, ...(meters === undefined ? [] : [meters])],
     )
@@ -73,7 +74,7 @@ export async function idsWithin(
 }
 
 /** The coordinate system of a set, as written in a request. */
-export function systemOf(set: FeatureSet): string {
+export function referenceJsonOf(set: FeatureSet): string {
   const { geometry } = set.features.find(({ geometry }) => geometry) ?? {}
   return JSON.stringify(geometry?.spatialReference ?? set.spatialReference ?? { wkid: 102100 })
 }

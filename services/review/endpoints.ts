@@ -2,7 +2,7 @@ import { statuses } from '../database/reportTable'
 import type { Context, Endpoints } from '../Endpoints'
 import applyEdits from '../features/applyEdits'
 import { requireEditor } from '../features/rights'
-import { type ServiceCall, serviceAction, serviceOperation } from '../layers/layerOperation'
+import { registerServiceAction, registerServiceOperation, type ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import { countableNames } from './fields'
 import readFilters from './readFilters'
@@ -14,42 +14,45 @@ import { writeFeatureAsResult, writeResult } from './writeReport'
 const review: Endpoints = (server, context) => {
   const { database } = context
   const createRegister =
-    (register: typeof serviceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
+    (register: typeof registerServiceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
       register(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
         if (!call.service.review) throw new ServiceFault(404, 'This service doesn’t accept reports.')
         return handler(call)
       })
-  const [operation, action] = [createRegister(serviceOperation), createRegister(serviceAction)]
+  const [registerOperation, registerAction] = [
+    createRegister(registerServiceOperation),
+    createRegister(registerServiceAction),
+  ]
   const filtersOf = ({ service, parameters }: ServiceCall) =>
     readFilters(database, service, parameters.filtersArray)
 
-  operation('/Utilities/getLifecycleStatusStrings', () => ({
+  registerOperation('/Utilities/getLifecycleStatusStrings', () => ({
     lifecycleStatusString: Object.entries(statuses).map(([code, { name }]) => ({
       descriptionCode: Number(code),
       descriptionString: name,
     })),
   }))
-  operation('/Utilities/getReviewerSessions', async () => ({
+  registerOperation('/Utilities/getReviewerSessions', async () => ({
     sessionAttributes: await querySessions(context),
   }))
-  action('/Utilities/createReviewerSession', (call) => openSession(context, call))
+  registerAction('/Utilities/createReviewerSession', (call) => openSession(context, call))
 
-  operation('/Dashboard', () => ({ reviewerResultsBy: countableNames.map((name) => ({ name })) }))
+  registerOperation('/Dashboard', () => ({ reviewerResultsBy: countableNames.map((name) => ({ name })) }))
   for (const path of ['', '/filter'])
-    operation(`/Dashboard/reviewerResultsBy/:field${path}`, async (call) => {
+    registerOperation(`/Dashboard/reviewerResultsBy/:field${path}`, async (call) => {
       const { field } = call.request.params as { field: string }
       return countReports(database, call.service, field, await filtersOf(call))
     })
 
-  operation('/ReviewerResults/getResults', async (call) =>
+  registerOperation('/ReviewerResults/getResults', async (call) =>
     listReports(database, call.service, await filtersOf(call)),
   )
-  operation('/ReviewerResults/getLayerDefinition', async (call) => ({
+  registerOperation('/ReviewerResults/getLayerDefinition', async (call) => ({
     whereClause: await clauseOf(database, call.service, await filtersOf(call)),
   }))
-  action('/ReviewerResults/writeResult', (call) => writeResult(context, call))
-  action('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
-  action('/ReviewerResults/updateLifecycleStatus', (call) => updateStatus(context, call))
+  registerAction('/ReviewerResults/writeResult', (call) => writeResult(context, call))
+  registerAction('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
+  registerAction('/ReviewerResults/updateLifecycleStatus', (call) => updateStatus(context, call))
 }
 export default review
 

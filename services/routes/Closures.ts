@@ -34,7 +34,7 @@ export default class Closures {
   }
 
   #closeAtPoint(point: Point) {
-    const found = this.network.find(point, () => true)
+    const found = this.network.findNearest(point, () => true)
     if (found && found.distance <= maxDistance) for (const spot of found.spots) this.#close(spot)
   }
 

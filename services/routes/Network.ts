@@ -1,4 +1,4 @@
-import { type Street, streets, toDegrees } from '../database/town'
+import { createStreets, type Street, toDegrees } from '../database/town'
 import { toWebMercator } from '../database/wkb'
 
 /** In web Mercator, like the geometries in the tables. */
@@ -44,9 +44,9 @@ export default class Network {
   /** The ways that start at each crossing. */
   readonly outgoing: number[][] = []
   /** Meters per unit of web Mercator in this town. */
-  readonly scale: number
+  readonly metersPerUnit: number
 
-  constructor(allStreets = streets()) {
+  constructor(allStreets = createStreets()) {
     const crossingsByKey = new Map<string, number>()
     for (const street of allStreets) {
       const { from, to, oneWay } = street
@@ -86,7 +86,7 @@ export default class Network {
       }
     }
     const [{ from, to, meters }] = this.ways
-    this.scale = meters / distanceOf(this.crossings[from], this.crossings[to])
+    this.metersPerUnit = meters / distanceOf(this.crossings[from], this.crossings[to])
   }
 
   #add(way: Omit<Way, 'heading' | 'isAgainstOneWay'>, heading: number, isAgainstOneWay: boolean) {
@@ -105,7 +105,7 @@ export default class Network {
   }
 
   /** Finds the nearest position on a street that is open. */
-  find(point: Point, isOpen: (spot: Spot) => boolean): NearestPoint | undefined {
+  findNearest(point: Point, isOpen: (spot: Spot) => boolean): NearestPoint | undefined {
     // No street is near infinite coordinates, and searching for a route to them would never end.
     if (!point.every(Number.isFinite)) return
     let nearest: { spot: Spot; distance: number } | undefined
@@ -114,7 +114,7 @@ export default class Network {
       // Skip ways that are obviously too far away.
       const begin = this.crossings[from]
       const [dx, dy] = [begin[0] - point[0], begin[1] - point[1]]
-      const searchRadius = nearest && nearest.distance + meters / this.scale + crossingRadius
+      const searchRadius = nearest && nearest.distance + meters / this.metersPerUnit + crossingRadius
       if (searchRadius && dx * dx + dy * dy > searchRadius * searchRadius) continue
       const spot = { way: id, fraction: nearestFraction(point, ...this.endsOf(id)) }
       const distance = distanceOf(point, this.positionOf(spot))
@@ -124,7 +124,11 @@ export default class Network {
     if (!nearest) return
     const { spot, distance } = nearest
     const position = this.positionOf(spot)
-    return { spots: this.#spotsAtPoint(spot).filter(isOpen), position, distance: distance * this.scale }
+    return {
+      spots: this.#spotsAtPoint(spot).filter(isOpen),
+      position,
+      distance: distance * this.metersPerUnit,
+    }
   }
 
   opposite({ way, fraction }: Spot): Spot {

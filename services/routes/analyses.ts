@@ -37,7 +37,7 @@ export type ReachableAreas = number[][][][][][]
 
 /** The cell size in units of web Mercator, small enough to distinguish blocks. */
 const cellSize = 50
-/** Places within this many meters of a street belong to it. */
+/** Locations within this many meters of a street belong to it. */
 const maxStreetDistance = 75
 
 /** The areas that can be reached within certain costs. */
@@ -80,7 +80,7 @@ export function connect(
 const toStarts = (spots: Spot[]) => spots.map((spot) => ({ ...spot, cost: 0 }))
 
 function spotsAt(travel: Travel, point: Point): Spot[] {
-  const found = travel.network.find(point, (spot) => travel.isUsable(spot))
+  const found = travel.network.findNearest(point, (spot) => travel.isUsable(spot))
   return found && found.distance <= maxStopDistance ? found.spots : []
 }
 
@@ -99,7 +99,7 @@ function rasterOf(network: Network): Raster {
   const cached = rasters.get(network)
   if (cached) return cached
   const [xs, ys] = [0, 1].map((axis) => network.crossings.map((point) => point[axis]))
-  const margin = maxStreetDistance / network.scale + cellSize
+  const margin = maxStreetDistance / network.metersPerUnit + cellSize
   const [west, south] = [Math.min(...xs) - margin, Math.min(...ys) - margin]
   const width = Math.ceil((Math.max(...xs) + margin - west) / cellSize)
   const height = Math.ceil((Math.max(...ys) + margin - south) / cellSize)
@@ -108,7 +108,7 @@ function rasterOf(network: Network): Raster {
       west + ((index % width) + 0.5) * cellSize,
       south + (Math.floor(index / width) + 0.5) * cellSize,
     ]
-    const found = network.find(center, () => true)
+    const found = network.findNearest(center, () => true)
     return found && found.distance <= maxStreetDistance ? found.spots.slice(0, 2) : undefined
   })
   const raster = { west, south, width, height, cells }

@@ -32,12 +32,12 @@ export default function findBestOrder(table: CostTable, { keepsFirst, keepsLast 
   const shakes = Math.min(maxShakes, shakeBudget / count)
   for (let round = 0; round < shakes; round++) {
     const order = improve(shake(best, low, high, random), costs, low, high)
-    if (lengthOf(order, costs) < lengthOf(best, costs)) best = order
+    if (totalCostOf(order, costs) < totalCostOf(best, costs)) best = order
   }
   return best.slice(1, -1)
 }
 
-function lengthOf(order: number[], costs: CostTable): number {
+function totalCostOf(order: number[], costs: CostTable): number {
   return order.reduce((sum, stop, index) => sum + (index ? costs[order[index - 1]][stop] : 0), 0)
 }
 
@@ -78,13 +78,13 @@ function improveOnce(order: number[], costs: CostTable, low: number, high: numbe
         if (position > begin && position <= end) continue
         const left = order[position - 1]
         const right = position === begin ? next : order[position]
-        const asIs = costs[left][first] + forwardCost + costs[last][right]
-        const reversed = costs[left][last] + backwardCost + costs[first][right]
-        if (Math.min(asIs, reversed) - costs[left][right] >= savings) continue
+        const asIsCost = costs[left][first] + forwardCost + costs[last][right]
+        const reversedCost = costs[left][last] + backwardCost + costs[first][right]
+        if (Math.min(asIsCost, reversedCost) - costs[left][right] >= savings) continue
         const section = order.slice(begin, end)
         const rest = order.toSpliced(begin, section.length)
         const target = position > begin ? position - section.length : position
-        return rest.toSpliced(target, 0, ...(reversed < asIs ? section.toReversed() : section))
+        return rest.toSpliced(target, 0, ...(reversedCost < asIsCost ? section.toReversed() : section))
       }
     }
   }

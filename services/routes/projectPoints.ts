@@ -19,7 +19,13 @@ export default async function projectPoints(
     return boxes.map((box) => box!.slice(0, 2))
   }
   const expression = 'ST_Transform(ST_SetSRID(g, $2::int), $3::int)'
-  const ids = [from.srid, to.srid]
-  const [all] = await computeEach(database, [{ points }], expression, ids, 'corvaneGeometryMultipoint')
-  return (all as { points: Coordinates[] }).points
+  const srids = [from.srid, to.srid]
+  const [multipoint] = await computeEach(
+    database,
+    [{ points }],
+    expression,
+    srids,
+    'corvaneGeometryMultipoint',
+  )
+  return (multipoint as { points: Coordinates[] }).points
 }

@@ -53,13 +53,13 @@ export default function selectFacilities(query: FacilityQuery): number[] {
   const improve = (initial: number[]) => {
     let selected = initial
     let total = Number.POSITIVE_INFINITY
-    for (let unchanged = 0; unchanged < count; ) {
+    for (let unchangedCount = 0; unchangedCount < count; ) {
       const others = selected.slice(1)
       const next = findBestAddition([...requiredFacilities, ...others])
       // Try to replace each one in turn, until no exchange helps.
-      unchanged = next.total < total * (1 - 1e-12) ? 1 : unchanged + 1
+      unchangedCount = next.total < total * (1 - 1e-12) ? 1 : unchangedCount + 1
       total = Math.min(total, next.total)
-      selected = [...others, unchanged === 1 ? next.facility : selected[0]]
+      selected = [...others, unchangedCount === 1 ? next.facility : selected[0]]
     }
     return { selected, total }
   }

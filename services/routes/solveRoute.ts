@@ -79,7 +79,7 @@ export default function solveRoute(
   const states: StopState[] = []
   const located: LocatedStop[] = []
   query.stops.forEach(({ point, curb }, index) => {
-    const found = point && network.find(point, query.avoidsClosedStreets ? isUsable : () => true)
+    const found = point && network.findNearest(point, query.avoidsClosedStreets ? isUsable : () => true)
     states[index] = 'far'
     if (!found || found.distance > maxStopDistance) return
     const spots = found.spots.filter((spot) => isUsable(spot) && isOnRequiredSide(network, spot, point, curb))
@@ -121,7 +121,7 @@ function isOnRequiredSide(network: Network, spot: Spot, point: Point, curb: Curb
 function sideOf(network: Network, { way }: Spot, [x, y]: Point): 'left' | 'right' | undefined {
   const [[ax, ay], [bx, by]] = network.endsOf(way)
   const offset = ((bx - ax) * (y - ay) - (by - ay) * (x - ax)) / Math.hypot(bx - ax, by - ay)
-  if (Math.abs(offset) * network.scale < centerlineTolerance) return
+  if (Math.abs(offset) * network.metersPerUnit < centerlineTolerance) return
   return offset > 0 ? 'left' : 'right'
 }
 
@@ -200,20 +200,20 @@ function movesOf(
   ways.forEach((way, index) => {
     const previous = index ? ways[index - 1] : previousWay
     if (previous !== undefined) {
-      pendingCosts = sum(costNames, pendingCosts, (name) => travel.costOfTurn(previous, way, name))
+      pendingCosts = addCosts(costNames, pendingCosts, (name) => travel.costOfTurn(previous, way, name))
       if (previous !== way) turn = turnBetween(network.ways[previous], network.ways[way])
     }
     const begin = index ? 0 : from.fraction
     const end = index < ways.length - 1 ? 1 : to.fraction
     const { street, heading, meters } = network.ways[way]
     if ((end - begin) * meters < 0.01) return
-    const wayCosts = sum(costNames, pendingCosts, (name) => (end - begin) * travel.costOf(way, name))
+    const wayCosts = addCosts(costNames, pendingCosts, (name) => (end - begin) * travel.costOf(way, name))
     pendingCosts = {}
     const current = moves.at(-1)
     const endPoint = network.positionOf({ way, fraction: end })
     if (current && turn === 'straight' && current.street === street.name) {
       current.line[1] = endPoint
-      current.costs = sum(costNames, current.costs, (name) => wayCosts[name]!)
+      current.costs = addCosts(costNames, current.costs, (name) => wayCosts[name]!)
     } else {
       const line: Move['line'] = [network.positionOf({ way, fraction: begin }), endPoint]
       moves.push({ street: street.name, turn, heading, line, costs: wayCosts })
@@ -223,6 +223,6 @@ function movesOf(
   return moves
 }
 
-function sum(names: CostName[], costs: CostValues, costOf: (name: CostName) => number): CostValues {
+function addCosts(names: CostName[], costs: CostValues, costOf: (name: CostName) => number): CostValues {
   return Object.fromEntries(names.map((name) => [name, (costs[name] ?? 0) + costOf(name)]))
 }

@@ -20,10 +20,10 @@ export interface TravelMode {
 
 /** The available travel modes. The first one is the default. */
 const travelModes: TravelMode[] = [
-  createMode('AUTOMOBILE', 'driving-time', 'The fastest way by car', 'TravelTime'),
-  createMode('AUTOMOBILE', 'driving-distance', 'The shortest way by car', 'Miles'),
-  createMode('WALK', 'walking-time', 'The fastest way on foot', 'WalkTime'),
-  createMode('WALK', 'walking-distance', 'The shortest way on foot', 'Miles'),
+  createMode('AUTOMOBILE', 'driving-time', 'The fastest route by car', 'TravelTime'),
+  createMode('AUTOMOBILE', 'driving-distance', 'The shortest route by car', 'Miles'),
+  createMode('WALK', 'walking-time', 'The fastest route on foot', 'WalkTime'),
+  createMode('WALK', 'walking-distance', 'The shortest route on foot', 'Miles'),
 ]
 export default travelModes
 

@@ -21,12 +21,12 @@ export interface Maneuver {
 export default function writeManeuvers(legs: Leg[], names: string[], language: string): Maneuver[] {
   const texts = allTexts[language as Language]
   return legs.flatMap(({ from, to, begin, end, side, moves }, index) => {
-    const leave = index ? 'depart' : 'start'
-    const arrive = `${index < legs.length - 1 ? 'arrive' : 'finish'}${sides[side ?? 'none']}` as const
+    const departureKey = index ? 'depart' : 'start'
+    const arrivalKey = `${index < legs.length - 1 ? 'arrive' : 'finish'}${sides[side ?? 'none']}` as const
     return [
-      createStopManeuver('corvaneDMTDepart', fill(texts[leave], names[from]), begin),
+      createStopManeuver('corvaneDMTDepart', fill(texts[departureKey], names[from]), begin),
       ...moves.map((move, moveIndex) => describeMove(move, moveIndex, texts)),
-      createStopManeuver('corvaneDMTStop', fill(texts[arrive], names[to]), end),
+      createStopManeuver('corvaneDMTStop', fill(texts[arrivalKey], names[to]), end),
     ]
   })
 }

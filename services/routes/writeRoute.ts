@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import metersOf from '../../rules/units/metersOf'
 import type Database from '../database/Database'
-import { streets } from '../database/town'
+import { createStreets } from '../database/town'
 import type { Coordinates, GeometryJson, Kind } from '../geometry/json'
 import { type Parameters, readFlag } from '../geometry/Operation'
 import type { SpatialReference } from '../geometry/references'
@@ -19,7 +19,7 @@ import writeManeuvers, { languages, type Maneuver } from './writeManeuvers'
 const statuses: Record<StopState, number> = { reached: 0, far: 1, closed: 3 }
 const warningType = 50
 /** Changes when the streets change. */
-const checksum = createHash('sha1').update(JSON.stringify(streets())).digest('hex').slice(0, 16)
+const checksum = createHash('sha1').update(JSON.stringify(createStreets())).digest('hex').slice(0, 16)
 
 /** A maneuver with its line in the coordinate system of the response. */
 type ProjectedManeuver = Omit<Maneuver, 'line'> & { line: Coordinates[] }
@@ -57,7 +57,7 @@ export default async function writeRoute(
       FirstStopID: route.legs[0].from + 1,
       LastStopID: route.legs.at(-1)!.to + 1,
       StopCount: route.legs.length + 1,
-      ...Object.fromEntries(totals.map((total) => [`Total_${total}`, sum(projected, total)])),
+      ...Object.fromEntries(totals.map((costName) => [`Total_${costName}`, sum(projected, costName)])),
     }
     const geometry = lineOf(projected, impedance, parameters.outputLines)
     response.routes = featureSet(outReference, 'corvaneGeometryPolyline', [{ attributes, geometry }])
@@ -101,9 +101,9 @@ function directionsOf(
 ) {
   const { time } = query.travelOptions
   const unit = parameters.directionsLengthUnits || 'corvaneNAUMiles'
-  const meters = metersOf(unit)
-  if (!meters) throw new ServiceFault(400, `The parameter "directionsLengthUnits" can’t be "${unit}".`)
-  const lengthOf = (steps: ProjectedManeuver[]) => (sum(steps, 'Kilometers') * 1000) / meters
+  const metersPerUnit = metersOf(unit)
+  if (!metersPerUnit) throw new ServiceFault(400, `The parameter "directionsLengthUnits" can’t be "${unit}".`)
+  const lengthOf = (steps: ProjectedManeuver[]) => (sum(steps, 'Kilometers') * 1000) / metersPerUnit
   const [xs, ys] = [0, 1].map((axis) => directions.flatMap(({ line }) => line.map((point) => point[axis])))
   const outputType = parameters.directionsOutputType
   // Rounds to centimeters, or to nearly the same in degrees.

@@ -31,19 +31,19 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
   }
 
   #evict() {
-    const { size, age } = this.limits
+    const { size: maxSize, age: maxAge } = this.limits
     for (const [oldest, { storedAt }] of this.#files) {
-      if (performance.now() - storedAt <= age) break
+      if (performance.now() - storedAt <= maxAge) break
       this.#remove(oldest)
     }
-    if (this.#size <= size) return
+    if (this.#size <= maxSize) return
     const entries = [...this.#files].map(([name, { file }]) => ({
       name,
       size: sizeOf(file),
       visitor: file.visitor,
     }))
     for (const { name } of heaviestFirst(entries)) {
-      if (this.#size <= size) return
+      if (this.#size <= maxSize) return
       this.#remove(name)
     }
   }

@@ -4,7 +4,7 @@ import { countChangesOf } from '../database/stamps'
 import { minEntrySize } from './heaviestFirst'
 import type { Archive, Limits, StoredFile } from './Store'
 
-const milliseconds = '(extract(epoch FROM since) * 1000)::float8'
+const sinceMilliseconds = '(extract(epoch FROM since) * 1000)::float8'
 const onConflict =
   'ON CONFLICT (name) DO UPDATE SET about = excluded.about, data = excluded.data, since = excluded.since'
 
@@ -39,11 +39,11 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
       since === undefined
         ? `INSERT INTO ${this.table} VALUES ${first} ON CONFLICT DO NOTHING`
         : `UPDATE ${this.table} SET (name, about, data, since) = ROW ${first}
-          WHERE name = $1 AND ${milliseconds} = $${parameters.push(since)}::float8`
-    const rest = `INSERT INTO ${this.table} SELECT others.* FROM first, (VALUES ${others.join()}) AS others ${onConflict}`
+          WHERE name = $1 AND ${sinceMilliseconds} = $${parameters.push(since)}::float8`
+    const insertOthers = `INSERT INTO ${this.table} SELECT others.* FROM first, (VALUES ${others.join()}) AS others ${onConflict}`
     const [row] = await this.database.query<{ since: number }>(
-      `WITH first AS (${change} RETURNING ${milliseconds} AS since)
-      ${others.length ? `, others AS (${rest})` : ''} SELECT since FROM first`,
+      `WITH first AS (${change} RETURNING ${sinceMilliseconds} AS since)
+      ${others.length ? `, others AS (${insertOthers})` : ''} SELECT since FROM first`,
       parameters,
     )
     return row?.since
@@ -70,7 +70,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
 
   async list() {
     const rows = await this.database.query<{ name: string; since: number }>(
-      `SELECT name, ${milliseconds} AS since FROM ${this.table}`,
+      `SELECT name, ${sinceMilliseconds} AS since FROM ${this.table}`,
     )
     return new Map(rows.map(({ name, since }) => [name, since]))
   }
@@ -80,7 +80,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 
   /** Deletes files that are too old or exceed the limit. Skips those that another process is deleting. */
-  async #cleanUp({ age, size }: Limits) {
+  async #cleanUp({ age: maxAge, size: maxSize }: Limits) {
     this.#lastCleanup = performance.now()
     // Deletes files in the same order as `heaviestFirst`.
     await this.database.query(
@@ -95,7 +95,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
           ) AS files
           WHERE since < now() - make_interval(secs => $1::float8) OR size > $2::float8
         ) FOR UPDATE SKIP LOCKED)`,
-      [age / 1000, size],
+      [maxAge / 1000, maxSize],
     )
   }
 }

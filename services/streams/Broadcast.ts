@@ -9,7 +9,7 @@ import type Stream from './Stream'
 import type { Observation } from './Stream'
 
 /** Milliseconds until each object's location is sent again, and the number of groups that take turns. */
-const [interval, groups] = [1000, 10]
+const [interval, groupCount] = [1000, 10]
 
 /** The maximum number of cached filters. */
 const maxFilters = 100
@@ -38,7 +38,7 @@ export default class Broadcast {
         'close',
         () => this.#listeners.delete(listener) && !this.#listeners.size && this.#stopTimer(),
       )
-      this.#timer ??= setInterval(() => this.#sendNextGroup(), interval / groups)
+      this.#timer ??= setInterval(() => this.#sendNextGroup(), interval / groupCount)
     })
   }
 
@@ -51,7 +51,7 @@ export default class Broadcast {
   /** The current state of all objects. Calls at nearly the same time share the result. */
   observe(): Observation[] {
     const now = Date.now()
-    if (now - this.#latest.time >= interval / groups)
+    if (now - this.#latest.time >= interval / groupCount)
       this.#latest = { time: now, observations: this.stream.observe(now) }
     return this.#latest.observations
   }
@@ -78,8 +78,8 @@ export default class Broadcast {
   }
 
   #sendNextGroup() {
-    this.#group = (this.#group + 1) % groups
-    const observations = this.observe().filter((_, index) => index % groups === this.#group)
+    this.#group = (this.#group + 1) % groupCount
+    const observations = this.observe().filter((_, index) => index % groupCount === this.#group)
     for (const listener of this.#listeners) listener.notify(observations)
   }
 }

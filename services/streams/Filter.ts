@@ -40,8 +40,8 @@ export default async function compileFilter(
   const values = new Values()
   const observed = values.add('[]', 'jsonb')
   const columns = fields.map(({ name, type }) => `${quote(name)} ${columnTypes[type]}`)
-  const text = `SELECT index FROM jsonb_to_recordset(${observed}) AS seen(index int, x float8, y float8, ${columns}),
-    LATERAL (SELECT ST_SetSRID(ST_MakePoint(x, y), 3857) AS shape) AS drawn
+  const text = `SELECT index FROM jsonb_to_recordset(${observed}) AS observations(index int, x float8, y float8, ${columns}),
+    LATERAL (SELECT ST_SetSRID(ST_MakePoint(x, y), 3857) AS shape) AS points
     WHERE ${conditionOf(layer, selection, values)} ORDER BY index`
   const dates = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
 

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { type Endpoints, originOf } from '../Endpoints'
 import { currentVersion, describeField } from '../layers/describe'
-import { requireAccess, type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { registerServiceOperation, requireAccess, type ServiceCall } from '../layers/layerOperation'
 import servicePage from '../layers/servicePage'
 import Broadcast from './Broadcast'
 import type Stream from './Stream'
@@ -16,7 +16,7 @@ const endpoints: Endpoints = (server, context) => {
   const broadcasts = new Map<Stream, Broadcast>()
   const describeStream = ({ service, request }: ServiceCall) =>
     describe(service, streams[service.stream!], originOf(request) + request.url.split('?')[0])
-  serviceOperation(server, context, ['StreamServer'], '', describeStream, servicePage)
+  registerServiceOperation(server, context, ['StreamServer'], '', describeStream, servicePage)
 
   server.server.on('upgrade', (request, socket, head) => {
     // A client that disconnects early must only end its own connection.

@@ -18,10 +18,10 @@ export interface Ride {
 export default function positionAt(ride: Ride, time: number) {
   const { corners, stopSpacing, driveSeconds, stopSeconds, secondsAhead = 0, stopsAhead = 0 } = ride
   const seconds = time / 1000 + secondsAhead
-  const stops = Math.floor(seconds / (driveSeconds + stopSeconds))
+  const stopCount = Math.floor(seconds / (driveSeconds + stopSeconds))
   const progress = Math.min(1, (seconds % (driveSeconds + stopSeconds)) / driveSeconds)
   // The vehicle accelerates after each stop, and brakes before the next one.
-  const distance = (stops + stopsAhead + progress * progress * (3 - 2 * progress)) * stopSpacing
+  const distance = (stopCount + stopsAhead + progress * progress * (3 - 2 * progress)) * stopSpacing
   const speed = (6 * progress * (1 - progress) * stopSpacing) / driveSeconds
   const { east, north, heading } = pointAlong(corners, distance % lengthOf(corners))
   const [x, y] = toDegrees(east, north)

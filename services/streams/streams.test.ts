@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { streets, toDegrees } from '../database/town'
+import { createStreets, toDegrees } from '../database/town'
 import buses from './sources/buses'
 import cars from './sources/cars'
 import ploughs from './sources/ploughs'
@@ -83,7 +83,7 @@ test.each([
   ['snowplows', ploughs],
   ['cars', cars],
 ])('%s stay on the streets, and respect one-way streets', (_, stream) => {
-  const townStreets = streets().map(({ from, to, oneWay }) => {
+  const townStreets = createStreets().map(({ from, to, oneWay }) => {
     const [[west, south], [east, north]] = [toDegrees(from[0], from[1]), toDegrees(to[0], to[1])]
     return { oneWay, isNorthSouth: from[0] === to[0], west, south, east, north }
   })

@@ -70,7 +70,7 @@ export default class Thread {
   /** Loads the module in advance. Tasks that arrive in the meantime wait for it. */
   start() {
     if (this.#idleWorkers.length || this.#tasks.size) return
-    const worker = this.#create()
+    const worker = this.#createWorker()
     this.#idleWorkers.push(worker)
     this.#loaded = Promise.race([once(worker, 'message'), once(worker, 'exit')]).catch(() => {})
   }
@@ -112,7 +112,7 @@ export default class Thread {
 
   #assign(task: WorkerTask) {
     clearTimeout(this.#idleTimer)
-    const worker = this.#idleWorkers.pop() ?? this.#create()
+    const worker = this.#idleWorkers.pop() ?? this.#createWorker()
     this.#tasks.set(worker, task)
     this.#watch(worker, task)
     worker.postMessage(task.message)
@@ -155,7 +155,7 @@ export default class Thread {
     return task
   }
 
-  #create(): Worker {
+  #createWorker(): Worker {
     const { maxMemory } = this.options
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
       workerData: this.module.href,

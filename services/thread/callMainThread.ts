@@ -11,7 +11,7 @@ let lastId = 0
 /** Calls a function of the main thread: the one with this name in the task's `callbacks`. */
 export default function callMainThread<Result>(name: string, ...parameters: unknown[]): Promise<Result> {
   // Don't listen earlier: the port starts with its first listener, which must be the one for tasks.
-  if (!lastId) parentPort!.on('message', listen)
+  if (!lastId) parentPort!.on('message', handleResponse)
   const id = ++lastId
   return new Promise((resolve, reject) => {
     pendingCalls.set(id, { resolve, reject })
@@ -19,7 +19,7 @@ export default function callMainThread<Result>(name: string, ...parameters: unkn
   })
 }
 
-function listen({ outcome, id }: { outcome?: Outcome; id: number }) {
+function handleResponse({ outcome, id }: { outcome?: Outcome; id: number }) {
   if (!outcome) return
   const { resolve, reject } = pendingCalls.get(id)!
   pendingCalls.delete(id)

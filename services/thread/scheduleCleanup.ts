@@ -2,7 +2,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 
 setFlagsFromString('--expose-gc')
-const collect: () => void = runInNewContext('gc')
+const runGC: () => void = runInNewContext('gc')
 let timer: NodeJS.Timeout | undefined
 
 /** Milliseconds without work. Users who are only looking at a result usually continue sooner. */
@@ -21,6 +21,6 @@ export default function scheduleCleanup() {
 function collectGarbage() {
   // Also compact the memory. Otherwise, what is left remains scattered over all the memory that was ever used.
   setFlagsFromString('--compact-on-every-full-gc')
-  collect()
+  runGC()
   setFlagsFromString('--no-compact-on-every-full-gc')
 }

@@ -55,7 +55,7 @@ export default class Queue {
   #visitors = new Map<string, Visitor>()
   /** Start times of the running tasks. */
   #running: number[] = []
-  #waiting = 0
+  #waitingCount = 0
   /**
    * The time used by the visitor who had the last turn. New visitors start with it, so staying away gives no advantage.
    */
@@ -93,7 +93,7 @@ export default class Queue {
   }
 
   get hasWaiting(): boolean {
-    return this.#waiting > 0
+    return this.#waitingCount > 0
   }
 
   /** Rejects all waiting tasks. Running ones continue. */
@@ -130,13 +130,13 @@ export default class Queue {
   }
 
   async #wait(visitor: Visitor, options: TaskOptions): Promise<number> {
-    if (this.#waiting >= this.#maxWaiting) this.#dropTask(visitor)
+    if (this.#waitingCount >= this.#maxWaiting) this.#dropTask(visitor)
     const { signal } = options
     let cancel = () => {}
     try {
       return await new Promise((resolve, reject) => {
         const remove = () => {
-          if (visitor.waiting.delete(task)) this.#waiting--
+          if (visitor.waiting.delete(task)) this.#waitingCount--
         }
         const task: QueuedTask = {
           ...options,
@@ -153,7 +153,7 @@ export default class Queue {
         cancel = () => task.fail(signal?.reason)
         signal?.addEventListener('abort', cancel, { once: true })
         visitor.waiting.add(task)
-        this.#waiting++
+        this.#waitingCount++
       })
     } finally {
       signal?.removeEventListener('abort', cancel)

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type { Endpoints, Page } from '../Endpoints'
-import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { registerServiceOperation, type ServiceCall } from '../layers/layerOperation'
 import servicePage from '../layers/servicePage'
 import ServiceFault from '../ServiceFault'
 import sprite from './sprite'
@@ -17,12 +17,12 @@ const protobuf = 'application/octet-stream'
 const endpoints: Endpoints = (server, context) => {
   const tileCutter = new TileCutter()
   server.addHook('onClose', () => tileCutter.close())
-  const operation = (path: string, handler: (call: ServiceCall) => unknown, page?: Page) =>
-    serviceOperation(server, context, ['VectorTileServer'], path, handler, page)
+  const registerOperation = (path: string, handler: (call: ServiceCall) => unknown, page?: Page) =>
+    registerServiceOperation(server, context, ['VectorTileServer'], path, handler, page)
   const getFileName = ({ request }: ServiceCall) => (request.params as { file: string }).file
   const notFound = () => new ServiceFault(404, 'The file doesn’t exist.')
 
-  operation(
+  registerOperation(
     '',
     ({ service }) => {
       // The client will request tiles next, so start the thread now.
@@ -31,17 +31,17 @@ const endpoints: Endpoints = (server, context) => {
     },
     servicePage,
   )
-  operation('/resources/styles', () => styles['root.json'])
-  operation('/resources/styles/:file', (call) => {
+  registerOperation('/resources/styles', () => styles['root.json'])
+  registerOperation('/resources/styles/:file', (call) => {
     if (!Object.hasOwn(styles, getFileName(call))) throw notFound()
     return styles[getFileName(call)]
   })
-  operation('/resources/sprites/:file', (call) => {
+  registerOperation('/resources/sprites/:file', (call) => {
     const result = sprite(getFileName(call))
     if (!result) throw notFound()
     return Buffer.isBuffer(result) ? call.reply.type('image/png').send(result) : result
   })
-  operation('/resources/faces/:file', async (call) => {
+  registerOperation('/resources/faces/:file', async (call) => {
     if (!/^source-sans-3-[a-z]+(-ext)?-\d+-(normal|italic)\.woff2$/.test(getFileName(call))) throw notFound()
     const data = await readFile(resolve(`@fontsource/source-sans-3/files/${getFileName(call)}`)).catch(
       () => null,
@@ -49,14 +49,14 @@ const endpoints: Endpoints = (server, context) => {
     if (!data) throw notFound()
     return call.reply.type('font/woff2').header('cache-control', cacheOneDay).send(data)
   })
-  operation('/resources/fonts/:stack/:file', async (call) => {
+  registerOperation('/resources/fonts/:stack/:file', async (call) => {
     const first = Number(/^(\d{1,5})-\d+\.pbf$/.exec(getFileName(call))?.[1] ?? Number.NaN)
     if (!(first % 256 === 0 && first < 65536)) throw notFound()
     const { stack } = call.request.params as { stack: string }
     const data = await tileCutter.run('glyphs', stack.slice(0, 200), first)
     return call.reply.type(protobuf).header('cache-control', cacheOneDay).send(data)
   })
-  operation('/tile/:level/:row/:file', async (call) => {
+  registerOperation('/tile/:level/:row/:file', async (call) => {
     const { level, row } = call.request.params as Record<string, string>
     const column = getFileName(call).replace(/\.pbf$/, '')
     const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))

@@ -15,15 +15,15 @@ class GlyphRenderer extends TinySDF {
 }
 
 /** 256 glyphs of a font as signed distance fields, for clients without fonts of their own. */
-export default function glyphs(stack: string, first: number): Uint8Array {
-  const font = fontText({ size: fontSize, bold: /bold/i.test(stack), italic: /italic/i.test(stack) })
+export default function glyphs(fontStack: string, first: number): Uint8Array {
+  const font = fontText({ size: fontSize, bold: /bold/i.test(fontStack), italic: /italic/i.test(fontStack) })
   const renderer = new GlyphRenderer({ fontSize, fontFamily: font.slice(font.indexOf('px ') + 3) })
   const pbf = new PbfWriter()
   pbf.writeMessage(1, writeStack, undefined)
   return pbf.finish()
 
   function writeStack(_: undefined, pbf: PbfWriter) {
-    pbf.writeStringField(1, stack)
+    pbf.writeStringField(1, fontStack)
     pbf.writeStringField(2, `${first}-${first + 255}`)
     for (let code = first; code < first + 256; code++) {
       // Control characters and surrogates have no glyphs.

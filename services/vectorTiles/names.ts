@@ -36,7 +36,7 @@ const cells = new Map<string, Name[]>()
 /** The names on a tile, most important first. */
 export function namesIn(level: number, row: number, column: number): Name[] {
   lowLevelNames ??= indexNames()
-  const count = 2 ** level
+  const tilesPerSide = 2 ** level
   const tilesPerCell = 2 ** (level - cellLevel)
   const candidates =
     level < cellLevel
@@ -46,8 +46,8 @@ export function namesIn(level: number, row: number, column: number): Name[] {
     ({ position: [x, y], minLevel, maxLevel }) =>
       level >= minLevel &&
       level <= maxLevel &&
-      Math.floor(x * count) === column &&
-      Math.floor(y * count) === row,
+      Math.floor(x * tilesPerSide) === column &&
+      Math.floor(y * tilesPerSide) === row,
   )
 }
 
@@ -73,7 +73,7 @@ function seaNames(): Name[] {
 }
 
 /** Scripts that every computer has fonts for. */
-const otherScripts = /^[\p{Script=Arabic}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Hebrew}]/u
+const supportedScripts = /^[\p{Script=Arabic}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Hebrew}]/u
 
 function countryNames(): Name[] {
   return labelAreasOf(countries()).flatMap(({ name, position, size }) => {
@@ -81,7 +81,7 @@ function countryNames(): Name[] {
     // Remove invisible marks for the text direction.
     const native = code ? countriesByCode[code].native.replace(/\p{Cf}/gu, '') : ''
     const minLevel = Math.max(1, levelOf(size, Math.min(name.length, 12) * 7))
-    const local = otherScripts.test(native) ? { local: native } : {}
+    const local = supportedScripts.test(native) ? { local: native } : {}
     return {
       position,
       minLevel,
@@ -113,11 +113,11 @@ function textSizeFor(size: number): number {
 /** Each town appears from the first level that has room for its name next to those of more important towns. */
 function townNames(): Name[] {
   const usedCells = new Set<number>()
-  return readTowns().map(({ name, population, position: [x, y], capital }) => {
+  return readTowns().map(({ name, population, position: [x, y], isCapital }) => {
     let minLevel = lastLevel
     for (let level = 11; level >= 1; level--) {
       const minPopulation = minPopulations[Math.min(level + 1, minPopulations.length - 1)]
-      if (population < (capital ? minPopulation / 8 : minPopulation)) break
+      if (population < (isCapital ? minPopulation / 8 : minPopulation)) break
       const size = 512 * 2 ** level
       const cell = Math.floor((x * size) / nameWidth) * 2 ** 20 + Math.floor((y * size) / nameHeight)
       const key = cell * 16 + level
@@ -130,7 +130,7 @@ function townNames(): Name[] {
       position: [x, y],
       minLevel: Math.min(minLevel, 12),
       maxLevel: 12,
-      tags: { kind: capital ? 'capital' : 'city', name, size: Math.max(0, Math.min(4, rank)) },
+      tags: { kind: isCapital ? 'capital' : 'city', name, size: Math.max(0, Math.min(4, rank)) },
     }
   })
 }

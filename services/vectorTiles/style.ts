@@ -114,7 +114,11 @@ function face(script: string, variant: string, range: string[]) {
 }
 
 /** The whole map, only what goes below other layers, or only the names, which go above them. */
-const documents = { root: [ground, names], ground: [ground], names: [names] }
+const documents = {
+  root: [createGroundLayers, createNameLayers],
+  ground: [createGroundLayers],
+  names: [createNameLayers],
+}
 
 /** The style documents by file name. */
 const styles: Record<string, object> = Object.fromEntries(
@@ -128,7 +132,7 @@ const styles: Record<string, object> = Object.fromEntries(
         glyphs: '../fonts/{fontstack}/{range}.pbf',
         'font-faces': faces,
         sources: { streets: { type: 'vector', url: '../../' } },
-        layers: layers.flatMap((layersOf) => layersOf(colors)),
+        layers: layers.flatMap((createLayers) => createLayers(colors)),
       },
     ]),
   ),
@@ -147,7 +151,7 @@ function layer(id: string, type: string, sourceLayer: string, options: object) {
   return { id, type, source: 'streets', 'source-layer': sourceLayer, ...options }
 }
 
-function ground(colors: Colors): object[] {
+function createGroundLayers(colors: Colors): object[] {
   const fill = (id: string, sourceLayer: string, color: string, filter?: unknown[]) =>
     layer(id, 'fill', sourceLayer, { paint: { 'fill-color': color }, ...(filter && { filter }) })
   const line = (
@@ -211,7 +215,7 @@ function ground(colors: Colors): object[] {
   ]
 }
 
-function names(colors: Colors): object[] {
+function createNameLayers(colors: Colors): object[] {
   const text = (
     id: string,
     kind: string,

@@ -36,12 +36,13 @@ export default function tile(level: number, row: number, column: number): Uint8A
     if (layerTile && layerTile.features.length > 0) layers[name] = layerTile
   }
   const names = namesIn(level, row, column)
-  if (names.length) layers.name = { features: names.map(pointAt) }
+  if (names.length) layers.name = { features: names.map(createPoint) }
   return fromGeojsonVt(layers, { version: 2, extent })
 
-  function pointAt({ position: [x, y], tags }: { position: [number, number]; tags: NameTags }) {
-    const count = 2 ** level
-    const toUnits = (position: number, start: number) => Math.round((position * count - start) * extent)
+  function createPoint({ position: [x, y], tags }: { position: [number, number]; tags: NameTags }) {
+    const tilesPerSide = 2 ** level
+    const toUnits = (position: number, start: number) =>
+      Math.round((position * tilesPerSide - start) * extent)
     const geometry: [number, number][] = [[toUnits(x, column), toUnits(y, row)]]
     return { type: 1 as const, geometry, tags }
   }

@@ -1,5 +1,5 @@
-import { buildings, footprintOf } from '../database/tables/buildings'
-import { blockSize, blocks, rectangle, streets, toDegrees, townSize } from '../database/town'
+import { createBuildings, footprintOf } from '../database/tables/buildings'
+import { blockSize, createBlocks, createStreets, rectangle, toDegrees, townSize } from '../database/town'
 import type { TileLayer } from './tile'
 import { createFeature } from './world'
 
@@ -16,7 +16,7 @@ export function townLayers(): TileLayer[] {
       minLevel: 8,
       features: [
         area(-width / 2, -height / 2, width, height, { kind: 'town' }),
-        ...blocks()
+        ...createBlocks()
           .filter(({ zone }) => landUseByZone[zone])
           .map(({ west, south, zone }) =>
             area(west, south, blockSize, blockSize, { kind: landUseByZone[zone] }),
@@ -26,7 +26,7 @@ export function townLayers(): TileLayer[] {
     {
       name: 'building',
       minLevel: 14,
-      features: buildings().map((building) => {
+      features: createBuildings().map((building) => {
         const { west, south, width, height } = footprintOf(building)
         return area(west, south, width, height)
       }),
@@ -34,7 +34,7 @@ export function townLayers(): TileLayer[] {
     {
       name: 'street',
       minLevel: 9,
-      features: streets().map(({ name, kind, from, to }) => {
+      features: createStreets().map(({ name, kind, from, to }) => {
         const coordinates = [from, to].map(([east, north]) => toDegrees(east, north))
         return createFeature({ type: 'LineString', coordinates }, { name, kind })
       }),

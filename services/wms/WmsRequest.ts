@@ -35,7 +35,7 @@ export default class WmsRequest {
     return (this.get('VERSION') ?? this.get('WMTVER') ?? '1.3.0').startsWith('1.1') ? '1.1.1' : '1.3.0'
   }
 
-  async view(database: Database): Promise<View> {
+  async readView(database: Database): Promise<View> {
     const name = this.getRequired(this.version === '1.3.0' ? 'CRS' : 'SRS').toUpperCase()
     if (!systems.includes(name)) {
       const code = this.version === '1.3.0' ? 'InvalidCRS' : 'InvalidSRS'
@@ -62,13 +62,13 @@ export default class WmsRequest {
   }
 
   /** The requested layers, topmost first. In requests, the bottom layer comes first. */
-  layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): SelectedLayer[] {
+  findLayers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): SelectedLayer[] {
     const names = this.getRequired(parameter).split(',').toReversed()
-    const layers = new Set(names.map((name) => this.layer(name)))
+    const layers = new Set(names.map((name) => this.findLayer(name)))
     return [...layers].flatMap(({ id }) => selectLayers(this.service, { layers: `show:${id}` }, scale))
   }
 
-  layer(name: string): LayerEntry {
+  findLayer(name: string): LayerEntry {
     const layer = this.service.layers.find(({ id, type }) => String(id) === name.trim() && type !== 'Table')
     if (!layer) throw new WmsFault(`There is no layer "${name}".`, 'LayerNotDefined')
     return layer

@@ -34,50 +34,50 @@ const endpoints: Endpoints = (server, context) => {
         if (!service?.kinds.includes('MapServer'))
           throw new ServiceFault(404, 'The map service doesn’t exist.')
         requireAccess(context, request, service)
-        const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
+        const wmsRequest = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
         try {
           return await (path.endsWith('WFSServer')
-            ? getFeature(wms, context.database, reply)
-            : respond(wms, reply))
+            ? getFeature(wmsRequest, context.database, reply)
+            : respond(wmsRequest, reply))
         } catch (error) {
           if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
           const fault =
             error instanceof WmsFault ? error : new WmsFault(error.message, 'InvalidParameterValue')
           return reply
-            .type(wms.version === '1.1.1' ? 'application/vnd.ogc.se_xml' : 'text/xml')
-            .send(fault.toXml(wms.version))
+            .type(wmsRequest.version === '1.1.1' ? 'application/vnd.ogc.se_xml' : 'text/xml')
+            .send(fault.toXml(wmsRequest.version))
         }
       })
     }
   }
 
-  async function respond(wms: WmsRequest, reply: FastifyReply) {
-    const name = wms.getRequired('REQUEST').toLowerCase()
+  async function respond(wmsRequest: WmsRequest, reply: FastifyReply) {
+    const name = wmsRequest.getRequired('REQUEST').toLowerCase()
     if (name === 'getcapabilities' || name === 'capabilities') {
-      return reply.type('text/xml; charset=utf-8').send(await writeCapabilities(wms, context.database))
+      return reply.type('text/xml; charset=utf-8').send(await writeCapabilities(wmsRequest, context.database))
     }
     if (name === 'getlegendgraphic') {
-      const legend = await drawLegendGraphic(wms.layer(wms.getRequired('LAYER')))
+      const legend = await drawLegendGraphic(wmsRequest.findLayer(wmsRequest.getRequired('LAYER')))
       return reply.type('image/png').send(await encode(legend))
     }
-    if (name === 'getfeatureinfo') return sendFeatureInfo(wms, context.database, reply)
+    if (name === 'getfeatureinfo') return sendFeatureInfo(wmsRequest, context.database, reply)
     if (name !== 'getmap' && name !== 'map')
       throw new WmsFault(`There is no request "${name}".`, 'OperationNotSupported')
 
-    const format = (wms.get('FORMAT') ?? 'image/png').toLowerCase()
+    const format = (wmsRequest.get('FORMAT') ?? 'image/png').toLowerCase()
     const type = format.startsWith('image/png')
       ? 'image/png'
       : /^image\/jpe?g$/.test(format)
         ? 'image/jpeg'
         : undefined
     if (!type) throw new WmsFault(`Images aren't available as ${format}.`, 'InvalidFormat')
-    const view = await wms.view(context.database)
-    const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
-    const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
+    const view = await wmsRequest.readView(context.database)
+    const transparent = wmsRequest.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
+    const color = /^0x([0-9a-f]{6})$/i.exec(wmsRequest.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
     const image = {
       view,
-      layers: wms.layers('LAYERS', view.scale),
-      time: readTimes(wms.get('TIME')),
+      layers: wmsRequest.findLayers('LAYERS', view.scale),
+      time: readTimes(wmsRequest.get('TIME')),
     }
     return reply.type(type).send(await images.draw(image, type, transparent ? undefined : `#${color}`))
   }

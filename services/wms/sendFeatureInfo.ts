@@ -10,10 +10,14 @@ import { escapeXml } from './xml'
 const maxFeatures = 1000
 
 /** The features at a pixel of an image. */
-export default async function sendFeatureInfo(wms: WmsRequest, database: Database, reply: FastifyReply) {
-  const view = await wms.view(database)
-  const [column, row] = (wms.version === '1.3.0' ? ['I', 'J'] : ['X', 'Y']).map((name) =>
-    Number(wms.getRequired(name)),
+export default async function sendFeatureInfo(
+  wmsRequest: WmsRequest,
+  database: Database,
+  reply: FastifyReply,
+) {
+  const view = await wmsRequest.readView(database)
+  const [column, row] = (wmsRequest.version === '1.3.0' ? ['I', 'J'] : ['X', 'Y']).map((name) =>
+    Number(wmsRequest.getRequired(name)),
   )
   if (!(column >= 0 && column < view.width && row >= 0 && row < view.height)) {
     throw new WmsFault('This pixel is outside the image.', 'InvalidPoint')
@@ -23,14 +27,14 @@ export default async function sendFeatureInfo(wms: WmsRequest, database: Databas
     x: xmin + ((column + 0.5) * (xmax - xmin)) / view.width,
     y: ymax - ((row + 0.5) * (ymax - ymin)) / view.height,
   }
-  const results = await identifyAt(database, wms.layers('QUERY_LAYERS', view.scale), {
+  const results = await identifyAt(database, wmsRequest.findLayers('QUERY_LAYERS', view.scale), {
     geometry: point,
     srid: view.reference.srid,
     distance: (3 * (xmax - xmin)) / view.width,
     outSrid: 4326,
-    maxResults: Math.min(maxFeatures, Math.max(1, Number(wms.get('FEATURE_COUNT')) || 1)),
+    maxResults: Math.min(maxFeatures, Math.max(1, Number(wmsRequest.get('FEATURE_COUNT')) || 1)),
   })
-  const format = (wms.get('INFO_FORMAT') ?? 'text/plain').toLowerCase()
+  const format = (wmsRequest.get('INFO_FORMAT') ?? 'text/plain').toLowerCase()
   if (format.includes('json')) {
     const features = results.map(({ layer, attributes, geometry }) => ({
       type: 'Feature',

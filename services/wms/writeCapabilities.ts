@@ -30,7 +30,7 @@ ${operation('GetMap', ['image/png', 'image/jpeg'])}
 ${operation('GetFeatureInfo', ['text/html', 'text/plain', 'application/json'])}
 ${operation('GetLegendGraphic', ['image/png'])}
 </Request><Exception><Format>${isVersion11 ? 'application/vnd.ogc.se_xml' : 'XML'}</Format></Exception>
-<Layer><Title>${escapeXml(service.name)}</Title>${references(isVersion11)}${boxTags(boxes.service, isVersion11)}
+<Layer><Title>${escapeXml(service.name)}</Title>${referenceTags(isVersion11)}${boxTags(boxes.service, isVersion11)}
 ${childrenOf(service, undefined)
   .map((layer) => describe(request, layer, boxes.layers, isVersion11))
   .join('\n')}
@@ -53,16 +53,16 @@ function describe(
 ): string {
   const { service, url, version } = request
   const children = childrenOf(service, layer.id).map((child) => describe(request, child, boxes, isVersion11))
-  const legend = `${url}?service=WMS&version=${version}&request=GetLegendGraphic&format=image/png&layer=${layer.id}`
+  const legendUrl = `${url}?service=WMS&version=${version}&request=GetLegendGraphic&format=image/png&layer=${layer.id}`
   const style = children.length
     ? ''
     : `<Style><Name>default</Name><Title>default</Title><LegendURL width="200" height="20"><Format>image/png</Format>
-<OnlineResource xmlns:xlink="http://www.w3.org/1999/xlink" xlink:type="simple" xlink:href="${escapeXml(legend)}"/></LegendURL></Style>`
+<OnlineResource xmlns:xlink="http://www.w3.org/1999/xlink" xlink:type="simple" xlink:href="${escapeXml(legendUrl)}"/></LegendURL></Style>`
   return `<Layer queryable="${children.length ? 0 : 1}"><Name>${layer.id}</Name><Title>${escapeXml(layer.name)}</Title>
-<Abstract>${escapeXml(layer.description ?? '')}</Abstract>${references(isVersion11)}${boxTags(boxes.get(layer.id), isVersion11)}${style}${scales(layer, isVersion11)}${children.join('\n')}</Layer>`
+<Abstract>${escapeXml(layer.description ?? '')}</Abstract>${referenceTags(isVersion11)}${boxTags(boxes.get(layer.id), isVersion11)}${style}${scaleTags(layer, isVersion11)}${children.join('\n')}</Layer>`
 }
 
-function references(isVersion11: boolean): string {
+function referenceTags(isVersion11: boolean): string {
   const tag = isVersion11 ? 'SRS' : 'CRS'
   return systems
     .filter((name) => !isVersion11 || name !== 'CRS:84')
@@ -88,7 +88,7 @@ ${box('BoundingBox CRS="EPSG:3857"', boxes['EPSG:3857'])}`
 }
 
 /** Version 1.1.1 gives the diagonal of a pixel, and version 1.3.0 the scale. */
-function scales({ minScale, maxScale }: LayerEntry, isVersion11: boolean): string {
+function scaleTags({ minScale, maxScale }: LayerEntry, isVersion11: boolean): string {
   if (!minScale && !maxScale) return ''
   const diagonal = (scale = 0) => scale * metersPerPixel * Math.SQRT2
   if (isVersion11)

@@ -50,7 +50,7 @@ const template = `
   </div>
 </div>`
 
-const deleteButton = '<button type="button" class="atiButton atiDeleteButton">${NLS_deleteFeature}</button>'
+const deleteTemplate = '<button type="button" class="atiButton atiDeleteButton">${NLS_deleteFeature}</button>'
 
 /**
  * Shows the attributes of one feature at a time for reading and editing: one of the selected features in its layers, or
@@ -86,7 +86,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
   #hideNavButtons: boolean
   #table = this.own(new AttributeTable())
   #layers = new WeakMap<Graphic, FeatureLayer | null>()
-  #selected = new Map<LayerInfo, Graphic[]>()
+  #selectedByLayer = new Map<LayerInfo, Graphic[]>()
   /** The last reported value of each field. The owner may not have written it to the feature. */
   #reportedValues = new Map<string, unknown>()
   #pendingSaves = new PendingSaves()
@@ -102,7 +102,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.own(this.#table.on('change', ({ fieldInfo, value }) => this.onFieldValueChange(fieldInfo, value)))
     this.attachmentEditor = this.own(new AttachmentEditor({}, this.attached('attachments')))
 
-    this.deleteBtn = this.own(new Control({ template: deleteButton, texts }))
+    this.deleteBtn = this.own(new Control({ template: deleteTemplate, texts }))
     this.deleteBtn.placeAt(this.attached('editButtons'), 'first')
     this.listen(this.deleteBtn.domNode, 'click', () => {
       if (this._currentFeature) this.onDelete(this._currentFeature)
@@ -235,7 +235,10 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       results.flatMap(({ success, objectId }) => (success ? objectId : []))
 
     for (const { objectId, success, error } of updates) {
-      const rejected = this.#pendingSaves.handleResponse(this.#hasObjectId([objectId], featureLayer), success)
+      const rejected = this.#pendingSaves.handleResponse(
+        this.#createObjectIdTest([objectId], featureLayer),
+        success,
+      )
       for (const { feature, field, value } of rejected) {
         if (!field || value === undefined) continue
         if (feature === this._currentFeature) this.#reportedValues.delete(field.name)
@@ -248,7 +251,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     }
     if (updates.length) this.refresh()
 
-    const isDeleted = this.#hasObjectId(getSavedIds(deletes), featureLayer)
+    const isDeleted = this.#createObjectIdTest(getSavedIds(deletes), featureLayer)
     const remaining = this._selection.filter((feature) => !isDeleted(feature))
     const createdIds = new Set<unknown>(
       getSavedIds(adds).filter((id) => isAwaitedByUser(featureLayer.getFeature(id))),
@@ -271,11 +274,11 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     const { featureLayer: layer } = info
     addDefaults(info)
     this.own(layer.on('selection-complete', ({ features, method }) => this.#select(info, features, method)))
-    this.own(layer.on('selection-clear', () => this.#selected.get(info)?.length && this.#select(info)))
+    this.own(layer.on('selection-clear', () => this.#selectedByLayer.get(info)?.length && this.#select(info)))
     this.own(
       layer.on('before-apply-edits', ({ updates }) => {
         const objectIds = updates.map(({ attributes }) => attributes[layer.objectIdField])
-        this.#pendingSaves.markSent(this.#hasObjectId(objectIds, layer))
+        this.#pendingSaves.markSent(this.#createObjectIdTest(objectIds, layer))
       }),
     )
     this.own(
@@ -288,7 +291,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     else if (layer.getSelectedFeatures().length) this.#select(info)
   }
 
-  #hasObjectId(objectIds: unknown[], layer: FeatureLayer): (feature: Graphic) => boolean {
+  #createObjectIdTest(objectIds: unknown[], layer: FeatureLayer): (feature: Graphic) => boolean {
     return (feature) =>
       this.#layers.get(feature) === layer && objectIds.includes(feature.attributes[layer.objectIdField])
   }
@@ -301,8 +304,10 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
       ? [...new Set([...newFeatures.filter((feature) => selected.includes(feature)), ...selected])]
       : selected
     for (const feature of features) this.#layers.set(feature, layer)
-    this.#selected.set(info, features)
-    const [first, ...others] = this._layerInfos.flatMap((layerInfo) => this.#selected.get(layerInfo) ?? [])
+    this.#selectedByLayer.set(info, features)
+    const [first, ...others] = this._layerInfos.flatMap(
+      (layerInfo) => this.#selectedByLayer.get(layerInfo) ?? [],
+    )
     // Callers number the selected features in this order: the first one, then the others from last to first.
     const list = first ? [first, ...others.reverse()] : []
     this.#setFeatures(list, isNew ? first : null)

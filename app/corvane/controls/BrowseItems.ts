@@ -89,7 +89,7 @@ export default class BrowseItems extends _EventedWidget<{
   #useExtent: boolean
   /** The query without category and title. */
   #baseQuery = ''
-  #categories: HTMLSelectElement | null = null
+  #categorySelect: HTMLSelectElement | null = null
   #searchBox = this.attached('search').querySelector('input')!
   #searchTimer = 0
   #popup = new SummaryPopup()
@@ -199,7 +199,7 @@ export default class BrowseItems extends _EventedWidget<{
     select.append(...categories.map(({ label, value }) => make('option', '', { value, textContent: label })))
     this.listen(select, 'change', () => this.#search())
     this.attached('categorySelect').append(select)
-    this.#categories = select
+    this.#categorySelect = select
   }
 
   #scheduleSearch(): void {
@@ -212,7 +212,7 @@ export default class BrowseItems extends _EventedWidget<{
   #search(): void {
     clearTimeout(this.#searchTimer)
     const { categoryType = 'tags' } = this.#options
-    const category = this.#categories?.value
+    const category = this.#categorySelect?.value
     const clause = category ? ` AND (${categoryType}:${category})` : ''
     void this.#fetch(this.#baseQuery + clause, this.#searchBox.value)
   }
@@ -222,8 +222,9 @@ export default class BrowseItems extends _EventedWidget<{
     if (!this.grid) return
     const { selectedCategory, categories = [] } = this.#options
     const category = selectedCategory ?? categories[0]?.value
-    const isSame = !this.#searchBox.value && (!this.#categories || this.#categories.value === category)
-    if (this.#categories) this.#categories.value = category!
+    const isSame =
+      !this.#searchBox.value && (!this.#categorySelect || this.#categorySelect.value === category)
+    if (this.#categorySelect) this.#categorySelect.value = category!
     this.#searchBox.value = ''
     if (!isSame) this.#search()
   }

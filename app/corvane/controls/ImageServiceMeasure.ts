@@ -76,7 +76,7 @@ export default class ImageServiceMeasure extends Control<Events> {
 
   #buttons = new Map<string, HTMLButtonElement>()
   #isActive = false
-  #nextStep = make('p', 'corvaneMeasureNextStep', { role: 'status' })
+  #hint = make('p', 'corvaneMeasureNextStep', { role: 'status' })
   #toggleButton: HTMLButtonElement | null = null
 
   constructor(options: ImageServiceMeasureOptions = {}, node?: HTMLElement | string | null) {
@@ -160,7 +160,7 @@ export default class ImageServiceMeasure extends Control<Events> {
     container.append(
       this.#createPanelButton('corvaneMeasureSettingsButton corvaneMensurationSettingsIcon', settings),
     )
-    this.domNode.append(settings, this.#nextStep)
+    this.domNode.append(settings, this.#hint)
     if (!this.displayMeasureResultInPopup) this.#addResultContainer()
     this.#updateHint()
   }
@@ -169,9 +169,9 @@ export default class ImageServiceMeasure extends Control<Events> {
   _populateMeasureDropdown(): void {
     const [first] = this._supportedMeasureOperations as [string]
     this._currentOperation = first
-    const toggle = (this.#toggleButton = make('button', '', { type: 'button', ariaPressed: 'false' }))
-    this.listen(toggle, 'click', () =>
-      this.#selectOperation(without3D(this._currentOperation!), toggle.ariaPressed !== 'true'),
+    const toggleButton = (this.#toggleButton = make('button', '', { type: 'button', ariaPressed: 'false' }))
+    this.listen(toggleButton, 'click', () =>
+      this.#selectOperation(without3D(this._currentOperation!), toggleButton.ariaPressed !== 'true'),
     )
     const menu = make('div', 'corvaneMeasureMenu', { hidden: true })
     for (const name of this._supportedMeasureOperations) {
@@ -179,7 +179,7 @@ export default class ImageServiceMeasure extends Control<Events> {
       button.append(this.#createLabel(name))
       this.listen(button, 'click', () => {
         menuButton.click()
-        toggle.focus()
+        toggleButton.focus()
         this.#selectOperation(name, true)
       })
       menu.append(button)
@@ -191,9 +191,9 @@ export default class ImageServiceMeasure extends Control<Events> {
       this.attached('measureDropDownContainer'),
     ]
     toggleDiv.hidden = container.hidden = false
-    toggleDiv.append(toggle)
+    toggleDiv.append(toggleButton)
     container.append(menuButton)
-    this.domNode.append(menu, this.#nextStep)
+    this.domNode.append(menu, this.#hint)
     if (!this.displayMeasureResultInPopup) this.#addResultContainer()
     this.#updateOperation()
   }
@@ -336,7 +336,7 @@ export default class ImageServiceMeasure extends Control<Events> {
 
   #updateHint(): void {
     const step = this.#isActive && (texts.nextStep as Texts)[without3D(this._currentOperation!)]
-    this.#nextStep.textContent = step || texts.chooseOperation
+    this.#hint.textContent = step || texts.chooseOperation
   }
 
   #measure(geometry: Geometry): void {
@@ -399,7 +399,7 @@ export default class ImageServiceMeasure extends Control<Events> {
   /** The result as markup. Texts from the service are escaped. */
   _measureResultString(response: MeasureResponse | null): string {
     const labels = texts.measureDialog as Texts
-    const number = numberFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 })
+    const formatter = numberFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 })
     const lines = Object.entries(response ?? {}).flatMap(([name, value]) => {
       if (name === 'name' || name === 'sensorName' || !value) return []
       const key = name === 'point' && /centroid/i.test(this._currentOperation ?? '') ? 'centroid' : name
@@ -409,13 +409,15 @@ export default class ImageServiceMeasure extends Control<Events> {
         // Only 3D operations return a height.
         const coordinates = ['x', 'y', 'z'].flatMap((axis) => {
           const coordinate = (value as Record<string, number | undefined>)[axis]
-          return coordinate == null ? [] : `${labels[axis.toUpperCase()]} : ${number.format(coordinate)}<br>`
+          return coordinate == null
+            ? []
+            : `${labels[axis.toUpperCase()]} : ${formatter.format(coordinate)}<br>`
         })
         return `${label}<br>${coordinates.join('')}`
       }
       const { displayValue, value: rawValue, uncertainty = 0, unit = '' } = value as MeasuredValue
       const valueText = escapeHTML(toLocalNotation(displayValue ?? String(rawValue ?? '')))
-      const uncertaintyText = number.format(Math.abs(uncertainty))
+      const uncertaintyText = formatter.format(Math.abs(uncertainty))
       const unitName = escapeHTML((texts.unitLabel as Texts)[unit] ?? unit)
       return `${label}: ${valueText} (±${uncertaintyText}) ${unitName}<br>`
     })

@@ -144,20 +144,20 @@ export default class InfoWindow extends InfoWindowBase {
 
   override resize(width?: number, height?: number): void {
     if (!width || !height) return
-    const style = (
+    const setSizes = (
       part: HTMLElement,
       sizes: Partial<Record<'width' | 'height' | 'marginLeft' | 'marginTop', number>>,
     ) => {
       for (const [name, pixels] of Object.entries(sizes)) part.style[name as 'width'] = `${pixels}px`
     }
-    style(this._title, { width: width - 25 })
-    style(this._content, { height: height - 37 })
-    style(this._hide, { marginLeft: width - 22 })
-    style(this._user, { width: width - 8 })
-    style(this._topleft, { height, marginLeft: width })
-    style(this._topright, { width, height })
-    style(this._bottomleft, { marginLeft: width, marginTop: height })
-    style(this._bottomright, { width: width - 5, marginTop: height })
+    setSizes(this._title, { width: width - 25 })
+    setSizes(this._content, { height: height - 37 })
+    setSizes(this._hide, { marginLeft: width - 22 })
+    setSizes(this._user, { width: width - 8 })
+    setSizes(this._topleft, { height, marginLeft: width })
+    setSizes(this._topright, { width, height })
+    setSizes(this._bottomleft, { marginLeft: width, marginTop: height })
+    setSizes(this._bottomright, { width: width - 5, marginTop: height })
     this.width = width
     this.height = height
     if (this.coords) this._adjustPosition(this.coords, this.anchor)

@@ -32,7 +32,7 @@ export interface LocateButtonOptions extends MapControlOptions {
 
 /** A browser's position as a plain record. */
 export interface DevicePosition {
-  coords: Pick<GeolocationCoordinates, (typeof coordinates)[number]>
+  coords: Pick<GeolocationCoordinates, (typeof coordinateNames)[number]>
   timestamp: number
 }
 
@@ -43,7 +43,7 @@ export interface LocateEvent {
   error?: Error | GeolocationPositionError
 }
 
-const coordinates = [
+const coordinateNames = [
   ...(['latitude', 'longitude', 'accuracy', 'altitude'] as const),
   ...(['altitudeAccuracy', 'heading', 'speed'] as const),
 ]
@@ -184,7 +184,7 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     const signal = this.#startSearch('loading')
     try {
       const position = await getCurrentPosition(device, this.geolocationOptions, this.timeout)
-      return this.#report(await this.#moveTo(position, signal))
+      return this.#reportLocation(await this.#moveTo(position, signal))
     } catch (error) {
       throw signal.aborted ? error : this.#fail(error as Error)
     }
@@ -197,7 +197,7 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     }
     const watchId = (this.watchId = device.watchPosition(
       (position) => {
-        this.#moveTo(position, signal).then((event) => signal.aborted || this.#report(event), fail)
+        this.#moveTo(position, signal).then((event) => signal.aborted || this.#reportLocation(event), fail)
       },
       (error) => fail(error ?? new Error('LocateButton::Could not get tracking position.')),
       this.geolocationOptions,
@@ -229,18 +229,18 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     return event
   }
 
-  #report(report: LocateEvent): LocateEvent {
+  #reportLocation(reportLocation: LocateEvent): LocateEvent {
     const { highlightGraphic: marker } = this
-    const { geometry, attributes, infoTemplate, symbol } = report.graphic!
+    const { geometry, attributes, infoTemplate, symbol } = reportLocation.graphic!
     if (marker)
       marker.setGeometry(geometry).setAttributes(attributes).setInfoTemplate(infoTemplate).setSymbol(symbol)
     else {
-      this.highlightGraphic = report.graphic
-      if (this.highlightLocation) (this.graphicsLayer ?? this.map!.graphics).add(report.graphic!)
+      this.highlightGraphic = reportLocation.graphic
+      if (this.highlightLocation) (this.graphicsLayer ?? this.map!.graphics).add(reportLocation.graphic!)
     }
     this.#button.classList.remove('loading')
-    this.emit('locate', report)
-    return report
+    this.emit('locate', reportLocation)
+    return reportLocation
   }
 
   #fail<T extends Error | GeolocationPositionError>(error: T): T {
@@ -285,6 +285,6 @@ function getCurrentPosition(
 }
 
 function toRecord({ coords, timestamp }: GeolocationPosition): DevicePosition {
-  const copy = Object.fromEntries(coordinates.map((name) => [name, coords[name]]))
+  const copy = Object.fromEntries(coordinateNames.map((name) => [name, coords[name]]))
   return { coords: copy as DevicePosition['coords'], timestamp }
 }

@@ -60,7 +60,7 @@ const currentUnitKeys = {
 } as const
 const emptyText = '\u00a0'
 
-const button = (tool: Tool) => `
+const renderButton = (tool: Tool) => `
 <button type="button" class="corvaneButton" aria-pressed="false" data-attach-point="_${tool}Button">
   <span class="${tool}Icon"></span><span>\${NLS_${tool}}</span>
 </button>`
@@ -68,7 +68,7 @@ const button = (tool: Tool) => `
 const template = `
 <div class="corvaneMeasurement">
   <div class="corvaneMeasurementButtonContainer" role="group" aria-label="\${tools}">
-    ${(['area', 'distance', 'location'] as const).map(button).join('')}
+    ${(['area', 'distance', 'location'] as const).map(renderButton).join('')}
   </div>
   <div class="corvaneMeasurementTableContainer" data-attach-point="results" hidden>
     <div class="corvaneMeasurementResultLabel" data-attach-point="resultLabel">\${NLS_resultLabel}</div>
@@ -137,7 +137,7 @@ export default class Measurement extends Control<Events> {
     location: this.attached('_locationButton'),
   }
   #tool: AreaTool | DistanceTool | LocationTool | null = null
-  #geometry: Geometry | null
+  #initialGeometry: Geometry | null
 
   constructor(options: MeasurementOptions = {}, node?: HTMLElement | string | null) {
     super({ template, texts: jsapi.widgets.measurement }, node)
@@ -150,7 +150,7 @@ export default class Measurement extends Control<Events> {
     this.defaultLocationUnit = options.defaultLocationUnit ?? units.DECIMAL_DEGREES
     this.advancedLocationUnits = options.advancedLocationUnits ?? false
     this.simpleLocationResults = options.simpleLocationResults ?? false
-    this.#geometry = options.geometry ?? null
+    this.#initialGeometry = options.geometry ?? null
     this.table = this.own(new LocationTable(this.pointSymbol, this.attached('resultTable')))
     if (!this.map) console.error("Unable to find the required 'map' property in widget parameters")
 
@@ -165,7 +165,7 @@ export default class Measurement extends Control<Events> {
 
   override startup(): void {
     super.startup()
-    const geometry = this.#geometry
+    const geometry = this.#initialGeometry
     const { map } = this
     if (!geometry || !map) return
     const measure = async () => {

@@ -20,7 +20,7 @@ export default class NavigationBar extends Evented<NavigationBarEvents> {
 
   readonly container: HTMLElement
   #items: TouchItem[]
-  #slider = document.createElement('div')
+  #wrapper = document.createElement('div')
   #touch: _TouchBase
   #listeners: Handle
 
@@ -37,8 +37,8 @@ export default class NavigationBar extends Evented<NavigationBarEvents> {
       cell.append(createItemNode(item, index))
       strip.append(cell)
     }
-    this.#slider.append(strip)
-    this.container.prepend(this.#slider)
+    this.#wrapper.append(strip)
+    this.container.prepend(this.#wrapper)
     this.#touch = new _TouchBase(this.container)
     this.#listeners = handles(
       this.#touch.on('click', (event) => this.#handleTap(event)),

@@ -10,7 +10,7 @@ import goTo, { closerScale } from '../map/goTo'
 import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 
-const button = (name: string, icon: string, text: string) =>
+const renderButton = (name: string, icon: string, text: string) =>
   `<button type="button" data-attach-point="${name}" title="\${${text}}" aria-label="\${${text}}"><span class="corvaneIcon ${icon}"></span></button>`
 
 const template = `
@@ -18,13 +18,13 @@ const template = `
   <div class="corvanePopupBox" data-attach-point="box">
     <div class="corvanePopupBar">
       <div class="corvanePopupTitle" data-attach-point="title" dir="auto" aria-live="polite"></div>
-      ${button('maximize', 'maximize', 'NLS_maximize')}
-      ${button('close', 'close', 'NLS_close')}
+      ${renderButton('maximize', 'maximize', 'NLS_maximize')}
+      ${renderButton('close', 'close', 'NLS_close')}
     </div>
     <div class="corvanePopupPages" data-attach-point="pages">
-      ${button('previous', 'back', 'NLS_prevFeature')}
+      ${renderButton('previous', 'back', 'NLS_prevFeature')}
       <span class="corvanePopupPosition" dir="auto" data-attach-point="position"></span>
-      ${button('next', 'forth', 'NLS_nextFeature')}
+      ${renderButton('next', 'forth', 'NLS_nextFeature')}
     </div>
     <div class="corvanePopupContent" data-attach-point="content" tabindex="0"></div>
     <div class="actionList"><a class="action zoomTo" href="#" data-attach-point="zoomTo"><span class="corvaneIcon zoom"></span>\${NLS_zoomTo}</a></div>
@@ -51,8 +51,8 @@ export default class Popup extends PopupBase {
   #box = this.attached('box')
   #pages = this.attached('pages')
   #position = this.attached('position')
-  #zoomTo = this.attached('zoomTo')
-  #maximize = this.attached('maximize')
+  #zoomLink = this.attached('zoomTo')
+  #maximizeButton = this.attached('maximize')
   #pager: { next(): void; previous(): void } | null = null
   #isMaximized = false
   /** The maximum height of the content in pixels. */
@@ -71,9 +71,9 @@ export default class Popup extends PopupBase {
     this.listen(this._nextFeatureButton, 'click', () =>
       this.#pager ? this.#pager.next() : this.select(this.selectedIndex + 1),
     )
-    this.listen(this.#maximize, 'click', () => (this.#isMaximized ? this.restore() : this.maximize()))
+    this.listen(this.#maximizeButton, 'click', () => (this.#isMaximized ? this.restore() : this.maximize()))
     this.listen(this.attached('close'), 'click', () => this.close())
-    this.listen(this.#zoomTo, 'click', (event) => {
+    this.listen(this.#zoomLink, 'click', (event) => {
       event.preventDefault()
       this.#zoomToFeature()
     })
@@ -85,7 +85,7 @@ export default class Popup extends PopupBase {
     // If a title, images, or actions load late, shrink the content, so that the top of the window stays on the map. A
     // moving map places the window again when it stops.
     const refit = () => this.map?.isMoving || this.reposition()
-    this.watchSize(refit, this._title, this._content, this.#zoomTo.parentElement!)
+    this.watchSize(refit, this._title, this._content, this.#zoomLink.parentElement!)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }
@@ -204,8 +204,8 @@ export default class Popup extends PopupBase {
     this.#isMaximized = isMaximized
     this.domNode.classList.toggle('isMaximized', isMaximized)
     const { NLS_maximize, NLS_restore } = jsapi.widgets.popup
-    this.#maximize.title = this.#maximize.ariaLabel = isMaximized ? NLS_restore : NLS_maximize
-    this.#maximize.firstElementChild!.className = `corvaneIcon ${isMaximized ? 'restore' : 'maximize'}`
+    this.#maximizeButton.title = this.#maximizeButton.ariaLabel = isMaximized ? NLS_restore : NLS_maximize
+    this.#maximizeButton.firstElementChild!.className = `corvaneIcon ${isMaximized ? 'restore' : 'maximize'}`
     if (isMaximized) this.onMaximize()
     else this.onRestore()
   }
@@ -228,11 +228,14 @@ export default class Popup extends PopupBase {
     const below = getContentRoom(visible.top + visible.height - y)
     const room = isAbove ? above : below
     const height = Math.round(Math.max(minHeight, Math.min(this.#maxHeight, room)))
-    this.domNode.style.setProperty('--room', `${height}px`)
+    this.domNode.style.setProperty('--max-height', `${height}px`)
     // If there isn't enough room above or below the point, cover it. Otherwise, the buttons would be out of reach.
     const shortfall = Math.min(minHeight, this._content.scrollHeight) - Math.max(above, below)
     const overlap = isAbove ? shortfall : Math.min(shortfall, y + gap - visible.top - margin)
-    this.domNode.style.setProperty('--over', `${shortfall > margin ? Math.round(Math.max(0, overlap)) : 0}px`)
+    this.domNode.style.setProperty(
+      '--overlap',
+      `${shortfall > margin ? Math.round(Math.max(0, overlap)) : 0}px`,
+    )
   }
 
   #moveTo({ x, y }: { x: number; y: number }): void {
@@ -265,7 +268,7 @@ export default class Popup extends PopupBase {
     const text = jsapi.widgets.popup.NLS_pagingInfo
     this.#position.textContent =
       count > 1 ? fillTemplate(text, { index: selectedIndex + 1, total: count }) : ''
-    this.#zoomTo.classList.toggle('hidden', !this.getSelectedFeature()?.geometry)
+    this.#zoomLink.classList.toggle('hidden', !this.getSelectedFeature()?.geometry)
     this.#pages.classList.toggle('hidden', !this.#pager && count < 2)
     this._prevFeatureButton.disabled = !this.#pager && selectedIndex <= 0
     this._nextFeatureButton.disabled = !this.#pager && selectedIndex >= count - 1

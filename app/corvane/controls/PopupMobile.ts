@@ -16,7 +16,7 @@ import NavigationBar from './NavigationBar'
 import findPopupPosition from './popup/findPopupPosition'
 import type { TouchItem } from './touchItems'
 
-const button = (name: string, icon: string, text: string, style = name) =>
+const renderButton = (name: string, icon: string, text: string, style = name) =>
   `<button type="button" class="titleButton ${style}" data-attach-point="${name}" aria-label="\${${text}}"><span class="corvaneIcon ${icon}"></span></button>`
 
 const template = `
@@ -26,12 +26,12 @@ const template = `
       <div class="spinner hidden" data-attach-point="spinner"></div>
       <div class="title" data-attach-point="title" dir="auto" aria-live="polite"></div>
       <div class="pages">
-        ${button('previous', 'back', 'NLS_prevFeature', 'prev hidden')}
+        ${renderButton('previous', 'back', 'NLS_prevFeature', 'prev hidden')}
         <div class="footer" dir="auto" data-attach-point="footer"></div>
-        ${button('next', 'forth', 'NLS_nextFeature', 'next hidden')}
+        ${renderButton('next', 'forth', 'NLS_nextFeature', 'next hidden')}
       </div>
-      ${button('close', 'close', 'NLS_close')}
-      ${button('arrow', 'up', 'NLS_maximize', 'arrow hidden')}
+      ${renderButton('close', 'close', 'NLS_close')}
+      ${renderButton('arrow', 'up', 'NLS_maximize', 'arrow hidden')}
     </div>
   </div>
   <div class="pointer top hidden" data-attach-point="topPointer"></div>
@@ -267,17 +267,17 @@ export default class PopupMobile extends PopupBase {
 
   _makeFullView(): void {
     const texts = jsapi.widgets.popup
-    const icon = (name: string, src: string, label: string, position: string, toggleGroup?: string) =>
+    const createIcon = (name: string, src: string, label: string, position: string, toggleGroup?: string) =>
       ({ name, type: 'img', src, srcAlt: src, label, position, toggleGroup }) satisfies TouchItem
-    const toggleButton = icon('ToggleButton', this.dArrowIcon, texts.NLS_restore, 'right', 'toggle')
+    const toggleButton = createIcon('ToggleButton', this.dArrowIcon, texts.NLS_restore, 'right', 'toggle')
     const bar = new NavigationBar(
       {
         items: [
-          icon('CloseButton', this.xIcon, texts.NLS_close, 'left'),
+          createIcon('CloseButton', this.xIcon, texts.NLS_close, 'left'),
           { name: 'Title', type: 'span', text: '', position: 'center' },
           toggleButton,
-          icon('PreviousButton', this.lArrowIcon, texts.NLS_prevFeature, 'right2', 'previous'),
-          icon('NextButton', this.rArrowIcon, texts.NLS_nextFeature, 'right1', 'next'),
+          createIcon('PreviousButton', this.lArrowIcon, texts.NLS_prevFeature, 'right2', 'previous'),
+          createIcon('NextButton', this.rArrowIcon, texts.NLS_nextFeature, 'right1', 'next'),
         ],
       },
       appendToBody('corvanePopupMobileBar'),

@@ -69,7 +69,7 @@ export default class PopupTemplate extends InfoTemplate {
     )
     const rows = visibleFields.map(({ fieldName, label, format }) => {
       const text = formatValue(graphic, fieldName, format)
-      const value = this.#isRichText(fieldName) ? richText(text) : linkedText(text)
+      const value = this.#isRichText(fieldName) ? renderRichText(text) : linkedText(text)
       const name = escapeHTML(label || fieldName)
       return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${value}</td></tr>`
     })
@@ -101,7 +101,7 @@ export default class PopupTemplate extends InfoTemplate {
     if (!divisor) return ''
     const slices = fields.flatMap((name) => {
       const value = Number(graphic.attributes[name] ?? Number.NaN) / divisor
-      const info = this.#fieldInfo(name)
+      const info = this.#findFieldInfo(name)
       const text = normalizeField ? formatRatio(value) : formatValue(graphic, name, info?.format)
       return Number.isFinite(value) ? { label: info?.label || name, value, text } : []
     })
@@ -109,21 +109,21 @@ export default class PopupTemplate extends InfoTemplate {
   }
 
   #isRichText(name: string): boolean {
-    return this.#fieldInfo(name)?.stringFieldOption === 'richtext'
+    return this.#findFieldInfo(name)?.stringFieldOption === 'richtext'
   }
 
-  #fieldInfo(name: string): PopupFieldInfo | undefined {
+  #findFieldInfo(name: string): PopupFieldInfo | undefined {
     return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
   }
 
   /** Inserts escaped values, each in its field's format. `isMultiline` keeps their line breaks. */
   #fill(text: string, graphic: Graphic, isMultiline = false): string {
     return text.replace(/\{([^{}]+)\}/g, (placeholder, name: string, index: number) => {
-      if (!(name in graphic.attributes) && !this.#fieldInfo(name))
+      if (!(name in graphic.attributes) && !this.#findFieldInfo(name))
         return /^[\p{L}\p{N}_./ -]+$/u.test(name) ? '' : placeholder
-      const plain = formatValue(graphic, name, this.#fieldInfo(name)?.format)
+      const plain = formatValue(graphic, name, this.#findFieldInfo(name)?.format)
       const isInTag = text.lastIndexOf('<', index) > text.lastIndexOf('>', index)
-      if (isMultiline && !isInTag && this.#isRichText(name)) return richText(plain)
+      if (isMultiline && !isInTag && this.#isRichText(name)) return renderRichText(plain)
       const lines = isMultiline && !isInTag ? plain.split(/\r?\n/) : [plain]
       return lines.map((line) => escapeWithin(line, text, index)).join('<br>')
     })
@@ -131,7 +131,7 @@ export default class PopupTemplate extends InfoTemplate {
 }
 
 /** A record's markup, sanitized. Elements that it leaves open are closed at the end. */
-function richText(text: string): string {
+function renderRichText(text: string): string {
   const markup = sanitizeHTML(text)
   return text.includes('<') ? markup : markup.replace(/\r?\n/g, '<br>')
 }

@@ -87,7 +87,7 @@ export default class Search extends SearchBox<SearchEvents> {
   /** The suggestion that the text in the box comes from. */
   #selectedSuggestion: { source?: SearchSource; request: SearchRequest } | null = null
   /** Cancels the current request for suggestions. */
-  #suggestionRequest: AbortController | null = null
+  #suggestionController: AbortController | null = null
   /** Counts searches and selections, so that results of an earlier search can be ignored. */
   #searchCount = 0
 
@@ -158,7 +158,7 @@ export default class Search extends SearchBox<SearchEvents> {
       this.#searchCount++
       this.showLoading(false)
     }
-    const { signal } = (this.#suggestionRequest = new AbortController())
+    const { signal } = (this.#suggestionController = new AbortController())
     await new Promise((resolve) => setTimeout(resolve, this.suggestionDelay))
     if (signal.aborted) return
     const { value: text, activeSourceIndex } = this
@@ -176,8 +176,8 @@ export default class Search extends SearchBox<SearchEvents> {
   }
 
   protected override cancelSuggestions(): void {
-    this.#suggestionRequest?.abort()
-    this.#suggestionRequest = null
+    this.#suggestionController?.abort()
+    this.#suggestionController = null
     this.inputNode.ariaBusy = null
   }
 

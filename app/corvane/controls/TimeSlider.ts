@@ -53,7 +53,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   #options: TimeSliderOptions
   #track = this.attached('_ts')
   #thumbs: HTMLInputElement[] = []
-  #rate = 1000
+  #stepInterval = 1000
   #tickCount: number | null = null
   #timer = 0
 
@@ -121,7 +121,7 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
   /** Milliseconds from one step to the next while playing. */
   setThumbMovingRate(rate: number): void {
     if (!(rate > 0)) return
-    this.#rate = rate
+    this.#stepInterval = rate
     if (this.playing) this.#startTimer()
   }
 
@@ -153,11 +153,11 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     clearInterval(this.#timer)
     let waited = 0
     this.#timer = window.setInterval(() => {
-      waited += this.#rate
+      waited += this.#stepInterval
       if (this.isWaiting() && waited < maxWait) return
       waited = 0
       this._bumpSlider(1)
-    }, this.#rate)
+    }, this.#stepInterval)
   }
 
   #updatePlayButton(): void {
@@ -241,9 +241,9 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     const isRightToLeft = getComputedStyle(this.#track).direction === 'rtl'
     const last = this.timeStops.length - 1
     const index = Math.min(last, Math.max(0, Math.round((isRightToLeft ? 1 - fraction : fraction) * last)))
-    const distance = (thumb: HTMLInputElement) => Math.abs(thumb.valueAsNumber - index)
+    const getDistance = (thumb: HTMLInputElement) => Math.abs(thumb.valueAsNumber - index)
     const [first, second] = this.#thumbs as [HTMLInputElement, HTMLInputElement]
-    const thumb = distance(first) <= distance(second) ? first : second
+    const thumb = getDistance(first) <= getDistance(second) ? first : second
     thumb.value = String(index)
     this.#handleMove()
   }

@@ -102,14 +102,14 @@ export default class Extent extends Geometry {
     const width = worldWidth(this.spatialReference)
     if (!width) return [this.getExtent()]
     const [west, east] = [-width / 2, width / 2]
-    if (this.getWidth() >= width) return [this.between(west, east)]
+    if (this.getWidth() >= width) return [this.withXRange(west, east)]
     const shift = worldIndexOf(this.xmin, width) * width
     const moved = this.offset(-shift, 0)
     if (moved.xmax <= east) return [moved]
-    return [moved.between(moved.xmin, east), moved.between(west, moved.xmax - width)]
+    return [moved.withXRange(moved.xmin, east), moved.withXRange(west, moved.xmax - width)]
   }
 
-  private between(xmin: number, xmax: number): Extent {
+  private withXRange(xmin: number, xmax: number): Extent {
     return new Extent(xmin, this.ymin, xmax, this.ymax, this.spatialReference)
   }
 

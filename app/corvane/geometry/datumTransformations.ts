@@ -33,7 +33,7 @@ export function parseDatumTransformations(text: string): Map<number, DatumTransf
   return table
 }
 
-const grids = import.meta.glob<string>('./grids/*.gsb', { query: '?url', import: 'default' })
+const gridUrlLoaders = import.meta.glob<string>('./grids/*.gsb', { query: '?url', import: 'default' })
 
 const loading = new Map<string, Promise<void>>()
 
@@ -53,7 +53,7 @@ export async function loadGrids(transformations: DatumTransformation[]): Promise
 async function loadGrid(name: string): Promise<void> {
   // A map doesn't wait longer than this for a grid.
   const signal = AbortSignal.timeout(60_000)
-  const response = await fetch(await grids[`./grids/${name}.gsb`]!(), { signal })
+  const response = await fetch(await gridUrlLoaders[`./grids/${name}.gsb`]!(), { signal })
   if (!response.ok) throw new Error(`The server returned status ${response.status}.`)
   proj4.nadgrid(name, await response.arrayBuffer())
 }

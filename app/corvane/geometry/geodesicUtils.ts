@@ -26,14 +26,14 @@ export function geodesicDistance(from: Point, to: Point): number {
 
 /** Makes all sides follow the shortest path on the ground, in steps of at most `maxSegmentLength` meters. */
 export function geodesicDensify<T extends Geometry>(geometry: T, maxSegmentLength = 10_000): T {
-  const ground = toLonLat(geometry)
+  const lonLatGeometry = toLonLat(geometry)
   const toGeodesicPath = (path: number[][]) => findShortestPath(path, maxSegmentLength)
-  const { spatialReference } = ground
+  const { spatialReference } = lonLatGeometry
   const result =
-    ground instanceof Polyline
-      ? new Polyline({ paths: ground.paths.map(toGeodesicPath) })
-      : ground instanceof Polygon
-        ? new Polygon({ rings: ground.rings.map(toGeodesicPath) })
+    lonLatGeometry instanceof Polyline
+      ? new Polyline({ paths: lonLatGeometry.paths.map(toGeodesicPath) })
+      : lonLatGeometry instanceof Polygon
+        ? new Polygon({ rings: lonLatGeometry.rings.map(toGeodesicPath) })
         : null
   return (result?.setSpatialReference(spatialReference) ?? geometry) as Geometry as T
 }

@@ -52,7 +52,7 @@ export function union(geometries: Geometry | Geometry[], other?: Geometry): Geom
   const first = all[0]
   if (!first) return null
   const shapes = toCommonSystem(all).map(toShape)
-  return fromShape(unionShapes(shapes), Math.max(...shapes.map(dimension)), first.spatialReference)
+  return fromShape(unionShapes(shapes), Math.max(...shapes.map(getDimension)), first.spatialReference)
 }
 
 /** The part of `geometry` outside `subtractor`, or null if nothing is left. */
@@ -69,7 +69,7 @@ export function intersect(geometry: Geometry, other: Geometry): Geometry | null 
 export function simplify<T extends Geometry>(geometry: T): T | null {
   const shape = toShape(geometry)
   const valid = geometry instanceof Polyline ? unionShapes([shape]) : shape
-  return fromShape(valid, dimension(shape), geometry.spatialReference) as Geometry as T | null
+  return fromShape(valid, getDimension(shape), geometry.spatialReference) as Geometry as T | null
 }
 
 export function contains(container: Geometry, inside: Geometry): boolean {
@@ -144,8 +144,8 @@ export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): n
 
 /** The length on the ground. For an area, the length of its outlines. */
 export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit = 9001): number {
-  const ground = toLonLat(geometry instanceof Polyline ? geometry : asPolygon(geometry))
-  const paths = ground instanceof Polyline ? ground.paths : ground.rings
+  const lonLatGeometry = toLonLat(geometry instanceof Polyline ? geometry : asPolygon(geometry))
+  const paths = lonLatGeometry instanceof Polyline ? lonLatGeometry.paths : lonLatGeometry.rings
   return paths.reduce((sum, path) => sum + pathMeters(path), 0) / requireUnitSize(metersOf, unit)
 }
 
@@ -154,9 +154,9 @@ export function densify<T extends Geometry>(geometry: T, maxSegmentLength: numbe
   const length = toMapUnits(maxSegmentLength, unit, geometry.spatialReference)
   if (!(length > 0)) throw new Error('The maximum segment length must be greater than 0.')
   const shape = toShape(geometry)
-  if (!dimension(shape)) return geometry
+  if (!getDimension(shape)) return geometry
   const result = Densifier.densify(shape, length)
-  return (fromShape(result, dimension(shape), geometry.spatialReference) ?? geometry) as Geometry as T
+  return (fromShape(result, getDimension(shape), geometry.spatialReference) ?? geometry) as Geometry as T
 }
 
 export interface NearestPoint {
@@ -204,7 +204,7 @@ function relate(first: Geometry, second: Geometry, predicate: Predicate): boolea
 function combine(first: Geometry, second: Geometry, operation: number): Geometry | null {
   const [a, b] = toCommonSystem([first, second]).map(toShape)
   const resultDimension =
-    operation === OverlayOp.INTERSECTION ? Math.min(dimension(a!), dimension(b!)) : dimension(a!)
+    operation === OverlayOp.INTERSECTION ? Math.min(getDimension(a!), getDimension(b!)) : getDimension(a!)
   return fromShape(overlay(a!, b!, operation), resultDimension, first.spatialReference)
 }
 
@@ -275,7 +275,7 @@ function requireUnitSize(getSize: (unit: Unit) => number | undefined, unit: Unit
   return value
 }
 
-function dimension(shape: Shape): number {
+function getDimension(shape: Shape): number {
   return shape.getDimension()
 }
 

@@ -7,7 +7,7 @@ import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
 
-const names = {
+const typeNames = {
   point: 'corvaneGeometryPoint',
   multipoint: 'corvaneGeometryMultipoint',
   polyline: 'corvaneGeometryPolyline',
@@ -16,10 +16,10 @@ const names = {
 } as const satisfies Record<GeometryKind, string>
 
 /** The name that services use for a type of geometry, such as "corvaneGeometryPoint". */
-export type GeometryTypeName = (typeof names)[GeometryKind]
+export type GeometryTypeName = (typeof typeNames)[GeometryKind]
 
 export function getJsonType(geometry: Pick<Geometry, 'type'>): GeometryTypeName {
-  return names[geometry.type]
+  return typeNames[geometry.type]
 }
 
 /** A feature's geometry, or null if it is empty. `reference` is used if the geometry specifies no coordinate system. */

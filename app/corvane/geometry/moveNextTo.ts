@@ -35,7 +35,7 @@ export default function moveNextTo<T extends Geometry>(geometry: T, other: Geome
   }
   if (!(geometry instanceof Polygon)) return geometry
   // Holes move with their outer ring.
-  const rings = groupRings(geometry.rings).flatMap((rings) => rings.map((ring) => move(ring, rings[0])))
+  const rings = groupRings(geometry.rings).flatMap((group) => group.map((ring) => move(ring, group[0])))
   return isMoved
     ? (simplify(new Polygon({ rings }).setSpatialReference(spatialReference)) as Geometry as T)
     : geometry

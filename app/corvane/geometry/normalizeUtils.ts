@@ -28,9 +28,9 @@ export function normalize(geometry: Geometry): Geometry {
   const last = Math.max(first, worldIndexOf(extent.xmax, width) - (isEdge(extent.xmax, width) ? 1 : 0))
   if (first === last) return transform(geometry, ([x, y]) => [x - first * width, y])
   const parts = { paths: [] as Position[][], rings: [] as Position[][] }
-  for (let world = first; world <= last; world++) {
-    const [west, east] = [(world - 0.5) * width, (world + 0.5) * width]
-    const shift = ([x, y, ...rest]: Position) => [x! - world * width, y!, ...rest]
+  for (let worldIndex = first; worldIndex <= last; worldIndex++) {
+    const [west, east] = [(worldIndex - 0.5) * width, (worldIndex + 0.5) * width]
+    const shift = ([x, y, ...rest]: Position) => [x! - worldIndex * width, y!, ...rest]
     if (geometry instanceof Polyline) {
       for (const path of geometry.paths)
         parts.paths.push(...clipPath(path, west, east).map((piece) => piece.map(shift)))

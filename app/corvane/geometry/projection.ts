@@ -82,13 +82,13 @@ function projectExtent(extent: Extent, mapping: Mapping, target: SpatialReferenc
   const steps = 16
   let result: Extent | null = null
   for (let i = 0; i <= steps; i++) {
-    const right = xmin + ((xmax - xmin) * i) / steps
-    const up = ymin + ((ymax - ymin) * i) / steps
+    const sideX = xmin + ((xmax - xmin) * i) / steps
+    const sideY = ymin + ((ymax - ymin) * i) / steps
     for (const position of [
-      [right, ymin],
-      [right, ymax],
-      [xmin, up],
-      [xmax, up],
+      [sideX, ymin],
+      [sideX, ymax],
+      [xmin, sideY],
+      [xmax, sideY],
     ] as [number, number][]) {
       const [px, py] = mapping(position)
       if (!Number.isFinite(px) || !Number.isFinite(py)) continue

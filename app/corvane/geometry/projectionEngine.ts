@@ -160,10 +160,10 @@ const commonDefinitions: Record<number, string> = {
 
 /** The definition of a universal transverse Mercator zone, whose number is part of its ID. */
 function getUtmDefinition(wkid: number): string | undefined {
-  const number = wkid % 100
-  if (number < 1 || number > 60) return
-  const family = { 326: 'datum=WGS84', 327: 'datum=WGS84 +south' }[Math.floor(wkid / 100)]
-  return family && `+proj=utm +zone=${number} +${family} +units=m +no_defs`
+  const zone = wkid % 100
+  if (zone < 1 || zone > 60) return
+  const parameters = { 326: 'datum=WGS84', 327: 'datum=WGS84 +south' }[Math.floor(wkid / 100)]
+  return parameters && `+proj=utm +zone=${zone} +${parameters} +units=m +no_defs`
 }
 
 async function readTable(): Promise<Map<number, string>> {

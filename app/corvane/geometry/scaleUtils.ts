@@ -34,8 +34,8 @@ export function getGroundScale(map: MapView): number {
   const horizontal = groundFactorAt([x, y], [1, 0], extent)
   const vertical = groundFactorAt([x, y], [0, 1], extent)
   // On a map in degrees, only distances from north to south are what people expect.
-  const length = extent.spatialReference.isGeographic() ? vertical : Math.sqrt(horizontal * vertical)
-  return getScale(map) * (length || 1)
+  const factor = extent.spatialReference.isGeographic() ? vertical : Math.sqrt(horizontal * vertical)
+  return getScale(map) * (factor || 1)
 }
 
 /** The extent that the map shows at another scale, with the same center. */
@@ -60,21 +60,21 @@ function groundFactorAt([x, y]: [number, number], [dx, dy]: [number, number], ex
   const step = extent.getWidth() / 1e4
   const [west, south] = toDegrees([x - step * dx, y - step * dy])
   const [east, north] = toDegrees([x + step * dx, y + step * dy])
-  const degree = metersOfDegree((south + north) / 2)
+  const metersPerDegree = metersOfDegree((south + north) / 2)
   // The date line may be between the two points.
   const longitudeSpan = east - west - 360 * Math.round((east - west) / 360)
-  const meters = Math.hypot(longitudeSpan * degree.east, (north - south) * degree.north)
+  const meters = Math.hypot(longitudeSpan * metersPerDegree.east, (north - south) * metersPerDegree.north)
   return Number.isNaN(meters) ? 1 : meters / (2 * step * metersPerUnit(spatialReference))
 }
 
 /** Meters per degree at a latitude, on the ellipsoid. */
 function metersOfDegree(latitude: number): { east: number; north: number } {
   if (Math.abs(latitude) > 90) return { east: 0, north: 0 }
-  const [radius, eccentricity] = [6_378_137, 0.00669437999014]
+  const [radius, eccentricitySquared] = [6_378_137, 0.00669437999014]
   const angle = (latitude * Math.PI) / 180
-  const flat = 1 - eccentricity * Math.sin(angle) ** 2
-  const degree = (radius * Math.PI) / 180 / Math.sqrt(flat)
-  return { east: degree * Math.cos(angle), north: (degree * (1 - eccentricity)) / flat }
+  const denominator = 1 - eccentricitySquared * Math.sin(angle) ** 2
+  const degree = (radius * Math.PI) / 180 / Math.sqrt(denominator)
+  return { east: degree * Math.cos(angle), north: (degree * (1 - eccentricitySquared)) / denominator }
 }
 
 /** Meters per map unit. */

@@ -28,7 +28,7 @@ const credentialFields = `
     <input data-attach-point="password" type="password" autocomplete="current-password" required>
   </label>`
 
-const template = (fields: string) => `
+const createTemplate = (fields: string) => `
   <dialog class="corvane-sign-in" aria-labelledby="corvane-sign-in-title">
     <form data-attach-point="form" method="dialog">
       <h2 id="corvane-sign-in-title">\${title}</h2>
@@ -53,7 +53,10 @@ class SignInDialog extends Control {
   ) {
     const text = request.check ? strings.explanation : strings.popupExplanation
     const explanation = text.replace('${host}', request.host)
-    super({ template: template(request.check ? credentialFields : ''), texts: { ...strings, explanation } })
+    super({
+      template: createTemplate(request.check ? credentialFields : ''),
+      texts: { ...strings, explanation },
+    })
     this.listen(this.attached('form'), 'submit', (event) => {
       event.preventDefault()
       void this.trySignIn()

@@ -26,7 +26,7 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   const timeout = options.timeout || config.defaults.io.timeout
   const controller = new AbortController()
   const abort = () => controller.abort(signal?.reason)
-  const timer = setTimeout(() => controller.abort(timeoutError(options.url, timeout)), timeout)
+  const timer = setTimeout(() => controller.abort(createTimeoutError(options.url, timeout)), timeout)
   signal?.addEventListener('abort', abort)
   try {
     signal?.throwIfAborted()
@@ -124,7 +124,7 @@ function includesCredentials({ url, withCredentials }: RequestOptions<never>): b
   )
 }
 
-function timeoutError(url: string, timeout: number): Error {
+function createTimeoutError(url: string, timeout: number): Error {
   const error = new Error(`${hostOf(url)} did not respond within ${Math.round(timeout / 100) / 10} seconds.`)
   error.name = 'TimeoutError'
   return error

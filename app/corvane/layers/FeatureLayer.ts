@@ -229,7 +229,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
-  // Which features it shows
+  // Visible features
 
   /** The layer's own filter, combined with those that tools have added. */
   getDefinitionExpression(): string | null {
@@ -302,7 +302,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     if (this.hasService && !this.outFields.includes('*')) this.#loader.reload()
   }
 
-  // What the loader needs to know
+  // Properties for the loader
 
   get isLoadedByView(): boolean {
     return this.hasService && this.loaded && !!this.geometryType && !this._isSelOnly

@@ -237,9 +237,9 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   }
 
   /** Only warns, because the layer can be shown without it. */
-  #warnMissing(what: string, error: unknown): void {
+  #warnMissing(resource: string, error: unknown): void {
     console.warn(
-      `The ${what} of "${this.title || this.name || withoutQuery(this.url)}" can't be read.`,
+      `The ${resource} of "${this.title || this.name || withoutQuery(this.url)}" can't be read.`,
       error,
     )
   }

@@ -36,7 +36,7 @@ export interface KMLFolderInfo {
   featureInfos: KMLFeatureInfo[]
 }
 
-const kinds = ['polygon', 'polyline', 'point'] as const
+const shapeTypes = ['polygon', 'polyline', 'point'] as const
 /** The maximum number of rows in a legend: more wouldn't help users. */
 const maxLegendRows = 30
 const fields = [
@@ -170,10 +170,10 @@ export default class KMLLayer extends Layer {
     this.#graphics.clear()
     const isTimed = placemarks.some(({ time }) => time)
     const features = placemarks.flatMap((placemark) => featuresOf(placemark, isTimed))
-    for (const kind of kinds)
+    for (const shapeType of shapeTypes)
       this.#updateLayer(
-        kind,
-        features.filter(({ type }) => type === kind),
+        shapeType,
+        features.filter(({ type }) => type === shapeType),
       )
     this.engineLayer.getLayers().clear()
     overlays.sort((a, b) => a.order - b.order)
@@ -191,18 +191,18 @@ export default class KMLLayer extends Layer {
   }
 
   /** Replaces the features of one geometry type. Its layer is created when the document first has such features. */
-  #updateLayer(kind: KMLShape['type'], features: KMLFeature[]): void {
-    let layer = this.#layers.find((other) => other.geometryType === getJsonType({ type: kind }))
+  #updateLayer(shapeType: KMLShape['type'], features: KMLFeature[]): void {
+    let layer = this.#layers.find((other) => other.geometryType === getJsonType({ type: shapeType }))
     if (!layer && !features.length) return
     layer?.clear()
     if (!layer) {
-      layer = this.#makeLayer(kind)
+      layer = this.#makeLayer(shapeType)
       this._map?.addLayer(layer, this.#indexAbove)
       this.#layers.push(layer)
     }
     for (const { graphic, placemark } of features) {
       layer.add(graphic)
-      this.#graphics.set(`${kind} ${placemark.id}`, {
+      this.#graphics.set(`${shapeType} ${placemark.id}`, {
         graphic,
         folder: placemark.folder,
         visible: placemark.visible,
@@ -243,8 +243,8 @@ export default class KMLLayer extends Layer {
     return index < 0 ? undefined : index + 1
   }
 
-  #makeLayer(kind: KMLShape['type']): FeatureLayer {
-    const geometryType = getJsonType({ type: kind })
+  #makeLayer(shapeType: KMLShape['type']): FeatureLayer {
+    const geometryType = getJsonType({ type: shapeType })
     // Many documents have the same name, so the title from the map comes first.
     const name = getFeatureLayerName(this.title || this.name, geometryType)
     const layer = new FeatureLayer(
@@ -252,7 +252,7 @@ export default class KMLLayer extends Layer {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },
         featureSet: { geometryType, features: [] },
       },
-      { id: `${this.id || 'kml'}_${kind}`, infoTemplate, useMapTime: this.useMapTime },
+      { id: `${this.id || 'kml'}_${shapeType}`, infoTemplate, useMapTime: this.useMapTime },
     )
     if (this.suspended) layer.suspend()
     return layer

@@ -103,7 +103,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     })
   }
 
-  // What is drawn. With `doNotRefresh`, changes only appear in the next image.
+  // Sublayers and how they are drawn. With `doNotRefresh`, changes only appear in the next image.
 
   setVisibleLayers(ids: number[], doNotRefresh = false): void {
     this.visibleLayers = ids
@@ -189,7 +189,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     const overrides = parameters?.toJson() ?? {}
     const content = {
       ...defaults.toJson(),
-      ...this.#dynamicLayers(defaults.layerIds!),
+      ...this.#encodeDynamicLayers(defaults.layerIds!),
       ...overrides,
       f: 'json',
     }
@@ -253,7 +253,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     const { language, timeZone } = localeOptions()
     return {
       ...parameters.toJson(),
-      ...this.#dynamicLayers(ids),
+      ...this.#encodeDynamicLayers(ids),
       ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
       locale: language,
       timeZone,
@@ -280,14 +280,14 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   }
 
   /** The `dynamicLayers` parameter. It is only needed if the client sets the order, data, or drawing of sublayers. */
-  #dynamicLayers(ids: number[]): { dynamicLayers?: string } {
+  #encodeDynamicLayers(ids: number[]): { dynamicLayers?: string } {
     const { dynamicLayerInfos, layerDrawingOptions } = this
     if (!this.supportsDynamicLayers || (!dynamicLayerInfos && !layerDrawingOptions?.some(Boolean))) return {}
     const infos = dynamicLayerInfos ?? this.createDynamicLayerInfosFromLayerInfos()
-    const inScale = _getLayersForScale(this.getMap()?.getScale() ?? 0, infos)
+    const idsInScale = _getLayersForScale(this.getMap()?.getScale() ?? 0, infos)
     const definitions = this.layerDefinitions as Record<number, string> | null
     const layers = infos
-      .filter(({ id, subLayerIds }) => !subLayerIds && ids.includes(id) && inScale.includes(id))
+      .filter(({ id, subLayerIds }) => !subLayerIds && ids.includes(id) && idsInScale.includes(id))
       .map(({ id, source }) => ({
         id,
         source: source.toJson(),

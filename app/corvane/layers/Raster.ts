@@ -63,11 +63,11 @@ export default class Raster extends Evented {
     errback?: ((error: Error) => void) | null,
   ): CancellablePromise<PixelData> {
     if (!requested) throw new Error('Insufficient parameters to read data')
-    const isValid = !!pixelType && this.validPixelTypes.includes(pixelType)
+    const isValidPixelType = !!pixelType && this.validPixelTypes.includes(pixelType)
     const format = requested.format?.toLowerCase()
     const { parameters, extent, width, height } = withView({
       ...requested,
-      ...(!isValid && { pixelType: 'F32' }),
+      ...(!isValidPixelType && { pixelType: 'F32' }),
       ...(!this.validFormats.includes(format ?? '') && { format: 'lerc' }),
     })
     const {
@@ -87,7 +87,7 @@ export default class Raster extends Evented {
       height,
       planes: null,
       noDataValue: requested.noData ?? null,
-      pixelType: isValid ? pixelType : 'F32',
+      pixelType: isValidPixelType ? pixelType : 'F32',
     }
     const result = download
       .then(async (blob) => {

@@ -123,14 +123,14 @@ export default class RasterLayer extends ImageServiceLayerMixin {
    */
   #withColorRange(block: PixelBlock): PixelBlock {
     const { pixels, statistics } = block
-    const rule = this.renderingRule?.functionName?.toLowerCase() ?? 'none'
+    const functionName = this.renderingRule?.functionName?.toLowerCase() ?? 'none'
     const bandIndexes = pixels.length > 2 ? [0, 1, 2] : [0]
     const bands = bandIndexes.flatMap((index) => this.bands[this.bandIds?.[index] ?? index] ?? [])
     const [minima, maxima] = [bands.map(({ min }) => min), bands.map(({ max }) => max)]
     const hasServiceRange =
       bands.length === bandIndexes.length &&
       [...minima, ...maxima].every((value) => value != null) &&
-      rule === 'none' &&
+      functionName === 'none' &&
       !this.pixelFilter
     const ranges = hasServiceRange
       ? [{ minValue: Math.min(...(minima as number[])), maxValue: Math.max(...(maxima as number[])) }]

@@ -152,14 +152,14 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     this.#layers = (collection.featureCollection?.layers ?? []).flatMap((entry, index) =>
       entry.featureSet?.features?.length ? [this.#makeLayer(entry, index)] : [],
     )
-    const latest = (Object.keys(symbolOptions) as GeometryTypeName[]).flatMap(
+    const lastLayers = (Object.keys(symbolOptions) as GeometryTypeName[]).flatMap(
       (kind) => this.#layers.filter((layer) => layer.geometryType === kind).at(-1) ?? [],
     )
-    for (const layer of latest) {
+    for (const layer of lastLayers) {
       const symbol = this.#options[symbolOptions[layer.geometryType as keyof typeof symbolOptions]]
       if (symbol) layer.setRenderer(new SimpleRenderer(symbolFromJson(symbol)!))
     }
-    this.items = latest.flatMap(({ graphics }) => graphics)
+    this.items = lastLayers.flatMap(({ graphics }) => graphics)
     this.onUpdateEnd()
     if (isFirst) {
       this.finishLoad()

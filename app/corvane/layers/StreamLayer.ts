@@ -196,13 +196,13 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     if (!batch.length) return
     const field = this.timeInfo?.trackIdField
     const now = Date.now()
-    const changed = new Set<unknown>()
+    const changedKeys = new Set<unknown>()
     for (const graphic of batch) {
       const key = field ? graphic.attributes[field] : null
-      changed.add(key)
+      changedKeys.add(key)
       this.#tracks.add(key, graphic, now)
     }
-    const removed = new Set(this.#tracks.trim(this.#maxObservations, changed))
+    const removed = new Set(this.#tracks.trim(this.#maxObservations, changedKeys))
     const added = batch.filter((graphic) => !removed.has(graphic))
     for (const graphic of added) this.add(graphic)
     this.removeAll(removed)

@@ -96,12 +96,12 @@ export default class VectorTileLayer extends Layer {
       })
       this.engineLayer.getLayers().push(layer)
     }
-    const background = this.engineLayer.getLayers().item(0) as EngineLayer
-    await applyBackground(background, json)
-    const color = background.getBackground()
+    const bottomLayer = this.engineLayer.getLayers().item(0) as EngineLayer
+    await applyBackground(bottomLayer, json)
+    const color = bottomLayer.getBackground()
     // If the element itself had this background, images of the map would lack it.
-    background.setBackground(undefined)
-    if (color) background.on('prerender', (event) => paintBackground(event, color))
+    bottomLayer.setBackground(undefined)
+    if (color) bottomLayer.on('prerender', (event) => paintBackground(event, color))
   }
 
   #makeSource(tileSource: TileSource): VectorTileSource<RenderFeature> {

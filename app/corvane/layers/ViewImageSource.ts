@@ -11,7 +11,7 @@ export type DrawView = (extent: number[], resolution: number, pixelRatio: number
  */
 export default class ViewImageSource extends ImageSource {
   #image: ImageWrapper | null = null
-  #view = ''
+  #viewKey = ''
 
   /** Without a projection, images have the map's own. */
   constructor(
@@ -23,7 +23,7 @@ export default class ViewImageSource extends ImageSource {
 
   /** Requests a new image with the next frame. */
   expire(): void {
-    this.#view = ''
+    this.#viewKey = ''
     // Reprojected images are cached until the source itself changes.
     if (this.getProjection()) this.changed()
   }
@@ -33,9 +33,9 @@ export default class ViewImageSource extends ImageSource {
     resolution: number,
     pixelRatio: number,
   ): ImageWrapper | null {
-    const view = [...extent, resolution, pixelRatio].join()
-    if (view !== this.#view) {
-      this.#view = view
+    const viewKey = [...extent, resolution, pixelRatio].join()
+    if (viewKey !== this.#viewKey) {
+      this.#viewKey = viewKey
       this.#image = new ImageWrapper(extent as never, resolution, pixelRatio, this.drawView)
     }
     return this.#image

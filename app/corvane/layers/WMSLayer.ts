@@ -53,7 +53,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     super(url, options)
     this.visibleLayers = options.visibleLayers ?? []
     this.getMapURL = url
-    this.imageFormat = mediaType(options.format ?? 'png')
+    this.imageFormat = toMediaType(options.format ?? 'png')
     this.imageTransparency = options.transparent ?? true
     this.copyright = options.copyright ?? ''
     const { resourceInfo, storedInfo, version, visibleLayers } = options
@@ -223,8 +223,8 @@ export default class WMSLayer extends DynamicMapServiceLayer {
 /** Sorts the named layers into the order of `names`. All other layers keep their positions. */
 function sortByNames(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
   const sorted = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
-  const slots = new Set(sorted)
-  return layerInfos.map((info) => (slots.has(info) ? sorted.shift()! : info))
+  const namedInfos = new Set(sorted)
+  return layerInfos.map((info) => (namedInfos.has(info) ? sorted.shift()! : info))
 }
 
 async function readCapabilities(url: string, version?: string): Promise<WMSDescription> {
@@ -232,7 +232,7 @@ async function readCapabilities(url: string, version?: string): Promise<WMSDescr
   return parseCapabilities(decodeXml(await request<ArrayBuffer>({ url, content, handleAs: 'arraybuffer' })))
 }
 
-function mediaType(format: string): string {
+function toMediaType(format: string): string {
   if (format.includes('/')) return format
   return `image/${{ jpg: 'jpeg', png8: 'png', png24: 'png', png32: 'png' }[format] ?? format}`
 }

@@ -38,7 +38,7 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
     this.initialExtent = new Extent(options.initialExtent ?? world)
     this.fullExtent = new Extent(options.fullExtent ?? world)
     this.copyright = options.copyright ?? ''
-    this.tileInfo = new TileInfo(options.tileInfo ?? webMercatorScheme())
+    this.tileInfo = new TileInfo(options.tileInfo ?? createWebMercatorScheme())
     this.spatialReference = new SpatialReference(this.tileInfo.spatialReference.toJson())
 
     const { scheme, authority, path } = parseTemplate(urlTemplate)
@@ -73,7 +73,7 @@ function parseTemplate(template: string): { scheme: string; authority: string; p
   return { scheme: location.protocol, authority: location.host, path: template.replace(/^\//, '') }
 }
 
-function webMercatorScheme(): TileInfoJSON {
+function createWebMercatorScheme(): TileInfoJSON {
   return {
     origin: { x: -20037508.342787, y: 20037508.342787 },
     spatialReference: { wkid: 102100 },

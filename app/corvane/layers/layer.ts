@@ -383,12 +383,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** Fires the event even if someone has replaced the hook: other listeners, above all the map, rely on it. */
-  #fire(type: 'load' | 'error', call: () => void, event: object): void {
+  #fire(type: 'load' | 'error', callHook: () => void, event: object): void {
     let hasFired = false
     const handle = this.on(type, () => {
       hasFired = true
     })
-    call()
+    callHook()
     handle.remove()
     if (!hasFired) this.emit(type, ...([event] as ArgumentsOf<Events[typeof type]>))
   }

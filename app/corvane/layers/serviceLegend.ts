@@ -108,8 +108,9 @@ function getParameters(layer: Layer): { dynamicLayers?: string; bandIds?: string
     _params?: { bandIds?: string; renderingRule?: string }
     rasterFunctionInfos?: { name: string }[]
   }
-  const none = rasterFunctionInfos?.find(({ name }) => name.toLowerCase() === 'none')?.name
-  const renderingRule = _params?.renderingRule ?? (none && JSON.stringify({ rasterFunction: none }))
+  const noneFunction = rasterFunctionInfos?.find(({ name }) => name.toLowerCase() === 'none')?.name
+  const renderingRule =
+    _params?.renderingRule ?? (noneFunction && JSON.stringify({ rasterFunction: noneFunction }))
   return { ...(_params?.bandIds && { bandIds: _params.bandIds }), ...(renderingRule && { renderingRule }) }
 }
 

@@ -37,7 +37,7 @@ import {
 } from './ViewState'
 import World from './World'
 
-const interacting = 1
+const interactingHint = 1
 /** Pixels to keep clear on each side of a point, so that its marker is visible, too. */
 const markerMargin = 28
 
@@ -77,7 +77,10 @@ export default abstract class NavigableMap extends MapSwitches {
   #cover = noCover
   /** The view last set by the user or by code. The map shifts from it when panels open, and returns when they close. */
   #intendedView: ViewSnapshot | null = null
-  /** What the pop-up that was opened since then points to. */
+  /**
+   * The location of the last pop-up. The map keeps it clear of panels until it is moved out of view, or until the map
+   * moves after the pop-up has closed.
+   */
   #popupAnchor: Point | null = null
   /** Where the map shifted to by itself. If it is anywhere else now, the user or code has moved it since. */
   #adjustedView: ViewState | null = null
@@ -103,7 +106,7 @@ export default abstract class NavigableMap extends MapSwitches {
     if (!element) throw new Error(`There is no element "${container}" to show a map in.`)
     this.#options = options
     this.container = element
-    this.id = element.id || `map${++count}`
+    this.id = element.id || `map${++mapCount}`
     this.wrapAround180 = options.wrapAround180 ?? true
 
     const { surface } = this
@@ -158,7 +161,7 @@ export default abstract class NavigableMap extends MapSwitches {
       view.setCenter([x, y])
       view.setResolution(resolution)
       // While this hint is set, layers with many features put off redrawing.
-      if (moving !== wasMoving) view.setHint(interacting, moving ? 1 : -1)
+      if (moving !== wasMoving) view.setHint(interactingHint, moving ? 1 : -1)
       wasMoving = moving
     }
     this.#viewport = {
@@ -276,10 +279,10 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** Pixels from the map's top left corner. While the map is moving, they refer to the view before the move. */
-  toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
+  toScreen(point: Point | { x: number; y: number }, keepsFractions = false): ScreenPoint {
     const converted = point instanceof Point ? convertPoint(point, this.spatialReference) : point
     const { x, y } = toPixel(this.#loadedNavigator.settledView, this.#size, converted)
-    return fractions ? new ScreenPoint(x, y) : new ScreenPoint(Math.round(x), Math.round(y))
+    return keepsFractions ? new ScreenPoint(x, y) : new ScreenPoint(Math.round(x), Math.round(y))
   }
 
   toMap(pixel: { x: number; y: number }): Point {
@@ -601,7 +604,7 @@ export default abstract class NavigableMap extends MapSwitches {
       bottom: y + markerMargin,
     }
     const visible = this.visibleBoxFor(box)
-    const overshoot = (position: number, start: number, length: number) => {
+    const getOvershoot = (position: number, start: number, length: number) => {
       const end = start + length
       return position < start
         ? position - start - markerMargin
@@ -611,8 +614,8 @@ export default abstract class NavigableMap extends MapSwitches {
     }
     const { resolution } = viewState
     return {
-      x: viewState.x + overshoot(x, visible.left, visible.width) * resolution,
-      y: viewState.y - overshoot(y, visible.top, visible.height) * resolution,
+      x: viewState.x + getOvershoot(x, visible.left, visible.width) * resolution,
+      y: viewState.y - getOvershoot(y, visible.top, visible.height) * resolution,
       resolution,
     }
   }
@@ -640,7 +643,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.#adjustedView = viewState
   }
 
-  /** Whatever a view leaves out is taken from `fallback`. */
+  /** `fallback` provides whatever the options leave out. */
   #viewFromOptions(
     { extent, center, zoom, scale, fitExtent = false }: MapView,
     fallback?: ViewState,
@@ -697,7 +700,7 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 }
 
-let count = 0
+let mapCount = 0
 
 function convertIfValid(reference: SpatialReference, source: MapView['extent'] | null): Extent | null {
   const extent = source && (source instanceof Extent ? source : new Extent(source))

@@ -14,11 +14,11 @@ const sides = [
 export default class PanArrows extends Control {
   constructor(map: CorvaneMap) {
     super({ template: '<div class="corvane-pan-arrows"></div>' })
-    for (const [side, text, right, down] of sides) {
+    for (const [side, textKey, right, down] of sides) {
       const button = document.createElement('button')
       button.type = 'button'
       button.className = `corvane-pan-${side}`
-      button.title = button.ariaLabel = jsapi.map[text]
+      button.title = button.ariaLabel = jsapi.map[textKey]
       this.listen(button, 'click', () => void map.panBy(right, down))
       this.domNode.append(button)
     }

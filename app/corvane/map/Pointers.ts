@@ -24,7 +24,7 @@ const doubleClick = { milliseconds: 300, pixels: 12 }
  * Milliseconds up to the end of the second click. Operating systems accept slower double clicks than the map, which
  * can't hold back every single click for that long.
  */
-const slowDoubleClick = 600
+const slowDoubleClickTime = 600
 /** Keys that modify a click. Any other key ends the wait for a second one. */
 const modifiers = ['Shift', 'Control', 'Alt', 'Meta']
 /** The pixels that a Mac reports for a slow notch of a wheel. Fast notches are multiples of this. */
@@ -127,7 +127,7 @@ export default class Pointers {
    * already ended the drawing.
    */
   #shouldIgnore(event: PointerEvent): boolean {
-    return isDoubleClick(this.#slowSecondClick, toClick(event), slowDoubleClick)
+    return isDoubleClick(this.#slowSecondClick, toClick(event), slowDoubleClickTime)
   }
 
   #onDown(event: PointerEvent): void {
@@ -200,7 +200,8 @@ export default class Pointers {
     if (!press.dragging) {
       const click = toClick(event)
       // After a double click on a button that closes its panel, the second click hits the map but isn't meant for it.
-      if (!isDoubleClick(this.#lastOutsidePress, click, slowDoubleClick)) this.#handleClick(mapEvent, click)
+      if (!isDoubleClick(this.#lastOutsidePress, click, slowDoubleClickTime))
+        this.#handleClick(mapEvent, click)
       return
     }
     this.map.onMouseDragEnd(mapEvent)
@@ -237,7 +238,8 @@ export default class Pointers {
     const isQuick = isDoubleClick(last, click)
     // While drawing, slower double clicks count, too: no click is held back for them, and corners are farther apart.
     const maxDistance = dragThresholds[mapEvent.pointerType] ?? 3
-    const isSlow = !isQuick && this.immediateClick && isDoubleClick(last, click, slowDoubleClick, maxDistance)
+    const isSlow =
+      !isQuick && this.immediateClick && isDoubleClick(last, click, slowDoubleClickTime, maxDistance)
     if (isSlow) this.#slowSecondClick = click
     const isSecond = isQuick || isSlow
     this.#lastClick = isSecond ? null : click
@@ -319,7 +321,7 @@ export default class Pointers {
     const unit = approximateGcd(isNew ? size : wheel.unit, size)
     Object.assign(wheel, { time, value, isPinch, unit })
     wheel.pixels += size
-    const { first, each } = zoomThresholds(unit, isPinch)
+    const { first, each } = getZoomThresholds(unit, isPinch)
     if (wheel.pixels < first + wheel.levels * each) return
     wheel.levels++
     // A fast wheel reports several notches in one event. Zooming by more than one level for it would be disorienting.
@@ -399,7 +401,7 @@ function midpoint(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
 }
 
 /** How many pixels the wheel has to turn for the first level, and for each further one. */
-function zoomThresholds(unit: number, isPinch: boolean): { first: number; each: number } {
+function getZoomThresholds(unit: number, isPinch: boolean): { first: number; each: number } {
   if (isPinch) return { first: pinchNotch, each: pinchNotch }
   if (isMacNotch(unit)) return { first: 0, each: 300 }
   // Large steps are whole notches, or several that a busy page received as one. Zooming the page makes them smaller.

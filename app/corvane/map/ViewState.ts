@@ -95,9 +95,9 @@ export function toExtent(
 export function toPixel(
   { x, y, resolution }: ViewState,
   { width, height }: Size,
-  at: { x: number; y: number },
+  point: { x: number; y: number },
 ) {
-  return { x: width / 2 + (at.x - x) / resolution, y: height / 2 - (at.y - y) / resolution }
+  return { x: width / 2 + (point.x - x) / resolution, y: height / 2 - (point.y - y) / resolution }
 }
 
 export function toCoordinate(

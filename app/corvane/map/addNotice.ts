@@ -45,7 +45,7 @@ function addContainer(map: CorvaneMap) {
       }),
     )
     // Lets panels on a phone scroll their content clear of the notices.
-    document.documentElement.style.setProperty('--notices', `${node.offsetHeight}px`)
+    document.documentElement.style.setProperty('--notices-height', `${node.offsetHeight}px`)
   }
   const observer = new ResizeObserver(() => requestAnimationFrame(updatePosition))
   observer.observe(node)

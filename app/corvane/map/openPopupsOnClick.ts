@@ -27,17 +27,17 @@ export function openPopupAtClick(this: CorvaneMap, event: MapPointerEvent): void
 }
 
 /** Each map's last click. Responses to earlier clicks don't open a pop-up. */
-const lastClick = new WeakMap<CorvaneMap, MapPointerEvent>()
+const lastClicks = new WeakMap<CorvaneMap, MapPointerEvent>()
 
 async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void> {
   const { infoWindow } = map
   const { mapPoint } = event
   // An event that code has fired may have nothing but a `mapPoint`.
   const pixel = event.screenPoint ?? map.toScreen(mapPoint)
-  lastClick.set(map, event)
+  lastClicks.set(map, event)
   const clickedAt = performance.now()
   const isInterrupted = () => map.infoWindow !== infoWindow || map.destroyed || areClicksTaken(map, clickedAt)
-  const isOutdated = () => lastClick.get(map) !== event || isInterrupted()
+  const isOutdated = () => lastClicks.get(map) !== event || isInterrupted()
   const hits = findHits(map, pixel, event.pointerType)
   const layers = [...map.layerIds].reverse().flatMap((id) => map.getLayer(id) ?? [])
   const responses = layers

@@ -32,8 +32,8 @@ export default function showTemporarySnapshot(map: CorvaneMap, layers: Layer[]):
     render: () => {
       const [left, top] = engineMap.getPixelFromCoordinate(topLeft) as [number, number]
       const [right, bottom] = engineMap.getPixelFromCoordinate(bottomRight) as [number, number]
-      const [x, y] = [(right - left) / snapshot.width, (bottom - top) / snapshot.height]
-      snapshot.style.transform = `matrix(${x}, 0, 0, ${y}, ${left}, ${top})`
+      const [scaleX, scaleY] = [(right - left) / snapshot.width, (bottom - top) / snapshot.height]
+      snapshot.style.transform = `matrix(${scaleX}, 0, 0, ${scaleY}, ${left}, ${top})`
       return container
     },
   })

@@ -32,15 +32,15 @@ export function findNearestPoint(
   switch (geometry.type) {
     case 'point': {
       const { x, y } = geometry as Point
-      return snapToPoint ? nearestVertex([[[x, y]]], at, maxDistance) : null
+      return snapToPoint ? findNearestVertex([[[x, y]]], at, maxDistance) : null
     }
     case 'multipoint':
-      return snapToPoint ? nearestVertex([(geometry as Multipoint).points], at, maxDistance) : null
+      return snapToPoint ? findNearestVertex([(geometry as Multipoint).points], at, maxDistance) : null
     default: {
       const parts = partsOf(geometry)
       return (
-        (snapToVertex ? nearestVertex(parts, at, maxDistance) : null) ??
-        (snapToEdge ? nearestEdge(parts, at, maxDistance) : null)
+        (snapToVertex ? findNearestVertex(parts, at, maxDistance) : null) ??
+        (snapToEdge ? findNearestEdgePoint(parts, at, maxDistance) : null)
       )
     }
   }
@@ -53,7 +53,7 @@ function partsOf(geometry: Geometry): Position[][] {
   return [[...[[xmin, ymin], [xmin, ymax], [xmax, ymax], [xmax, ymin], [xmin, ymin]]]] // biome-ignore format: corners
 }
 
-function nearestVertex(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
+function findNearestVertex(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
   let best: Coordinates | null = null
   let minDistance = maxDistance ** 2
   for (const part of parts) {
@@ -67,7 +67,7 @@ function nearestVertex(parts: Position[][], at: Coordinates, maxDistance: number
   return best
 }
 
-function nearestEdge(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
+function findNearestEdgePoint(parts: Position[][], at: Coordinates, maxDistance: number): Coordinates | null {
   let best: Coordinates | null = null
   let minDistance = maxDistance ** 2
   for (const part of parts) {

@@ -50,7 +50,7 @@ function measureHit(feature: Graphic, point: Point, resolution: number): HitDist
   const nearest = findNearestPoint(geometry, point, Number.POSITIVE_INFINITY, targets)
   if (!nearest) return inside
   const distance = Math.hypot(nearest.x - point.x, nearest.y - point.y) / resolution
-  const radius = Math.max(2, symbolSize(feature) / 2)
+  const radius = Math.max(2, getSymbolSize(feature) / 2)
   return {
     edgeDistance: Math.max(0, Math.round(distance - radius)),
     centerDistance: Math.max(0, distance - aimTolerance) / radius,
@@ -65,7 +65,7 @@ function convertGeometry({ geometry }: Graphic, { spatialReference: to }: Point)
 }
 
 /** The size of the feature's marker, or the width of its line, in pixels. */
-function symbolSize(feature: Graphic): number {
+function getSymbolSize(feature: Graphic): number {
   const layer = feature.getLayer() as Partial<GraphicsLayer> | null
   const symbol = feature.symbol ?? layer?.renderer?.getSymbol(feature)
   const { size, width } = (symbol ?? {}) as { size?: number; width?: number }

@@ -105,15 +105,15 @@ function findActiveTool({ stack, hidden }: Tools): Tool | undefined {
 }
 
 function updateStack(map: CorvaneMap, tools: Tools, change: () => Tool[]): void {
-  const last = findActiveTool(tools)
+  const previous = findActiveTool(tools)
   tools.stack = change()
-  if (findActiveTool(tools) === last) return
-  if (!last) {
+  if (findActiveTool(tools) === previous) return
+  if (!previous) {
     tools.hadPopups = map.showInfoWindowOnClick
     map.setInfoWindowOnClick(false)
   }
-  const { handle } = last ?? {}
-  if (last) last.handle = null
+  const { handle } = previous ?? {}
+  if (previous) previous.handle = null
   handle?.remove()
   // `remove` may itself have taken or removed a tool, so look again.
   const next = findActiveTool(tools)

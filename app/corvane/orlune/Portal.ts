@@ -24,15 +24,15 @@ export function PortalResult(response: null | undefined): null | undefined
 export function PortalResult(response: unknown): unknown {
   if (response == null || typeof response !== 'object') return response
   const isPending = 'then' in response && typeof response.then === 'function'
-  const value = Promise.resolve(response as ListResponse<unknown>)
+  const promise = Promise.resolve(response as ListResponse<unknown>)
   // Don't change the promise itself, because others may use it, too.
-  const result = (isPending ? wrapPromise(value) : response) as Record<string, unknown>
+  const result = (isPending ? wrapPromise(promise) : response) as Record<string, unknown>
   if (result['total'] == null) {
     const getTotal = (loaded: ListResponse<unknown>) =>
       (loaded as { total?: number })?.total ?? getList(loaded).length
     // Count results that are already there now, before they get a `total` themselves.
     const total = isPending
-      ? value.then(getTotal)
+      ? promise.then(getTotal)
       : Promise.resolve(getTotal(response as ListResponse<unknown>))
     // Callers that wait for the list get the error from there.
     total.catch(() => undefined)
@@ -41,18 +41,18 @@ export function PortalResult(response: unknown): unknown {
   for (const name of operations) {
     result[name] ??= (...args: unknown[]) =>
       PortalResult(
-        value.then((loaded) => (getList(loaded)[name] as (...args: unknown[]) => never)(...args)) as never,
+        promise.then((loaded) => (getList(loaded)[name] as (...args: unknown[]) => never)(...args)) as never,
       )
   }
   return result
 }
 
-function wrapPromise(value: Promise<unknown>): object {
+function wrapPromise(promise: Promise<unknown>): object {
   return {
     // biome-ignore lint/suspicious/noThenProperty: the object is awaited like its promise
-    then: value.then.bind(value),
-    catch: value.catch.bind(value),
-    finally: value.finally.bind(value),
+    then: promise.then.bind(promise),
+    catch: promise.catch.bind(promise),
+    finally: promise.finally.bind(promise),
   }
 }
 

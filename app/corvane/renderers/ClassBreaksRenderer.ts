@@ -33,26 +33,29 @@ export default class ClassBreaksRenderer extends Renderer {
   /** Whether a value on the border of two classes belongs to the lower one. */
   isMaxInclusive = true
 
-  constructor(value: MapSymbol | RendererJSON | null, attributeField?: AttributeField) {
+  constructor(symbolOrJson: MapSymbol | RendererJSON | null, attributeField?: AttributeField) {
     super()
-    if (!value || value instanceof MapSymbol) {
-      this.defaultSymbol = value
+    if (!symbolOrJson || symbolOrJson instanceof MapSymbol) {
+      this.defaultSymbol = symbolOrJson
       this.attributeField = attributeField
       return
     }
-    const { field, normalizationType, normalizationField, normalizationTotal, classificationMethod } = value
+    const { field, normalizationType, normalizationField, normalizationTotal, classificationMethod } =
+      symbolOrJson
     this.attributeField = field as string
     this.normalizationType = normalizationOf(normalizationType)
     this.normalizationField = (normalizationField as string) ?? undefined
     this.normalizationTotal = (normalizationTotal as number) ?? undefined
     this.classificationMethod = (classificationMethod as string) ?? undefined
-    this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
-    this.defaultLabel = (value.defaultLabel as string) ?? null
-    this.infos = rangesIn(value as StoredRanges<{ symbol: SymbolJSON }>).map(({ symbol, ...info }) => ({
-      ...info,
-      symbol: fromJson(symbol),
-    }))
-    this.readCommon(value)
+    this.defaultSymbol = fromJson(symbolOrJson.defaultSymbol as SymbolJSON)
+    this.defaultLabel = (symbolOrJson.defaultLabel as string) ?? null
+    this.infos = rangesIn(symbolOrJson as StoredRanges<{ symbol: SymbolJSON }>).map(
+      ({ symbol, ...info }) => ({
+        ...info,
+        symbol: fromJson(symbol),
+      }),
+    )
+    this.readCommon(symbolOrJson)
   }
 
   addBreak(minValue: number | ClassBreakInfo, maxValue?: number, symbol?: MapSymbol | null): void {

@@ -41,12 +41,12 @@ export default class DotDensityRenderer extends Renderer {
       color: Color.fromJson(field.color)!,
     }))
     this.backgroundColor = Color.fromJson(json.backgroundColor as number[] | null)
-    this.outline = lineOf(json.outline)
+    this.outline = createLine(json.outline)
     if (json.legendOptions)
       this.legendOptions = {
         ...options,
         ...(!!backgroundColor && { backgroundColor: Color.fromJson(backgroundColor as number[]) }),
-        ...(!!outline && { outline: lineOf(outline) }),
+        ...(!!outline && { outline: createLine(outline) }),
       }
     // Areas need a fill, so that users can click them anywhere, not only on a dot.
     this.#symbol = new SimpleFillSymbol('solid', this.outline, this.backgroundColor ?? [0, 0, 0, 0])
@@ -91,6 +91,6 @@ export default class DotDensityRenderer extends Renderer {
   }
 }
 
-function lineOf(json: unknown): SimpleLineSymbol | null {
+function createLine(json: unknown): SimpleLineSymbol | null {
   return json ? new SimpleLineSymbol(json as never) : null
 }

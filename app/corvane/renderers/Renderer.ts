@@ -37,7 +37,7 @@ type RendererType =
 const stepsPerUnit = { size: 4, outlineWidth: 4, opacity: 100, rotation: 1 }
 const roundedVisuals = Object.keys(stepsPerUnit) as (keyof typeof stepsPerUnit)[]
 
-/** Gives every feature its symbol, by its values. */
+/** Determines each feature's symbol from its attributes. */
 export default abstract class Renderer {
   abstract readonly declaredClass: string
   abstract readonly type: RendererType

@@ -10,16 +10,16 @@ export default class SimpleRenderer extends Renderer {
   label = ''
   description = ''
 
-  constructor(value: MapSymbol | RendererJSON | null) {
+  constructor(symbolOrJson: MapSymbol | RendererJSON | null) {
     super()
-    if (!value || value instanceof MapSymbol) {
-      this.symbol = value
+    if (!symbolOrJson || symbolOrJson instanceof MapSymbol) {
+      this.symbol = symbolOrJson
       return
     }
-    this.symbol = fromJson(value.symbol as SymbolJSON)
-    this.label = String(value.label ?? '')
-    this.description = String(value.description ?? '')
-    this.readCommon(value)
+    this.symbol = fromJson(symbolOrJson.symbol as SymbolJSON)
+    this.label = String(symbolOrJson.label ?? '')
+    this.description = String(symbolOrJson.description ?? '')
+    this.readCommon(symbolOrJson)
   }
 
   getSymbol(): MapSymbol | null {

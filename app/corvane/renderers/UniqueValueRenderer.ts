@@ -26,30 +26,30 @@ export default class UniqueValueRenderer extends Renderer {
   #indexCache: { infos: UniqueValueInfo[]; length: number; index: Map<string, UniqueValueInfo> } | null = null
 
   constructor(
-    value: MapSymbol | RendererJSON | null,
+    symbolOrJson: MapSymbol | RendererJSON | null,
     attributeField?: AttributeField,
     attributeField2?: string,
     attributeField3?: string,
     fieldDelimiter = defaultDelimiter,
   ) {
     super()
-    if (!value || value instanceof MapSymbol) {
-      this.defaultSymbol = value
+    if (!symbolOrJson || symbolOrJson instanceof MapSymbol) {
+      this.defaultSymbol = symbolOrJson
       Object.assign(this, { attributeField, attributeField2, attributeField3, fieldDelimiter })
       return
     }
-    const { field1, field2, field3, uniqueValueInfos = [] } = value
+    const { field1, field2, field3, uniqueValueInfos = [] } = symbolOrJson
     this.attributeField = field1 as string
     this.attributeField2 = (field2 as string) || undefined
     this.attributeField3 = (field3 as string) || undefined
-    this.fieldDelimiter = (value.fieldDelimiter as string) ?? defaultDelimiter
-    this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
-    this.defaultLabel = (value.defaultLabel as string) ?? null
+    this.fieldDelimiter = (symbolOrJson.fieldDelimiter as string) ?? defaultDelimiter
+    this.defaultSymbol = fromJson(symbolOrJson.defaultSymbol as SymbolJSON)
+    this.defaultLabel = (symbolOrJson.defaultLabel as string) ?? null
     this.infos = (uniqueValueInfos as (UniqueValueInfo & { symbol: SymbolJSON })[]).map((info) => ({
       ...info,
       symbol: fromJson(info.symbol),
     }))
-    this.readCommon(value)
+    this.readCommon(symbolOrJson)
   }
 
   addValue(value: string | number | UniqueValueInfo, symbol: MapSymbol | null = null): void {

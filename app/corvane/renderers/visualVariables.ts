@@ -33,9 +33,9 @@ export function variableToJson(variable: VisualVariable): JSONVariable {
   const json: JSONVariable = { type: type === 'opacityInfo' ? 'transparencyInfo' : type, ...rest }
   if (colors) json.colors = colors.map((color) => color.toJson())
   if (opacityValues) json.transparencyValues = opacityValues.map(transparencyOf)
-  for (const side of ['minSize', 'maxSize'] as const) {
-    const size = variable[side]
-    if (size != null) json[side] = typeof size === 'number' ? toPoints(size) : variableToJson(size)
+  for (const key of ['minSize', 'maxSize'] as const) {
+    const size = variable[key]
+    if (size != null) json[key] = typeof size === 'number' ? toPoints(size) : variableToJson(size)
   }
   if (stops)
     json.stops = stops.map(({ color, size, opacity, ...stop }) => ({

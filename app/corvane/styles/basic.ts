@@ -46,7 +46,7 @@ export interface Schemes {
 const gray = (value: number): Rgba => [value, value, value, 1]
 const orange: Rgba = [226, 119, 40, 1]
 
-const schemes = (make: (...colors: Rgba[]) => StoredScheme, ...colors: Rgba[][]): StoredSchemes => {
+const createSchemes = (make: (...colors: Rgba[]) => StoredScheme, ...colors: Rgba[][]): StoredSchemes => {
   const [primary, ...secondary] = colors.map((each) => make(...each))
   return { primary: primary!, secondary }
 }
@@ -68,16 +68,26 @@ const themes: Theme[] = [
       dark: ['satellite', 'hybrid', 'dark-gray'],
     },
     pointSchemes: {
-      light: schemes(point, [gray(77), gray(255)], [orange, gray(255)], [gray(255), gray(51)]),
-      dark: schemes(point, [gray(255), gray(26)], [orange, gray(26)], [gray(26), gray(178)]),
+      light: createSchemes(point, [gray(77), gray(255)], [orange, gray(255)], [gray(255), gray(51)]),
+      dark: createSchemes(point, [gray(255), gray(26)], [orange, gray(26)], [gray(26), gray(178)]),
     },
     lineSchemes: {
-      light: schemes(line, [gray(77)], [orange], [gray(255)]),
-      dark: schemes(line, [gray(255)], [orange], [gray(26)]),
+      light: createSchemes(line, [gray(77)], [orange], [gray(255)]),
+      dark: createSchemes(line, [gray(255)], [orange], [gray(26)]),
     },
     polygonSchemes: {
-      light: schemes(polygon, [[227, 139, 79, 1], gray(255)], [gray(128), gray(255)], [gray(255), gray(128)]),
-      dark: schemes(polygon, [[227, 139, 79, 1], gray(51)], [gray(178), gray(51)], [gray(26), gray(128)]),
+      light: createSchemes(
+        polygon,
+        [[227, 139, 79, 1], gray(255)],
+        [gray(128), gray(255)],
+        [gray(255), gray(128)],
+      ),
+      dark: createSchemes(
+        polygon,
+        [[227, 139, 79, 1], gray(51)],
+        [gray(178), gray(51)],
+        [gray(26), gray(128)],
+      ),
     },
   },
 ]

@@ -19,22 +19,27 @@ export default class PictureFillSymbol extends MapSymbol {
   xoffset = 0
   yoffset = 0
 
-  constructor(url: string | SymbolJSON, outline: SimpleLineSymbol | null = null, width = 12, height = 12) {
+  constructor(
+    urlOrJson: string | SymbolJSON,
+    outline: SimpleLineSymbol | null = null,
+    width = 12,
+    height = 12,
+  ) {
     super()
-    if (typeof url === 'string') {
-      this.url = url
+    if (typeof urlOrJson === 'string') {
+      this.url = urlOrJson
       this.outline = outline
       this.width = width
       this.height = height
     } else {
-      this.url = imageUrlFromJson(url)
-      this.outline = url.outline ? new SimpleLineSymbol(url.outline as SymbolJSON) : null
-      this.width = toPixels(Number(url.width ?? defaultSizes.picture))
-      this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
-      this.xscale = Number(url.xscale ?? 1)
-      this.yscale = Number(url.yscale ?? 1)
-      this.xoffset = toPixels(Number(url.xoffset ?? 0))
-      this.yoffset = toPixels(Number(url.yoffset ?? 0))
+      this.url = imageUrlFromJson(urlOrJson)
+      this.outline = urlOrJson.outline ? new SimpleLineSymbol(urlOrJson.outline as SymbolJSON) : null
+      this.width = toPixels(Number(urlOrJson.width ?? defaultSizes.picture))
+      this.height = toPixels(Number(urlOrJson.height ?? urlOrJson.width ?? defaultSizes.picture))
+      this.xscale = Number(urlOrJson.xscale ?? 1)
+      this.yscale = Number(urlOrJson.yscale ?? 1)
+      this.xoffset = toPixels(Number(urlOrJson.xoffset ?? 0))
+      this.yoffset = toPixels(Number(urlOrJson.yoffset ?? 0))
     }
   }
 

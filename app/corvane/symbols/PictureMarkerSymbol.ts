@@ -13,17 +13,17 @@ export default class PictureMarkerSymbol extends MarkerSymbol {
   height: number
 
   /** Takes the services' JSON, or a URL and a size in pixels. */
-  constructor(url: string | SymbolJSON, width = 12, height = 12) {
+  constructor(urlOrJson: string | SymbolJSON, width = 12, height = 12) {
     super()
-    if (typeof url === 'string') {
-      this.url = url
+    if (typeof urlOrJson === 'string') {
+      this.url = urlOrJson
       this.width = width
       this.height = height
     } else {
-      this.url = imageUrlFromJson(url)
-      this.width = toPixels(Number(url.width ?? defaultSizes.picture))
-      this.height = toPixels(Number(url.height ?? url.width ?? defaultSizes.picture))
-      this.readPlacement(url)
+      this.url = imageUrlFromJson(urlOrJson)
+      this.width = toPixels(Number(urlOrJson.width ?? defaultSizes.picture))
+      this.height = toPixels(Number(urlOrJson.height ?? urlOrJson.width ?? defaultSizes.picture))
+      this.readPlacement(urlOrJson)
     }
   }
 

@@ -26,17 +26,17 @@ export default class SimpleFillSymbol extends MapSymbol {
 
   /** Takes the services' JSON, or a style, an outline, and a color. */
   constructor(
-    style?: FillStyle | SymbolJSON | null,
+    styleOrJson?: FillStyle | SymbolJSON | null,
     outline?: SimpleLineSymbol | null,
     color?: ColorValue | null,
   ) {
     super()
-    if (style && typeof style === 'object') {
-      this.style = (styleFromJson('corvaneSFS', style.style, styles) as FillStyle) ?? 'solid'
-      this.color = Color.fromJson(style.color as number[] | null)
-      this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
+    if (styleOrJson && typeof styleOrJson === 'object') {
+      this.style = (styleFromJson('corvaneSFS', styleOrJson.style, styles) as FillStyle) ?? 'solid'
+      this.color = Color.fromJson(styleOrJson.color as number[] | null)
+      this.outline = styleOrJson.outline ? new SimpleLineSymbol(styleOrJson.outline as SymbolJSON) : null
     } else {
-      if (style) this.style = style
+      if (styleOrJson) this.style = styleOrJson
       this.outline = outline === undefined ? new SimpleLineSymbol() : outline
       this.color = color === null ? null : new Color(color ?? [0, 0, 0, 0.25])
     }

@@ -32,14 +32,14 @@ export default class SimpleLineSymbol extends MapSymbol {
   width = 1
 
   /** Takes the services' JSON, or a style, a color, and a width in pixels. */
-  constructor(style?: LineStyle | SymbolJSON | null, color?: ColorValue | null, width?: number) {
+  constructor(styleOrJson?: LineStyle | SymbolJSON | null, color?: ColorValue | null, width?: number) {
     super()
-    if (style && typeof style === 'object') {
-      this.style = (styleFromJson('corvaneSLS', style.style, styles) as LineStyle) ?? 'solid'
-      this.color = Color.fromJson(style.color as number[] | null)
-      this.width = toPixels(Number(style.width ?? defaultSizes.line))
+    if (styleOrJson && typeof styleOrJson === 'object') {
+      this.style = (styleFromJson('corvaneSLS', styleOrJson.style, styles) as LineStyle) ?? 'solid'
+      this.color = Color.fromJson(styleOrJson.color as number[] | null)
+      this.width = toPixels(Number(styleOrJson.width ?? defaultSizes.line))
     } else {
-      if (style) this.style = style
+      if (styleOrJson) this.style = styleOrJson
       this.color = color === null ? null : new Color(color ?? 'black')
       this.width = width ?? 1
     }

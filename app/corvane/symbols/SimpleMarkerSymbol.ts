@@ -32,21 +32,21 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
 
   /** Takes the services' JSON, or a style, a size in pixels, an outline, and a color. */
   constructor(
-    style?: MarkerStyle | SymbolJSON | null,
+    styleOrJson?: MarkerStyle | SymbolJSON | null,
     size?: number,
     outline?: SimpleLineSymbol | null,
     color?: ColorValue | null,
   ) {
     super()
-    if (style && typeof style === 'object') {
-      this.style = (styleFromJson('corvaneSMS', style.style, styles) as MarkerStyle) ?? 'circle'
-      this.color = Color.fromJson(style.color as number[] | null)
-      this.size = toPixels(Number(style.size ?? defaultSizes.marker))
-      this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
-      this.path = (style.path as string) ?? null
-      this.readPlacement(style)
+    if (styleOrJson && typeof styleOrJson === 'object') {
+      this.style = (styleFromJson('corvaneSMS', styleOrJson.style, styles) as MarkerStyle) ?? 'circle'
+      this.color = Color.fromJson(styleOrJson.color as number[] | null)
+      this.size = toPixels(Number(styleOrJson.size ?? defaultSizes.marker))
+      this.outline = styleOrJson.outline ? new SimpleLineSymbol(styleOrJson.outline as SymbolJSON) : null
+      this.path = (styleOrJson.path as string) ?? null
+      this.readPlacement(styleOrJson)
     } else {
-      if (style) this.style = style
+      if (styleOrJson) this.style = styleOrJson
       if (size != null) this.size = size
       this.outline = outline === undefined ? new SimpleLineSymbol() : outline
       this.color = color === null ? null : new Color(color ?? [255, 255, 255, 0.25])

@@ -75,7 +75,7 @@ function createContent(symbol: MapSymbol, shape?: VectorShape | null): { content
   if (isText(symbol)) return { content: createText(symbol), box: look.mark?.box ?? [0, 0, 0, 0] }
   const vectorShape = shape ?? (getShapeDescriptors(symbol).defaultShape as VectorShape)
   const { box } = createMarkerPath(vectorShape)
-  const attributes = strokeAttributes(isMarker(symbol) ? getOutline(symbol) : look.stroke)
+  const attributes = getStrokeAttributes(isMarker(symbol) ? getOutline(symbol) : look.stroke)
   const fill = isMarker(symbol) ? (symbol.color?.toCss(true) ?? null) : look.fill
   const pattern = fill && typeof fill !== 'string' ? createPattern(fill) : null
   attributes['fill'] = pattern ? `url(#${pattern.id})` : ((fill as Fill | null) ?? 'none')
@@ -95,7 +95,7 @@ function createElement(shape: VectorShape, attributes: Record<string, unknown>):
   return createSvg(type, { ...dimensions, ...attributes })
 }
 
-function strokeAttributes(stroke: Stroke | null): Record<string, unknown> {
+function getStrokeAttributes(stroke: Stroke | null): Record<string, unknown> {
   if (!stroke) return { stroke: 'none' }
   const { color, width, dashes, cap, join, miterLimit } = stroke
   return {

@@ -127,12 +127,12 @@ function generateInPage(
   { graphics }: FeatureSource,
   { classificationDefinition, where }: GenerateRendererParameters,
 ) {
-  const renderer = import('./generateRenderer').then(({ default: generate }) => {
+  const pending = import('./generateRenderer').then(({ default: generate }) => {
     const renderer = generate(graphics, classificationDefinition!, where)
     if (!renderer) throw new Error('The features have no values to classify.')
     return renderer
   })
-  return Object.assign(renderer, { cancel: () => undefined })
+  return Object.assign(pending, { cancel: () => undefined })
 }
 
 function writeLabels(

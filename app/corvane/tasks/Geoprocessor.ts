@@ -15,7 +15,7 @@ import type ParameterValue from './ParameterValue'
 import Task, { type Callback, type Errback, required } from './Task'
 
 /** Values by the names of the tool's parameters. */
-type Parameters = Record<string, unknown>
+type ToolParameters = Record<string, unknown>
 type Result = ParameterValue | null
 
 /** The third argument of `then` is called with each status of the job. */
@@ -90,7 +90,7 @@ export default class Geoprocessor extends Task {
 
   /** Runs the tool. A result of an unknown type is null. */
   execute(
-    parameters: Parameters,
+    parameters: ToolParameters,
     callback?: Callback<[Result[], GPMessage[]]>,
     errback?: Errback,
   ): CancellablePromise<Result[]> {
@@ -113,7 +113,7 @@ export default class Geoprocessor extends Task {
    * Runs the tool as a job, and reports its status until it has ended. The last `jobStatus` tells whether it succeeded.
    */
   submitJob(
-    parameters: Parameters,
+    parameters: ToolParameters,
     callback?: Callback<[JobInfo]>,
     statusCallback?: Callback<[JobInfo]>,
     errback?: Errback,
@@ -275,11 +275,11 @@ export default class Geoprocessor extends Task {
   }
 
   /** Encodes the tool's parameters for a request. Values from the caller override those of the task. */
-  #encodeParameters(parameters: Parameters): Record<string, unknown> {
-    const { outSpatialReference: out, processSpatialReference: process } = this
-    const record: Parameters = {
-      'env:outSR': out && encodeReference(out),
-      'env:processSR': process && encodeReference(process),
+  #encodeParameters(parameters: ToolParameters): Record<string, unknown> {
+    const { outSpatialReference: outReference, processSpatialReference: processReference } = this
+    const record: ToolParameters = {
+      'env:outSR': outReference && encodeReference(outReference),
+      'env:processSR': processReference && encodeReference(processReference),
     }
     for (const [name, value] of Object.entries(parameters)) record[name] = this.#encodeValue(value)
     return this._encode(record)

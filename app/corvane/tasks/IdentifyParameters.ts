@@ -63,11 +63,12 @@ export default class IdentifyParameters {
       const { xmin, ymin, xmax, ymax } = mapExtent
       json['mapExtent'] = [xmin, ymin, xmax, ymax].join()
     }
-    if (this.dynamicLayerInfos?.length) json['dynamicLayers'] = this.#dynamicLayers(this.dynamicLayerInfos)
+    if (this.dynamicLayerInfos?.length)
+      json['dynamicLayers'] = this.#encodeDynamicLayers(this.dynamicLayerInfos)
     return json
   }
 
-  #dynamicLayers(infos: DynamicLayerInfo[]): string {
+  #encodeDynamicLayers(infos: DynamicLayerInfo[]): string {
     const { mapExtent, layerIds, layerDefinitions, layerTimeOptions } = this
     const visibleIds = mapExtent && _getLayersForScale(getScale(mapExtent, this.width), infos)
     const layers = infos

@@ -69,10 +69,10 @@ export default class NAServiceDescription extends Task {
       )
       return { supportedTravelModes: supportedTravelModes ?? [], defaultTravelMode }
     }
-    const root = /^.*?\/rest\//i.exec(layerUrl)?.[0]
-    if (!root) return
+    const restUrl = /^.*?\/rest\//i.exec(layerUrl)?.[0]
+    if (!restUrl) return
     const { owningSystemUrl } = await withErrorMessage(
-      requestJson<{ owningSystemUrl?: string }>(`${root}info`),
+      requestJson<{ owningSystemUrl?: string }>(`${restUrl}info`),
       'Could not get to the NAServer service description.',
     )
     if (!owningSystemUrl) return
@@ -89,9 +89,9 @@ export default class NAServiceDescription extends Task {
 
   /** The URL may already end with the name of the task. */
   async #queryUtilities(url: string): Promise<TravelModes> {
-    const task = join(url.replace(/\/GetTravelModes\/?$/i, ''), 'GetTravelModes')
+    const taskUrl = join(url.replace(/\/GetTravelModes\/?$/i, ''), 'GetTravelModes')
     const { results = [] } = await withErrorMessage(
-      requestJson<{ results?: { paramName: string; value: unknown }[] }>(`${task}/execute`, {
+      requestJson<{ results?: { paramName: string; value: unknown }[] }>(`${taskUrl}/execute`, {
         serviceName: this.#serviceName,
       }),
       'Could not read from the routingUtilities service.',

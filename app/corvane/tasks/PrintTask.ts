@@ -120,7 +120,7 @@ export default class PrintTask extends Task {
       const { width, height, dpi } = exportOptions
       definition.exportOptions = { outputSize: [width, height], dpi }
     }
-    if (layoutOptions) definition.layoutOptions = this.#layoutOptions(layoutOptions)
+    if (layoutOptions) definition.layoutOptions = this.#createLayoutOptions(layoutOptions)
     return {
       Web_Map_as_JSON: JSON.stringify(definition),
       Format: format,
@@ -183,7 +183,7 @@ export default class PrintTask extends Task {
     return printed
   }
 
-  #layoutOptions(options: LayoutOptions): PrintDefinition['layoutOptions'] {
+  #createLayoutOptions(options: LayoutOptions): PrintDefinition['layoutOptions'] {
     const { titleText, authorText, copyrightText, customTextElements, legendLayers, scalebarUnit } = options
     const selected = (legendLayers ?? []).map(({ layerId: id, subLayerIds }) => ({
       id,

@@ -23,11 +23,11 @@ export default function readCompressedGeometry(text: string, spatialReference: S
   const factors = [factor, factor, ...extraSections.map(([ownFactor]) => ownFactor)]
   let sums = factors.map(() => 0)
   const path: Position[] = []
-  for (let point = 0; 2 * point + 1 < steps.length; point++) {
+  for (let index = 0; 2 * index + 1 < steps.length; index++) {
     const step = [
-      steps[2 * point]!,
-      steps[2 * point + 1]!,
-      ...extraSections.map((list) => list[point + 1] ?? 0),
+      steps[2 * index]!,
+      steps[2 * index + 1]!,
+      ...extraSections.map((list) => list[index + 1] ?? 0),
     ]
     sums = sums.map((sum, axis) => sum + step[axis]!)
     path.push(sums.map((sum, axis) => sum / (factors[axis] || 1)))

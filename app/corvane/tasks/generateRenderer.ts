@@ -41,7 +41,7 @@ export function createUniqueValueRenderer({
   renderer.infos = sorted.map((value, index) => ({
     value,
     label: String(value),
-    symbol: symbolOf(definition, features, colors[index]!),
+    symbol: createSymbol(definition, features, colors[index]!),
   }))
   return renderer
 }
@@ -74,13 +74,17 @@ export function createClassBreaksRenderer({
       minValue,
       maxValue,
       label: labelOf(minValue, maxValue),
-      symbol: symbolOf(definition, features, color),
+      symbol: createSymbol(definition, features, color),
     }
   })
   return renderer
 }
 
-function symbolOf({ baseSymbol }: ClassificationDefinition, features: Graphic[], color: Color): MapSymbol {
+function createSymbol(
+  { baseSymbol }: ClassificationDefinition,
+  features: Graphic[],
+  color: Color,
+): MapSymbol {
   const type = features.find(({ geometry }) => geometry)?.geometry?.type
   const outline = new SimpleLineSymbol('solid', 'white', 0.7)
   const symbol =

@@ -44,13 +44,13 @@ export const defaultIdField = 'OBJECTID'
 export function normalizeFields<ResponseJSON extends FeatureSetJSON>(
   response: ResponseJSON,
   url: string,
-  key = '',
+  responseIdField = '',
 ): ResponseJSON {
   const description = descriptionOf(url) ?? {}
   const fields = description.fields ?? []
   const getName = fieldNameMatcher(fields.map(({ name }) => name))
   const renamed = renameFields(response, (name) =>
-    name === key ? (getIdField(description) ?? defaultIdField) : getName(name),
+    name === responseIdField ? (getIdField(description) ?? defaultIdField) : getName(name),
   )
   const typedFields = [...fields, ...(renamed.fields ?? [])]
   return { ...renamed, features: renamed.features && convertValues(renamed.features, typedFields) }
@@ -83,12 +83,12 @@ const idsByLayer = new Map<string, Map<string, number>>()
 function addIds(features: FoundFeatures['features'], layerPath: string): FoundFeatures['features'] {
   const ids = idsByLayer.get(layerPath) ?? new Map<string, number>()
   idsByLayer.set(layerPath, ids)
-  const copies = new Map<string, number>()
+  const copyCounts = new Map<string, number>()
   return features.map((feature) => {
     const text = JSON.stringify([feature.attributes, feature.geometry])
-    const copy = copies.get(text) ?? 0
-    copies.set(text, copy + 1)
-    const key = copy ? `${text}${copy}` : text
+    const copyIndex = copyCounts.get(text) ?? 0
+    copyCounts.set(text, copyIndex + 1)
+    const key = copyIndex ? `${text}${copyIndex}` : text
     const id = ids.get(key) ?? -ids.size - 1
     ids.set(key, id)
     return { ...feature, attributes: { [defaultIdField]: id, ...feature.attributes } }

@@ -189,16 +189,16 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     }
     const draw = this.#draw
     // Keeps the clicks between two drawings, when `Draw` doesn't have them.
-    const begin = () => {
+    const pauseNavigation = () => {
       this.#disableNavigation()
       return {
         remove: () =>
           queueMicrotask(() => draw.isReceivingClicks || clicks.isActive || this.#restoreNavigation()),
       }
     }
-    const clicks = takeClicks(map, begin, { node: this.#node })
+    const clicks = takeClicks(map, pauseNavigation, { node: this.#node })
     let isDrawing = false
-    const start = () => {
+    const reportDrawStart = () => {
       if (isDrawing || !draw.isReceivingClicks) return
       isDrawing = true
       this.onDrawStart()
@@ -209,9 +209,9 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
         if (isReceivingClicks) this.#disableNavigation()
         else if (!clicks.isActive) this.#restoreNavigation()
       }),
-      map.on('mouse-down', start),
+      map.on('mouse-down', reportDrawStart),
       map.on('click', () => {
-        start()
+        reportDrawStart()
         // Wait until `Draw` has handled the click.
         queueMicrotask(() => this.#endLine())
       }),
@@ -220,7 +220,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
         this.onDrawEnd(geometry)
       }),
     )
-    this.#start(false)
+    this.#startDrawing(false)
   }
 
   /** Keeps the pointer from moving the map. */
@@ -243,7 +243,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.emit('active-change', { isReceivingClicks: false })
   }
 
-  #start(showTooltips: boolean): void {
+  #startDrawing(showTooltips: boolean): void {
     const operation = operations[this.currentOperation ?? '']
     if (operation) this.#draw!.activate(operation.drawType, { showTooltips })
   }
@@ -265,18 +265,18 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
    */
   #delayNextLine(end: ScreenPoint): void {
     const { map } = this
-    const begin = () => {
+    const startNextLine = () => {
       pending.remove()
-      this.#start(this.#showsTooltips)
+      this.#startDrawing(this.#showsTooltips)
     }
-    const beginIfMoved = ({ screenPoint: { x, y } }: MapPointerEvent) => {
-      if (Math.hypot(x - end.x, y - end.y) > doubleClickDistance) begin()
+    const startIfMoved = ({ screenPoint: { x, y } }: MapPointerEvent) => {
+      if (Math.hypot(x - end.x, y - end.y) > doubleClickDistance) startNextLine()
     }
-    const timer = setTimeout(begin, doubleClickTime)
+    const timer = setTimeout(startNextLine, doubleClickTime)
     const pending = handles(
       { remove: () => clearTimeout(timer) },
-      map.on('mouse-move', beginIfMoved),
-      map.on('mouse-down', beginIfMoved),
+      map.on('mouse-move', startIfMoved),
+      map.on('mouse-down', startIfMoved),
     )
     this.#handles.push(pending)
   }
@@ -285,7 +285,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
   showDrawTooltip(): void {
     if (!this.#supportsTooltips || !this.currentOperation) return
     this.#showsTooltips = true
-    this.#start(true)
+    this.#startDrawing(true)
   }
 
   deactivate(): void {

@@ -51,7 +51,7 @@ export default class TextEditor {
       type: 'text',
       value: isEmpty ? '' : (text ?? symbol.text),
     })
-    Object.assign(box.style, styleOf(graphic, symbol, map))
+    Object.assign(box.style, getBoxStyles(graphic, symbol, map))
     map.container.append(box)
     this._editBox = box
     box.focus()
@@ -96,8 +96,8 @@ export default class TextEditor {
   }
 }
 
-/** Puts the box over the text, with its font and width. Keeps it on the map, so that the browser doesn't scroll. */
-function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
+/** Styles that put the box over the text, with its font and width, but within the map, to prevent scrolling. */
+function getBoxStyles(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
   const { family, size, style, variant, weight } = font
   const fontStyles = {
     fontFamily: family,

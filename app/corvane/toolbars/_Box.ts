@@ -81,20 +81,20 @@ export default class Box {
   _getBoxCoords(onScreen?: false): Point[]
   _getBoxCoords(onScreen = false): Pixel[] {
     const { map, toolbar } = this
-    const corners = this.isText ? this.#textCorners() : this.#corners()
+    const corners = this.isText ? this.#getTextCorners() : this.#getCorners()
     const points = corners.flatMap((corner, index) => [corner, midpoint(corner, corners[(index + 1) % 4]!)])
     const top = points[1]!
     if (this.canRotate) points.push({ x: top.x, y: top.y - toolbar._options.rotateHandleOffset })
     return onScreen ? points : points.map((point) => map.toMap(point))
   }
 
-  #corners(): Pixel[] {
+  #getCorners(): Pixel[] {
     const { map, graphic } = this
     const { xmin, ymin, xmax, ymax } = project(graphic.geometry!, map.spatialReference).getExtent()!
     return cornersOf(map.toScreen({ x: xmin, y: ymax }, true), map.toScreen({ x: xmax, y: ymin }, true))
   }
 
-  #textCorners(): Pixel[] {
+  #getTextCorners(): Pixel[] {
     const corners = this.graphic.getShape()!.getTransformedBoundingBox()
     const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
     return cornersOf({ x: Math.min(...xs), y: Math.min(...ys) }, { x: Math.max(...xs), y: Math.max(...ys) })
@@ -137,12 +137,13 @@ export default class Box {
     map.disableScrollWheelZoom()
     const points = this._getBoxCoords(true)
     const world = map._getFrameWidth()
-    const worldOffset = (x: number, from: number) => (world > 0 ? world * Math.round((x - from) / world) : 0)
-    const shift = worldOffset(screenPoint.x, points[index]!.x)
+    const getWorldOffset = (x: number, from: number) =>
+      world > 0 ? world * Math.round((x - from) / world) : 0
+    const shift = getWorldOffset(screenPoint.x, points[index]!.x)
     const shiftPixel = ({ x, y }: Pixel) => ({ x: x + shift, y })
-    const center = this.isText ? this.#textAnchor() : { x: points[1]!.x, y: points[3]!.y }
+    const center = this.isText ? this.#getTextAnchor() : { x: points[1]!.x, y: points[3]!.y }
     // The box of a text is around its visible copy.
-    if (this.isText) center.x += worldOffset(points[index]!.x, center.x)
+    if (this.isText) center.x += getWorldOffset(points[index]!.x, center.x)
     const from = index === rotateHandleIndex ? points[1]! : points[index]!
     this.#drag = {
       center: shiftPixel(center),
@@ -164,18 +165,18 @@ export default class Box {
     drag.dy += dy
     const info = Object.assign(this.#info, { angle: 0, scaleX: 1, scaleY: 1 })
     if (index === rotateHandleIndex) {
-      const angle = this.#rotationAngle(drag)
+      const angle = this.#getRotationAngle(drag)
       info.around = drag.center
       info.angle = angle + (this.isText ? this.#symbol.angle : 0)
-      info.transform = around(drag.center, rotation(angle))
+      info.transform = anchorAt(drag.center, createRotation(angle))
     } else {
       const isUniform = this.isUniform || this.isText
       const [scaleX, scaleY] = isUniform
-        ? this.#uniformScaleFactors(index, drag)
-        : this.#scaleFactors(index, drag)
+        ? this.#getUniformScaleFactors(index, drag)
+        : this.#getScaleFactors(index, drag)
       info.around = isUniform ? drag.center : drag.fixed
       Object.assign(info, { scaleX, scaleY })
-      info.transform = around(info.around, asMatrix({ xx: scaleX, yy: scaleY }))
+      info.transform = anchorAt(info.around, asMatrix({ xx: scaleX, yy: scaleY }))
     }
     graphic.getShape()?.setTransform(info.transform)
     if (index === rotateHandleIndex) toolbar.onRotate(graphic, info)
@@ -206,29 +207,29 @@ export default class Box {
   }
 
   /** The point around which a text rotates. */
-  #textAnchor(): Pixel {
+  #getTextAnchor(): Pixel {
     const { map, graphic } = this
     const { x, y } = map.toScreen(project(graphic.geometry!, map.spatialReference) as Point, true)
     return { x: x + this.#symbol.xoffset, y: y - this.#symbol.yoffset }
   }
 
-  #rotationAngle({ center, from, dx, dy }: Drag): number {
+  #getRotationAngle({ center, from, dx, dy }: Drag): number {
     return angleOf(center, { x: from.x + dx, y: from.y + dy }) - angleOf(center, from)
   }
 
-  #scaleFactors(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
-    const factor = (offset: number, size: number) => {
+  #getScaleFactors(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
+    const getFactor = (offset: number, size: number) => {
       // Scaling to zero couldn't be undone.
       const scale = (size + offset || Math.sign(size)) / size
       return Number.isFinite(scale) ? scale : 1
     }
     return [
-      index % 4 === 1 ? 1 : factor(dx, from.x - fixed.x),
-      index % 4 === 3 ? 1 : factor(dy, from.y - fixed.y),
+      index % 4 === 1 ? 1 : getFactor(dx, from.x - fixed.x),
+      index % 4 === 3 ? 1 : getFactor(dy, from.y - fixed.y),
     ]
   }
 
-  #uniformScaleFactors(index: number, { center, from, dx, dy }: Drag): [x: number, y: number] {
+  #getUniformScaleFactors(index: number, { center, from, dx, dy }: Drag): [x: number, y: number] {
     const x = from.x + (index % 4 === 1 ? 0 : dx)
     const y = from.y + (index % 4 === 3 ? 0 : dy)
     const scale =
@@ -314,14 +315,14 @@ function angleOf(center: Pixel, { x, y }: Pixel): number {
   return (Math.atan2(center.y - y, center.x - x) * 180) / Math.PI
 }
 
-function rotation(degrees: number): Matrix {
+function createRotation(degrees: number): Matrix {
   const angle = (degrees * Math.PI) / 180
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
   return asMatrix({ xx: cos, xy: -sin, yx: sin, yy: cos })
 }
 
 /** Changes a matrix so that it leaves `point` in place. */
-function around(point: Pixel, matrix: Matrix): Matrix {
+function anchorAt(point: Pixel, matrix: Matrix): Matrix {
   const { x, y } = applyTo(matrix, point)
   return { ...matrix, dx: point.x - x, dy: point.y - y }
 }

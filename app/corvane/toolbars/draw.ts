@@ -85,9 +85,9 @@ export default class Draw extends Toolbar<DrawEvents> {
   static readonly RECTANGLE = 'rectangle'
 
   override readonly declaredClass = 'corvane.toolbars.Draw'
-  markerSymbol: MapSymbol = new SimpleMarkerSymbol('circle', 10, redLine(), [0, 0, 0, 0.25])
-  lineSymbol: MapSymbol = redLine()
-  fillSymbol: MapSymbol = new SimpleFillSymbol('solid', redLine(), [0, 0, 0, 0.25])
+  markerSymbol: MapSymbol = new SimpleMarkerSymbol('circle', 10, createRedLine(), [0, 0, 0, 0.25])
+  lineSymbol: MapSymbol = createRedLine()
+  fillSymbol: MapSymbol = new SimpleFillSymbol('solid', createRedLine(), [0, 0, 0, 0.25])
   /** Keeps the order of the vertices. Otherwise, all polygons are made clockwise. */
   respectDrawingVertexOrder = false
 
@@ -388,8 +388,8 @@ export default class Draw extends Toolbar<DrawEvents> {
   }
 
   #placeShape(type: ShapeType, point: ScreenPoint): void {
-    if (type === 'circle') this.#end(this.#ellipse(point, defaultRadius, defaultRadius))
-    else if (type === 'ellipse') this.#end(this.#ellipse(point, defaultRadius, defaultRadius / 2))
+    if (type === 'circle') this.#end(this.#createEllipse(point, defaultRadius, defaultRadius))
+    else if (type === 'ellipse') this.#end(this.#createEllipse(point, defaultRadius, defaultRadius / 2))
     else this._addShape(placedShape(type), point.x, point.y)
   }
 
@@ -398,12 +398,12 @@ export default class Draw extends Toolbar<DrawEvents> {
     const [from, to] = [map.toScreen(start, true), map.toScreen(end, true)]
     const [dx, dy] = [to.x - from.x, to.y - from.y]
     const length = Math.hypot(dx, dy)
-    if (type === 'circle') return this.#ellipse(from, length, length)
-    if (type === 'ellipse') return this.#ellipse(from, dx, dy)
+    if (type === 'circle') return this.#createEllipse(from, length, length)
+    if (type === 'ellipse') return this.#createEllipse(from, dx, dy)
     return this._toPolygon(draggedShape(type, dx, dy), from.x, from.y)
   }
 
-  #ellipse(center: ScreenPoint, longAxis: number, shortAxis: number): Polygon {
+  #createEllipse(center: ScreenPoint, longAxis: number, shortAxis: number): Polygon {
     return Polygon.createEllipse({ center, longAxis, shortAxis, numberOfPoints: 60, map: this.map })
   }
 
@@ -487,7 +487,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   }
 }
 
-function redLine(): SimpleLineSymbol {
+function createRedLine(): SimpleLineSymbol {
   return new SimpleLineSymbol('solid', [255, 0, 0], 2)
 }
 

@@ -94,7 +94,7 @@ export default class Edit extends Toolbar<EditEvents> {
   #isModified = false
   /** The marker at a text's location. */
   #textAnchor: Graphic | null = null
-  #dragging: GraphicDragger | null = null
+  #dragger: GraphicDragger | null = null
   #handle: Handle | null = null
   #isLoadingEditor = false
 
@@ -152,7 +152,7 @@ export default class Edit extends Toolbar<EditEvents> {
       after(this._textEditor, 'onEditStart', () => this.#startTextEdit())
     }
     this.#tool = tool
-    this.#dragging = new GraphicDragger(map, (event) => this.#gripAt(event))
+    this.#dragger = new GraphicDragger(map, (event) => this.#gripAt(event))
     this.#handle = handles(
       map.on('pan-end', () => this.refresh()),
       map.on('extent-change', ({ levelChange }) => levelChange && this.refresh()),
@@ -233,11 +233,11 @@ export default class Edit extends Toolbar<EditEvents> {
   /** Removes everything that `activate` created. */
   #release(): void {
     this.#handle?.remove()
-    this.#dragging?.destroy()
+    this.#dragger?.destroy()
     this._vertexEditor?.destroy()
     this._boxEditor?.destroy()
     this._textEditor?.destroy()
-    this.#handle = this.#dragging = null
+    this.#handle = this.#dragger = null
     this._graphicMover = this._vertexEditor = this._boxEditor = this._textEditor = null
     this._textSymbolEditor?.hide()
     this.#removeTextAnchor()

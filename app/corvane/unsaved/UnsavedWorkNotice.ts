@@ -19,7 +19,7 @@ export interface UnsavedItem {
 }
 
 const texts = jsapi.widgets.editor.saving
-const lists = new WeakMap<CorvaneMap, UnsavedWorkNotice>()
+const notices = new WeakMap<CorvaneMap, UnsavedWorkNotice>()
 /** Who was signed in when the work failed. It is never sent automatically under another name. */
 const owners = new WeakMap<UnsavedItem, string>()
 
@@ -35,9 +35,9 @@ export default class UnsavedWorkNotice {
   }
 
   static of(map: CorvaneMap): UnsavedWorkNotice {
-    let list = lists.get(map)
-    if (!list) lists.set(map, (list = new UnsavedWorkNotice(map)))
-    return list
+    let notice = notices.get(map)
+    if (!notice) notices.set(map, (notice = new UnsavedWorkNotice(map)))
+    return notice
   }
 
   add(item: UnsavedItem): Handle {
@@ -70,12 +70,12 @@ export default class UnsavedWorkNotice {
   #update(): void {
     const hadFocus = this.#notice.contains(document.activeElement)
     const items = [...this.#items]
-    const retryButton = button(texts.NLS_tryAgain, () => this.#retryAll(true))
+    const retryButton = createButton(texts.NLS_tryAgain, () => this.#retryAll(true))
     if (items.length > 1)
       this.#notice.replaceChildren(this.#createHeading(items), retryButton, this.#createList(items))
     else if (items[0]) {
       const text = make('p', '', { textContent: items[0].text })
-      this.#notice.replaceChildren(text, retryButton, this.#discardButton(items[0]))
+      this.#notice.replaceChildren(text, retryButton, this.#createDiscardButton(items[0]))
     } else {
       this.#hide()
       this.#isOpen = false
@@ -90,7 +90,7 @@ export default class UnsavedWorkNotice {
   }
 
   #createHeading(items: UnsavedItem[]): HTMLElement {
-    const toggle = button(substitute({ count: items.length }, texts.NLS_waiting), () => {
+    const toggle = createButton(substitute({ count: items.length }, texts.NLS_waiting), () => {
       this.#isOpen = !this.#isOpen
       this.#update()
     })
@@ -103,20 +103,20 @@ export default class UnsavedWorkNotice {
     const list = make('ul', '', { hidden: !this.#isOpen })
     for (const item of items) {
       const row = make('li')
-      row.append(make('span', '', { textContent: item.text }), this.#discardButton(item))
+      row.append(make('span', '', { textContent: item.text }), this.#createDiscardButton(item))
       list.append(row)
     }
     return list
   }
 
-  #discardButton(item: UnsavedItem): HTMLElement {
-    return button(texts.NLS_discard, () => {
+  #createDiscardButton(item: UnsavedItem): HTMLElement {
+    return createButton(texts.NLS_discard, () => {
       if (this.#remove(item)) item.discard?.()
     })
   }
 }
 
-function button(textContent: string, action: () => void): HTMLElement {
+function createButton(textContent: string, action: () => void): HTMLElement {
   const onclick = (event: MouseEvent) => isSecondClick(event) || action()
   return make('button', '', { type: 'button', textContent, onclick })
 }

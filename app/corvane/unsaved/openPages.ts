@@ -52,7 +52,7 @@ export function announcePage(): void {
 }
 
 /** Calls `action` with the keys of all open pages, while no other page does the same. */
-export async function withPageLock<T>(action: (open: Set<string>) => T): Promise<T> {
+export async function withPageLock<T>(action: (openPageKeys: Set<string>) => T): Promise<T> {
   if (!locks) return action(await findOpenPages())
   return locks.request(prefix, async () => {
     const { held = [], pending = [] } = await locks.query()
@@ -62,10 +62,10 @@ export async function withPageLock<T>(action: (open: Set<string>) => T): Promise
 
 /** Finds the open pages. If several pages ask at once, the oldest one goes first. */
 async function findOpenPages(): Promise<Set<string>> {
-  const open = new Set<string>()
+  const openPageKeys = new Set<string>()
   let isFirst = true
   const handleMessage = ({ data }: MessageEvent<PageMessage>) => {
-    open.add(data.from)
+    openPageKeys.add(data.from)
     if (data.isTaking && data.from < ownKey) isFirst = false
   }
   activeSearches++
@@ -74,7 +74,7 @@ async function findOpenPages(): Promise<Set<string>> {
   await new Promise((resolve) => setTimeout(resolve, responseTimeout))
   channel?.removeEventListener('message', handleMessage)
   activeSearches--
-  return isFirst ? open : findOpenPages()
+  return isFirst ? openPageKeys : findOpenPages()
 }
 
 function broadcast(message: PageMessage): void {

@@ -9,11 +9,11 @@ import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 
 /** Shows unsaved shapes on the map, dashed so that they don't look like saved ones. */
 export default function showUnsavedShapes(map: CorvaneMap, shapes: Geometry[]): Handle {
-  const graphics = shapes.map((shape) => map.graphics.add(new Graphic(shape, symbolOf(shape)), true))
+  const graphics = shapes.map((shape) => map.graphics.add(new Graphic(shape, createSymbol(shape)), true))
   return { remove: () => map.graphics.removeAll(graphics) }
 }
 
-function symbolOf({ type }: Geometry): MapSymbol {
+function createSymbol({ type }: Geometry): MapSymbol {
   const line = new SimpleLineSymbol('dash', [192, 57, 43], 2.5)
   if (type === 'polyline') return line
   if (type === 'polygon') return new SimpleFillSymbol('solid', line, [192, 57, 43, 0.12])

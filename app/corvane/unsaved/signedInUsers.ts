@@ -13,7 +13,9 @@ export function isSignedIn(user: string, url: string): boolean {
 }
 
 function getSignedInUsers(url: string): string[] {
-  const { id } = kernel
-  const portal = id.credentials.findLast(({ server }) => isPortal(server))
-  return [url ? id.findCredential(url) : undefined, portal].flatMap((credential) => credential?.userId ?? [])
+  const { id: identityManager } = kernel
+  const portal = identityManager.credentials.findLast(({ server }) => isPortal(server))
+  return [url ? identityManager.findCredential(url) : undefined, portal].flatMap(
+    (credential) => credential?.userId ?? [],
+  )
 }

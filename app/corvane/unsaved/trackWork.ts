@@ -134,15 +134,15 @@ export function releaseOthersWork(): void {
   workEvents.emit('change', {})
 }
 
-/** Resumes the work that closed pages of this application have left, if it fits. */
+/** Resumes the work that closed pages of this application have left, if `isMatch` accepts it. */
 export async function claimWork<T extends UnsavedWork>(
   isMatch: (work: T) => boolean,
   resume: (work: T) => unknown,
 ): Promise<void> {
-  const claimed = await withPageLock((open) => {
+  const claimed = await withPageLock((openPageKeys) => {
     const matches: { work: T; tracked: TrackedWork }[] = []
-    for (const key of otherKeys()) {
-      const saved = open.has(key) ? [] : readWork<T>(key)
+    for (const key of findOtherKeys()) {
+      const saved = openPageKeys.has(key) ? [] : readWork<T>(key)
       const remaining = saved.filter((work) => {
         const { user, address } = work
         if (!isReady(work) || !isMatch(work)) return true
@@ -151,7 +151,7 @@ export async function claimWork<T extends UnsavedWork>(
         return false
       })
       // If the page was only asleep, the empty list tells it that its work was taken.
-      if (!open.has(key)) save(key, remaining, mayBeAsleep(key))
+      if (!openPageKeys.has(key)) save(key, remaining, mayBeAsleep(key))
     }
     return matches
   })
@@ -170,8 +170,8 @@ export async function claimWork<T extends UnsavedWork>(
 /** How much work waits for each user who isn't signed in. */
 export async function countWaiting(): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
-  const storedWork = await withPageLock((open) =>
-    otherKeys().flatMap((key) => (open.has(key) ? [] : readWork(key))),
+  const storedWork = await withPageLock((openPageKeys) =>
+    findOtherKeys().flatMap((key) => (openPageKeys.has(key) ? [] : readWork(key))),
   )
   for (const work of storedWork) if (!isReady(work)) counts.set(work.user, (counts.get(work.user) ?? 0) + 1)
   return counts
@@ -179,7 +179,7 @@ export async function countWaiting(): Promise<Map<string, number>> {
 
 /** The kinds of unsaved work that other pages have stored, whether they are open or not. */
 export function findStoredKinds(): Set<string> {
-  return new Set(otherKeys().flatMap((key) => readWork(key).map(({ kind }) => kind)))
+  return new Set(findOtherKeys().flatMap((key) => readWork(key).map(({ kind }) => kind)))
 }
 
 /** Work that was made without signing in is offered to the next user. */
@@ -187,7 +187,7 @@ function isReady({ user, address }: UnsavedWork): boolean {
   return !user || isSignedIn(user, address)
 }
 
-function otherKeys(): string[] {
+function findOtherKeys(): string[] {
   try {
     return Object.keys(localStorage).filter((key) => key.startsWith(prefix) && key !== ownKey)
   } catch {

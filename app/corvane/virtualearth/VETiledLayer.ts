@@ -99,9 +99,9 @@ export default class VETiledLayer extends TiledMapServiceLayer<Events> {
   }
 
   #getTemplate(row: number): string {
-    const server = this.tileServers[row % this.tileServers.length] ?? ''
+    const template = this.tileServers[row % this.tileServers.length] ?? ''
     const values: Record<string, string> = { culture: this.culture, token: this.bingMapsKey }
-    return server.replace(/\{(culture|token)\}/g, (_, name: string) => encodeURIComponent(values[name]!))
+    return template.replace(/\{(culture|token)\}/g, (_, name: string) => encodeURIComponent(values[name]!))
   }
 
   /** The providers of the images. */

@@ -152,8 +152,8 @@ export default abstract class LayerInfo {
   }
 
   protected indexOf({ id }: Layer): number {
-    const graphic = this.map.graphicsLayerIds.indexOf(id)
-    return graphic >= 0 ? graphic : this.map.layerIds.indexOf(id)
+    const graphicsIndex = this.map.graphicsLayerIds.indexOf(id)
+    return graphicsIndex >= 0 ? graphicsIndex : this.map.layerIds.indexOf(id)
   }
 
   moveLeftOfIndex(index: number): void {
@@ -228,13 +228,13 @@ export default abstract class LayerInfo {
   }
 
   async _initLegendsNode(node: HTMLElement): Promise<void> {
-    const [layer, { default: rendererRows }] = await Promise.all([
+    const [layer, { default: createRendererRows }] = await Promise.all([
       this.getLayerObject(),
       import('corvane/controls/legend/createRendererRows'),
     ])
     const options = { opacity: 1, scale: this.map.getScale(), level: this.map.getLevel() }
     node.replaceChildren(
-      ...(layer && !isPlaceholder(layer) ? rendererRows(layer as FeatureLayer, options) : []),
+      ...(layer && !isPlaceholder(layer) ? createRendererRows(layer as FeatureLayer, options) : []),
     )
   }
 
@@ -268,9 +268,9 @@ export default abstract class LayerInfo {
     const existing = this.getInfoTemplate() ?? this.controlPopupInfo.infoTemplate
     if (existing) return existing
     const layer = (await this.getLayerObject()) as FeatureLayer | null
-    const described = layer && this.getPopupFields(layer)
-    if (!described?.fields) return null
-    this.controlPopupInfo.infoTemplate = popupTemplateOf(described, this.title)
+    const description = layer && this.getPopupFields(layer)
+    if (!description?.fields) return null
+    this.controlPopupInfo.infoTemplate = popupTemplateOf(description, this.title)
     return this.controlPopupInfo.infoTemplate
   }
 
@@ -383,7 +383,7 @@ function findRelated(
   candidates: LayerInfo[],
 ): LayerInfo[] {
   const toMapServiceUrl = (url?: string | null) => url?.replace(/\/FeatureServer(?=\/|$)/i, '/MapServer')
-  const service = toMapServiceUrl(layer.url)?.replace(/\/\d+\/?(\?.*)?$/, '')
-  const urls = (layer.relationships ?? []).map(({ relatedTableId }) => `${service}/${relatedTableId}`)
+  const serviceUrl = toMapServiceUrl(layer.url)?.replace(/\/\d+\/?(\?.*)?$/, '')
+  const urls = (layer.relationships ?? []).map(({ relatedTableId }) => `${serviceUrl}/${relatedTableId}`)
   return candidates.filter((info) => urls.some((url) => isSameUrl(url, toMapServiceUrl(info.getUrl()))))
 }

@@ -18,7 +18,7 @@ import { isPlaceholder, type LayerInfoOptions, type OperLayer } from './records'
 
 type LayerInfoClass = new (operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions) => LayerInfo
 
-const byKind: Record<LayerKind, LayerInfoClass | null> = {
+const classesByKind: Record<LayerKind, LayerInfoClass | null> = {
   document: LayerInfoForKML,
   feed: LayerInfoForGeoRSS,
   mapService: LayerInfoForMapService,
@@ -28,7 +28,7 @@ const byKind: Record<LayerKind, LayerInfoClass | null> = {
   single: null,
 }
 
-const bySelfType: Record<string, LayerInfoClass> = {
+const classesBySelfType: Record<string, LayerInfoClass> = {
   mapservice_dynamic: LayerInfoForDefaultDynamic,
   mapservice_tiled: LayerInfoForDefaultTile,
   mapservice_dynamic_group: LayerInfoForGroup,
@@ -66,12 +66,12 @@ export default class LayerInfoFactory {
     const make = (Class: LayerInfoClass) => new Class(operLayer, this.map, options)
     if (operLayer.featureCollection) return make(LayerInfoForCollection)
     const kind = layerObject && !isPlaceholder(layerObject) ? layerObject.kind : 'single'
-    const Variant = byKind[kind]
+    const Variant = classesByKind[kind]
     // A sublayer of a WMS has the layer object of the whole service, which draws it.
     if (Variant && !(kind === 'wms' && selfType)) return make(Variant)
     if ((layerObject as { type?: string } | undefined)?.type === 'Table') operLayer.selfType = 'table'
     if (operLayer.selfType === 'mapservice_tiled_group')
       return new LayerInfoForGroup(operLayer, this.map, options, true)
-    return make(bySelfType[operLayer.selfType ?? ''] ?? LayerInfoForDefault)
+    return make(classesBySelfType[operLayer.selfType ?? ''] ?? LayerInfoForDefault)
   }
 }

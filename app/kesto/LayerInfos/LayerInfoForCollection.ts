@@ -58,8 +58,8 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     const graphics = (this.layers as GraphicsLayer[]).flatMap((layer) => layer.graphics ?? [])
     if (!graphics.length) return null
     const extent = graphics.length === 1 ? graphics[0]!.getLayer()?.fullExtent : undefined
-    const covering = extent ?? graphicsExtent(graphics)
-    return covering && this.projectExtent(covering)
+    const totalExtent = extent ?? graphicsExtent(graphics)
+    return totalExtent && this.projectExtent(totalExtent)
   }
 
   override _getShowLegendOfWebmap(): boolean {

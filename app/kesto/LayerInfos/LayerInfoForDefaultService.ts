@@ -66,17 +66,17 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return info
   }
 
-  private get setting(): SublayerSettings | undefined {
+  private get settings(): SublayerSettings | undefined {
     const { layerInfo, subId } = this.mapService
     return layerInfo.originOperLayer.layers?.find((layer) => layer.id === subId)
   }
 
   protected override get popupInfoOfWebMap(): object | null {
-    return this.setting?.popupInfo ?? null
+    return this.settings?.popupInfo ?? null
   }
 
   override getFilterOfWebmap(): string | null {
-    return this.setting?.layerDefinition?.definitionExpression ?? null
+    return this.settings?.layerDefinition?.definitionExpression ?? null
   }
 
   /** The service's pop-up templates, which determine what a click shows. */

@@ -97,12 +97,12 @@ export default class LayerInfoForMapService extends LayerInfo {
         subLayers: [],
       })
     }
-    const top: OperLayer[] = []
+    const topRecords: OperLayer[] = []
     for (const [id, [, parentId]] of this.#paths) {
-      const siblings = parentId === undefined ? top : records.get(parentId)?.subLayers
+      const siblings = parentId === undefined ? topRecords : records.get(parentId)?.subLayers
       siblings?.push(records.get(id)!)
     }
-    return top.map((record) => this.makeChild(record))
+    return topRecords.map((record) => this.makeChild(record))
   }
 
   /** Sets the check boxes from the given IDs, or else from the web map, or else from the service's defaults. */
@@ -118,10 +118,10 @@ export default class LayerInfoForMapService extends LayerInfo {
    * Web maps list visible sublayers. They often leave out the groups, but a group can also represent everything in it.
    */
   private idsOfWebMap(): number[] | undefined {
-    const listed = this.originOperLayer.visibleLayers?.map(Number)
-    return listed?.flatMap((id) => {
+    const listedIds = this.originOperLayer.visibleLayers?.map(Number)
+    return listedIds?.flatMap((id) => {
       const branch = this.subtreeOf(id)
-      const representsAll = !branch.some((member) => member !== id && listed.includes(member))
+      const representsAll = !branch.some((memberId) => memberId !== id && listedIds.includes(memberId))
       return [...this.pathOf(id), ...(representsAll ? branch : [])]
     })
   }
@@ -141,12 +141,12 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   /** The IDs of a group and everything in it. */
   private subtreeOf(id: number): number[] {
-    return [...this.#paths].flatMap(([member, memberPath]) => (memberPath.includes(id) ? member : []))
+    return [...this.#paths].flatMap(([memberId, memberPath]) => (memberPath.includes(id) ? memberId : []))
   }
 
   /** Whether a sublayer is drawn: its own check box and all those above it have to be selected. */
   isDrawn(id: number): boolean {
-    return this.pathOf(id).every((member) => this.subLayerVisible[member])
+    return this.pathOf(id).every((memberId) => this.subLayerVisible[memberId])
   }
 
   /** Changes what the service draws, but not the check boxes. */
@@ -237,8 +237,8 @@ export default class LayerInfoForMapService extends LayerInfo {
     const checkedIds = new Set<number>()
     for (const id of visibleLayers) {
       if (!this._getJsapiLayerInfoById(id)) continue
-      if (this._isGroupLayerBySubId(id)) for (const member of this.subtreeOf(id)) checkedIds.add(member)
-      for (const member of this.pathOf(id)) checkedIds.add(member)
+      if (this._isGroupLayerBySubId(id)) for (const memberId of this.subtreeOf(id)) checkedIds.add(memberId)
+      for (const memberId of this.pathOf(id)) checkedIds.add(memberId)
     }
     this.initSubLayerVisible([...checkedIds])
     this.updateCheckBoxes()

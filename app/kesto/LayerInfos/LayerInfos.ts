@@ -78,7 +78,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     super()
     this.#data = (itemInfo as { itemData?: WebMapData } | undefined)?.itemData ?? {}
     this.updateOrder()
-    this.addTables((this.#data.tables ?? []).map(tableRecord))
+    this.addTables((this.#data.tables ?? []).map(createTableRecord))
     if (!map.destroyed) this.watchMap()
   }
 
@@ -233,11 +233,11 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   private watchMap(): void {
     this.#isWatching = true
-    const onLayer = (changeType: 'added' | 'removed') => (event: { layer?: Layer; error?: Error }) =>
+    const createHandler = (changeType: 'added' | 'removed') => (event: { layer?: Layer; error?: Error }) =>
       this.onLayerChange(event.layer, changeType, event.error)
     this.#handles.push(
-      this.map.on('layer-add-result', onLayer('added')),
-      this.map.on('layer-remove', onLayer('removed')),
+      this.map.on('layer-add-result', createHandler('added')),
+      this.map.on('layer-remove', createHandler('removed')),
       this.map.on('before-unload', () => this.destroy()),
       topic.subscribe('layerInfos/layerInfo/visibleChanged', (changedLayerInfos: LayerInfo[]) =>
         this.emit('layerInfosIsVisibleChanged', changedLayerInfos),
@@ -341,7 +341,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return findLayersOnMap(stored, all, namesOf, this.map)
   }
 
-  /** Like `findAllStored`, but for a single record. */
+  /** Like `findAllStored`, but for a single reference. */
   findStored(reference: LayerReference): LayerInfo | null | undefined {
     return this.findAllStored([reference])[0]
   }
@@ -443,6 +443,6 @@ function isSameText(a: string | undefined, b: string): boolean {
   return a?.toLowerCase() === b.toLowerCase()
 }
 
-function tableRecord(table: OperLayer): OperLayer {
+function createTableRecord(table: OperLayer): OperLayer {
   return { ...table, title: table.title || table.id, options: { outFields: ['*'], ...table.options } }
 }

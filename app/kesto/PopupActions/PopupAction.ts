@@ -57,6 +57,7 @@ export default class PopupAction extends Evented<{
     for (const popup of [this.popup, this.popupMobile]) if (popup) this.watchPopup(popup)
   }
 
+  /** Adds the action's button to a pop-up, and returns the button's label. */
   private addButton(container: Element | null | undefined): HTMLElement {
     const button = document.createElement('button')
     button.type = 'button'

@@ -42,9 +42,9 @@ export function createSRUtils<Systems extends NamedSystems>(
 
     async loadResource(): Promise<void> {
       try {
-        const [loaded, { default: list }] = await files
+        const [loaded, { default: transformationTable }] = await files
         systems = loaded.default
-        transformations = list
+        transformations = transformationTable
       } catch (error) {
         console.error(error)
         throw error
@@ -60,8 +60,8 @@ export function createSRUtils<Systems extends NamedSystems>(
     getCSUnit: (wkid: number): string | undefined => readFact(wkid, facts.unit),
 
     getAllCSUnits(): string[] | undefined {
-      const all = systems
-      return all && [...new Set(all.wkids.map((_, index) => facts.unit(all, index)))]
+      const table = systems
+      return table && [...new Set(table.wkids.map((_, index) => facts.unit(table, index)))]
     },
 
     isProjectedCS(wkid: number): boolean | undefined {
@@ -74,8 +74,8 @@ export function createSRUtils<Systems extends NamedSystems>(
 
     /** The geographic system that a projected one is based on. */
     getGeoCSByProj(wkid: number): number | undefined {
-      return readFact(wkid, (all, index) =>
-        facts.isProjected(all, index) ? all.wkids[facts.geographicIndex(all, index)] : undefined,
+      return readFact(wkid, (table, index) =>
+        facts.isProjected(table, index) ? table.wkids[facts.geographicIndex(table, index)] : undefined,
       )
     },
 

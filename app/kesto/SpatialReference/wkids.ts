@@ -7,22 +7,22 @@ export interface NamedSystems {
 }
 
 /** Functions that need only a system's ID and name. They return undefined as long as there is no table. */
-export function createWkidUtils(table: () => NamedSystems | undefined) {
+export function createWkidUtils(getTable: () => NamedSystems | undefined) {
   return {
-    indexOfWkid: (wkid: number): number | undefined => table()?.wkids.indexOf(wkid),
+    indexOfWkid: (wkid: number): number | undefined => getTable()?.wkids.indexOf(wkid),
 
     isValidWkid(wkid: number): boolean | undefined {
-      return table()?.wkids.includes(wkid)
+      return getTable()?.wkids.includes(wkid)
     },
 
     getSRLabel(wkid: number): string | undefined {
-      const systems = table()
+      const systems = getTable()
       return systems?.labels[systems.wkids.indexOf(wkid)]
     },
 
     /** Some systems have several IDs, which share one name. */
     isSameSR(wkid: number, other: number): boolean | undefined {
-      const systems = table()
+      const systems = getTable()
       if (!systems) return
       return systems.labels[systems.wkids.indexOf(wkid)] === systems.labels[systems.wkids.indexOf(other)]
     },

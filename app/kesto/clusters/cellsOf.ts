@@ -25,13 +25,13 @@ export default function cellsOf<Member extends Pick<Graphic, 'geometry'>>(
   const [viewWidth, viewHeight] = [extent.getWidth(), extent.getHeight()]
   const [columns, rows] = [Math.ceil(width / size), Math.ceil(height / size)]
   const [cellWidth, cellHeight] = [(viewWidth / width) * size, (viewHeight / height) * size]
-  const world = wrapAround180 ? worldWidth(extent.spatialReference) : 0
+  const wrapWidth = wrapAround180 ? worldWidth(extent.spatialReference) : 0
   const cells = new Map<number, Cell<Member>>()
   for (const member of features) {
     const { x, y } = (member.geometry ?? nowhere) as Point
     const offsetY = ymax - y
     // Beyond the date line, the view continues at the other end of the world.
-    const offsetX = world ? x - xmin - Math.floor((x - xmin) / world) * world : x - xmin
+    const offsetX = wrapWidth ? x - xmin - Math.floor((x - xmin) / wrapWidth) * wrapWidth : x - xmin
     if (!(offsetX >= 0 && offsetX <= viewWidth && offsetY >= 0 && offsetY <= viewHeight)) continue
     const column = Math.min(Math.floor(offsetX / cellWidth), columns - 1)
     const index = Math.min(Math.floor(offsetY / cellHeight), rows - 1) * columns + column

@@ -86,13 +86,13 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.timeoutHandler = undefined
   }
 
-  private slide(isIn: boolean, then: () => void): void {
-    this.domNode.classList.toggle('leaves', !isIn)
+  private slide(isShown: boolean, then: () => void): void {
+    this.domNode.classList.toggle('leaves', !isShown)
     const [edge, hiddenOffset, shownOffset] = this.#isPhone
       ? (['top', -120, 0] as const)
       : (['bottom', -100, 10] as const)
     this.#animation?.cancel()
-    const animation = slide(this.domNode, { [edge]: isIn ? shownOffset : hiddenOffset }, slideTime)
+    const animation = slide(this.domNode, { [edge]: isShown ? shownOffset : hiddenOffset }, slideTime)
     this.#animation = animation
     void animation.finished.then((isComplete) => isComplete && !this.destroyed && then())
   }

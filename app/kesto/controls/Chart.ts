@@ -31,7 +31,7 @@ const template = `
   </div>
   <ul class="legend" aria-hidden="true" data-attach-point="legend"></ul>
   <div class="toolkit-only-said" data-attach-point="values"></div>
-  <div class="toolkit-only-said" aria-live="polite" data-attach-point="spoken"></div>
+  <div class="toolkit-only-said" aria-live="polite" data-attach-point="liveRegion"></div>
 </div>`
 
 /** Pixels that a scrolling chart reserves for its value axis: labels take up more of the width than of the height. */
@@ -52,13 +52,13 @@ export default class Chart extends Control<Events> {
 
   private plot = this.attached('plot')
   private drawing = this.attached('drawing')
-  private liveRegion = this.attached('spoken')
+  private liveRegion = this.attached('liveRegion')
   private tip = this.own(new ChartTip())
   private engine?: Engine
   /** Indexes of the drawn categories, in drawing order. */
   private drawnCategories: number[] = []
   private slices: Slices = { drawnCategories: [], sizes: [] }
-  private current: ChartPoint | null = null
+  private highlighted: ChartPoint | null = null
 
   constructor(
     private data: ChartData,
@@ -139,17 +139,17 @@ export default class Chart extends Control<Events> {
       return sampleCategories(series, categories.length, Math.max(1, Math.floor(length / 3)))
     const extraLength = (categories.length - capacity) * categorySize
     style[isBar ? 'height' : 'width'] = `calc(100% + ${extraLength}px)`
-    const first = Math.min(categories.length - capacity, this.firstVisible())
+    const first = Math.min(categories.length - capacity, this.getFirstVisibleIndex())
     return Array.from({ length: capacity }, (_, index) => first + index)
   }
 
-  private firstVisible(): number {
+  private getFirstVisibleIndex(): number {
     const { kind, categorySize = 1 } = this.data
     return Math.round((kind === 'bar' ? this.plot.scrollTop : this.plot.scrollLeft) / categorySize)
   }
 
   private handleScroll(): void {
-    if (this.data.categorySize && this.firstVisible() !== this.drawnCategories[0]) this.draw()
+    if (this.data.categorySize && this.getFirstVisibleIndex() !== this.drawnCategories[0]) this.draw()
   }
 
   /** Updates the legend and the text version for screen readers. */
@@ -178,7 +178,7 @@ export default class Chart extends Control<Events> {
       if (pointerType !== 'touch') this.highlight(null)
     })
     this.listen(window, 'pointerdown', ({ target }) => {
-      if (this.current && !drawing.contains(target as Node)) this.highlight(null)
+      if (this.highlighted && !drawing.contains(target as Node)) this.highlight(null)
     })
     this.listen(drawing, 'click', (event) => {
       const point = this.findPoint(event)
@@ -238,11 +238,11 @@ export default class Chart extends Control<Events> {
 
   /** Highlights a value and shows its tooltip at the pointer, or next to the value if there is no pointer. */
   private highlight(point: ChartPoint | null, pointer?: MouseEvent): void {
-    const { current } = this
-    if (!point && !current) return
-    const isSame = point?.category === current?.category && point?.series === current?.series
-    this.current = point
-    if (!isSame) this.setHighlighted(current, false)
+    const { highlighted } = this
+    if (!point && !highlighted) return
+    const isSame = point?.category === highlighted?.category && point?.series === highlighted?.series
+    this.highlighted = point
+    if (!isSame) this.setHighlighted(highlighted, false)
     if (!point) {
       this.tip.hide()
       this.onPointOut()
@@ -285,14 +285,14 @@ export default class Chart extends Control<Events> {
   }
 
   private handleKey(event: KeyboardEvent): void {
-    const { current, data, drawnCategories } = this
-    if (current && event.key === 'Escape') this.highlight(null)
-    else if (current && (event.key === 'Enter' || event.key === ' ')) this.onPointPress(current)
+    const { highlighted, data, drawnCategories } = this
+    if (highlighted && event.key === 'Escape') this.highlight(null)
+    else if (highlighted && (event.key === 'Enter' || event.key === ' ')) this.onPointPress(highlighted)
     else {
       const canScroll = data.categorySize && data.kind !== 'pie'
       const next = nextPoint(
         event.key,
-        current,
+        highlighted,
         data,
         canScroll ? data.categories.map((_, index) => index) : drawnCategories,
       )

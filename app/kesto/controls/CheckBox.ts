@@ -44,8 +44,8 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
       // Click the box, so that listeners on its parents get a click event, too.
       this.boxNode.click()
     })
-    if (this.checked) this.showState()
-    if (!this.status) this.showStatus()
+    if (this.checked) this.updateCheckedState()
+    if (!this.status) this.updateDisabledState()
   }
 
   check(): void {
@@ -68,7 +68,7 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     const status = !!value
     if (status === this.status) return
     this.status = status
-    this.showStatus()
+    this.updateDisabledState()
     this.emit('status-change', status)
   }
 
@@ -89,13 +89,13 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
   private change(checked: boolean, isSilent = false): void {
     if (!this.status) return
     this.checked = checked
-    this.showState()
+    this.updateCheckedState()
     if (!isSilent) this.onStateChange()
   }
 
-  private addLabel(text: Markup): void {
+  private addLabel(markup: Markup): void {
     const id = `label_${getRandomString()}`
-    const label = showMarkup(make('div', 'label kesto-float-leading', { id }), text)
+    const label = showMarkup(make('div', 'label kesto-float-leading', { id }), markup)
     this.boxNode.setAttribute('aria-labelledby', label.id)
     this.listen(label, 'click', (event) => {
       // A link in the label doesn't toggle the box.
@@ -105,12 +105,12 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
     this.labelNode = label
   }
 
-  private showState(): void {
+  private updateCheckedState(): void {
     this.boxNode.classList.toggle('checked', this.checked)
     this.boxNode.setAttribute('aria-checked', String(this.checked))
   }
 
-  private showStatus(): void {
+  private updateDisabledState(): void {
     this.domNode.classList.toggle('kesto-state-disabled', !this.status)
     this.boxNode.setAttribute('aria-disabled', String(!this.status))
     this.boxNode.tabIndex = this.status ? 0 : -1

@@ -59,7 +59,7 @@ interface Events {
   clear: object
 }
 
-const items = Object.entries(tools).flatMap(([commontype, list]) =>
+const buttonTemplates = Object.entries(tools).flatMap(([commontype, list]) =>
   list.map(
     ([geotype, icon, text]) =>
       `<button type="button" class="draw-item ${icon}" data-geotype="${geotype}" data-commontype="${commontype}"
@@ -69,7 +69,7 @@ const items = Object.entries(tools).flatMap(([commontype, list]) =>
 
 const template = `
 <div>
-  <div class="draw-items" data-attach-point="itemsNode">${items.join('')}</div>
+  <div class="draw-items" data-attach-point="itemsNode">${buttonTemplates.join('')}</div>
   <button type="button" class="drawings-clear" data-attach-point="btnClear">\${clear}</button>
 </div>`
 
@@ -111,7 +111,7 @@ export default class DrawBox extends Control<Events> {
     this.geoTypes = geoTypes?.length ? geoTypes : this.types!.flatMap(toolsOf)
     this.pointSymbol = options.pointSymbol ?? symbolUtils.getDefaultMarkerSymbol()
     this.polylineSymbol = options.polylineSymbol ?? symbolUtils.getDefaultLineSymbol()
-    this.polygonSymbol = options.polygonSymbol ?? defaultFill()
+    this.polygonSymbol = options.polygonSymbol ?? createDefaultFill()
     this.textSymbol = options.textSymbol ?? null
     this.showClear = options.showClear === true
     this.keepOneGraphic = options.keepOneGraphic ?? false
@@ -259,6 +259,6 @@ function readTypes(item: HTMLElement): { geotype: GeoType; commontype: CommonTyp
   return item.dataset as { geotype: GeoType; commontype: CommonType }
 }
 
-function defaultFill(): SimpleFillSymbol {
+function createDefaultFill(): SimpleFillSymbol {
   return symbolUtils.getDefaultFillSymbol().setColor([79, 129, 189, 128 / 255])
 }

@@ -114,15 +114,16 @@ export default class DropMenu extends Control<Events> {
    */
   _getDropMenuPosition(): Position {
     const { offsetWidth: width, offsetHeight: height } = this.dropMenuNode!
-    const [control, button] = [getEdges(this.domNode), getEdges(this.btnNode)]
-    const box = this.box ? getEdges(this.box) : getWindowEdges()
+    const [controlEdges, buttonEdges] = [getEdges(this.domNode), getEdges(this.btnNode)]
+    const boxEdges = this.box ? getEdges(this.box) : getWindowEdges()
 
-    const [above, below] = [control.top - box.top, box.bottom - button.bottom]
+    const [above, below] = [controlEdges.top - boxEdges.top, boxEdges.bottom - buttonEdges.bottom]
     const isAbove = height > below && above >= below
-    const top = isAbove ? -height : button.bottom - control.top
+    const top = isAbove ? -height : buttonEdges.bottom - controlEdges.top
 
-    const [before, after] = [control.start - box.start, box.end - button.end]
-    if (control.start + width > box.end && before >= after) return { top, right: control.end - box.end }
+    const [before, after] = [controlEdges.start - boxEdges.start, boxEdges.end - buttonEdges.end]
+    if (controlEdges.start + width > boxEdges.end && before >= after)
+      return { top, right: controlEdges.end - boxEdges.end }
     return { top, left: 0 }
   }
 

@@ -35,7 +35,7 @@ const template = `
   </div>
   <div class="error" role="alert" hidden data-attach-point="errorSection">
     <span class="kesto-icon kesto-icon-error"></span><span data-attach-point="errorTip"></span>
-    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="anewNode">\${anew}</button>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="startOverNode">\${anew}</button>
   </div>
 </div>`
 
@@ -74,7 +74,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     if (options.noFilterTip) showMarkup(this.noFilterTipSection, options.noFilterTip)
     this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
     this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
-    this.listen(this.attached('anewNode'), 'click', () => this.startOver())
+    this.listen(this.attached('startOverNode'), 'click', () => this.startOver())
     this.updateEntries()
   }
 
@@ -121,7 +121,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
    * isn't shown yet, or can't be, is returned as it was given.
    */
   toJson(): FilterObject | null {
-    if (!this.#isShown && !isEmpty(this.expr)) return reCreateObject(this.partsObj)
+    if (!this.#isShown && !matchesAll(this.expr)) return reCreateObject(this.partsObj)
     const parts = this.entries.map((entry) => entry.toJson())
     if (!parts.every((part) => part !== null)) {
       this.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
@@ -209,7 +209,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
 
   private showClause(clause: unknown): boolean {
     if (!this._isString(clause)) return this.fail('invalidSQL')
-    if (isEmpty(clause)) return true
+    if (matchesAll(clause)) return true
     const filter = this.parseClause(clause)
     return filter ? this.showFilter(filter) : this.fail('cantParseSQL')
   }
@@ -276,7 +276,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
 
   private fail(key: keyof typeof this.nls.error): false {
     const message = this.nls.error[key]
-    this.attached('anewNode').hidden = key === 'noFilterFields'
+    this.attached('startOverNode').hidden = key === 'noFilterFields'
     console.error(message)
     this.contentSection.hidden = true
     this.errorSection.hidden = false
@@ -286,6 +286,6 @@ export default class Filter extends FilterUtilsMixin(Control) {
 }
 
 /** Whether a clause matches everything. */
-function isEmpty(clause: string | null): boolean {
+function matchesAll(clause: string | null): boolean {
   return clause?.replace(/\s/g, '') === '1=1'
 }

@@ -91,7 +91,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     this.#foldedLabels = entries.map(({ label }) => fold(toSingleLine(label)))
     this.inputNode.inputMode =
       entries.length > shortListLength || this.#options.acceptsAnyText ? 'text' : 'none'
-    const isTyped = this.#box.value !== this.label
+    const isTyped = this.#box.value !== this.selectedLabel
     this.#selected = entries.find(({ value }) => value === this.#selected?.value) ?? this.#selected
     if (isTyped || this.#list.isOpen) this.updateMatches()
     else if (this.#selected) this.showSelected()
@@ -153,12 +153,12 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     return { value, label: formatValue(value) }
   }
 
-  private get label(): string {
+  private get selectedLabel(): string {
     return toSingleLine(this.#selected?.label ?? '')
   }
 
   private isAccepted(): boolean {
-    return this.#box.value === this.label && (!!this.#options.keepsUnlisted || this.isListed())
+    return this.#box.value === this.selectedLabel && (!!this.#options.keepsUnlisted || this.isListed())
   }
 
   private isListed(): boolean {
@@ -173,7 +173,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
 
   private showSelected(): void {
     this.updateMessage()
-    this.#box.value = this.inputNode.title = this.label
+    this.#box.value = this.inputNode.title = this.selectedLabel
   }
 
   /** Shows all entries. The text is selected, so that typing replaces it. */
@@ -224,7 +224,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     if (document.activeElement === this.inputNode || this.attached('noticeNode').ariaBusy) return
     const typed = this.#box.value
     if (typed === '' && !this.required) this.select(undefined)
-    else if (typed !== this.label)
+    else if (typed !== this.selectedLabel)
       this.select(
         this.#entries[this.#foldedLabels.indexOf(fold(typed.trim()))] ?? this.resolveUnlisted(typed),
       )
@@ -237,8 +237,8 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
    */
   private resolveUnlisted(typed: string): Entry<Value> | undefined {
     if (this.#options.acceptsAnyText) return this.findEntry(typed as Value)
-    const activeIndex = this.#list.isOpen ? this.#matches[this.#list.activeIndex] : undefined
-    return activeIndex === undefined ? this.#selected : this.#entries[activeIndex]
+    const entryIndex = this.#list.isOpen ? this.#matches[this.#list.activeIndex] : undefined
+    return entryIndex === undefined ? this.#selected : this.#entries[entryIndex]
   }
 
   private handleKey(event: KeyboardEvent): void {

@@ -136,7 +136,7 @@ export default class Grid extends GridRows {
     if (focusedIndex < 0 || target !== this.rows.get(focusedIndex) || event.altKey) return
     const last = this.layout.count - 1
     const pageSize = Math.max(1, Math.floor(this.layout.viewHeight / this.layout.rowHeight) - 1)
-    const steps: Record<string, number> = {
+    const targetIndexes: Record<string, number> = {
       ArrowDown: focusedIndex + 1,
       ArrowUp: focusedIndex - 1,
       PageDown: focusedIndex + pageSize,
@@ -144,7 +144,7 @@ export default class Grid extends GridRows {
       Home: 0,
       End: last,
     }
-    const nextIndex = steps[key]
+    const nextIndex = targetIndexes[key]
     const isCommand = event.ctrlKey || event.metaKey
     if (nextIndex !== undefined) {
       const index = Math.max(0, Math.min(last, nextIndex))

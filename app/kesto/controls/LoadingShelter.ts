@@ -22,7 +22,7 @@ export default class LoadingShelter extends Control {
   declaredClass = 'kesto.controls.LoadingShelter'
   hidden: boolean
   private textNode = this.attached('textNode')
-  #inertSiblings?: Handle
+  #inertHandle?: Handle
 
   constructor(
     { hidden = false, showLoading = true, loadingText }: Options = {},
@@ -33,7 +33,7 @@ export default class LoadingShelter extends Control {
     if (hidden) this.domNode.style.display = 'none'
     if (!showLoading) this.attached('loadingImg').hidden = true
     if (typeof loadingText === 'string') this.textNode.textContent = loadingText
-    this.own({ remove: () => this.#inertSiblings?.remove() })
+    this.own({ remove: () => this.#inertHandle?.remove() })
   }
 
   show(text?: string): void {
@@ -41,13 +41,13 @@ export default class LoadingShelter extends Control {
     if (typeof text === 'string') this.textNode.textContent = text
     this.domNode.style.display = ''
     this.hidden = false
-    this.#inertSiblings = makeSiblingsInert(this.domNode)
+    this.#inertHandle = makeSiblingsInert(this.domNode)
   }
 
   hide(): void {
     if (this.hidden || this.destroyed) return
     this.domNode.style.display = 'none'
     this.hidden = true
-    this.#inertSiblings?.remove()
+    this.#inertHandle?.remove()
   }
 }

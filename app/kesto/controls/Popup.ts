@@ -52,7 +52,7 @@ export interface PopupOptions {
   maxWidth?: number
 }
 
-let count = 0
+let titleCount = 0
 
 const fadeTime = 200
 
@@ -136,7 +136,7 @@ export default class Popup extends Control {
     const title = make('div', 'title')
     const label = make('span', 'title-label kesto-float-leading')
     showMarkup(label, this.titleLabel || '&nbsp;')
-    label.id = `kesto-popup-title-${++count}`
+    label.id = `kesto-popup-title-${++titleCount}`
     this.domNode.setAttribute('aria-labelledby', label.id)
     const closeButton = make('button', closeClasses, {
       type: 'button',
@@ -172,16 +172,16 @@ export default class Popup extends Control {
       showMarkup(node, button.label)
       return node
     }
-    const enabled = makeButton('')
-    const disabled = makeButton('kesto-state-disabled')
-    disabled.disabled = true
-    this.listen(enabled, 'click', (event) => {
+    const enabledButton = makeButton('')
+    const disabledButton = makeButton('kesto-state-disabled')
+    disabledButton.disabled = true
+    this.listen(enabledButton, 'click', (event) => {
       if (button.onClick) button.onClick(event)
       else this.close()
     })
-    this.enabledButtons.unshift(enabled)
-    this.disabledButtons.unshift(disabled)
-    this.buttonContainer.append(enabled, disabled)
+    this.enabledButtons.unshift(enabledButton)
+    this.disabledButtons.unshift(disabledButton)
+    this.buttonContainer.append(enabledButton, disabledButton)
     this.buttonContainer.hidden = false
     if (button.disable) this.disableButton(0)
     else this.enableButton(0)
@@ -202,9 +202,9 @@ export default class Popup extends Control {
   }
 
   private updateButtons(isEnabled: boolean, index?: number): void {
-    for (const [i, enabled] of this.enabledButtons.entries()) {
+    for (const [i, enabledButton] of this.enabledButtons.entries()) {
       if (typeof index === 'number' && index !== i) continue
-      enabled.style.display = isEnabled ? 'inline-block' : 'none'
+      enabledButton.style.display = isEnabled ? 'inline-block' : 'none'
       this.disabledButtons[i]!.style.display = isEnabled ? 'none' : 'inline-block'
     }
   }
@@ -213,8 +213,8 @@ export default class Popup extends Control {
     const available = this.getAvailableSpace()
     Object.assign(this, this.#getSize?.(this.container))
     if (this.#usesPageHeight) this.height = Math.min(available.height, this.maxHeight)
-    this.domNode.style.width = `${this.visibleWidth()}px`
-    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.visibleHeight()}px`
+    this.domNode.style.width = `${this.getVisibleWidth()}px`
+    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.getVisibleHeight()}px`
     this.domNode.style.maxHeight = `${this.container.clientHeight - available.top}px`
     const kind = this.autoHeight ? 'static' : 'absolute'
     this.contentContainerNode.classList.add(`content-${kind}`)
@@ -232,20 +232,20 @@ export default class Popup extends Control {
 
   private center(): void {
     const { top, height: available, width } = this.getAvailableSpace()
-    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.visibleHeight()
-    const container = this.container.getBoundingClientRect()
-    this.domNode.style.top = `${container.top + Math.max(top, (available - height) / 2 + top + 20)}px`
-    this.domNode.style.left = `${container.left + (width - this.visibleWidth()) / 2}px`
+    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.getVisibleHeight()
+    const containerBox = this.container.getBoundingClientRect()
+    this.domNode.style.top = `${containerBox.top + Math.max(top, (available - height) / 2 + top + 20)}px`
+    this.domNode.style.left = `${containerBox.left + (width - this.getVisibleWidth()) / 2}px`
   }
 
   /** No wider than the page, so that the close button stays visible. */
-  private visibleWidth(): number {
+  private getVisibleWidth(): number {
     return Math.min(this.width, this.container.clientWidth || this.width)
   }
 
   /** A dialog that loses width on a phone gets the full height instead. */
-  private visibleHeight(): number {
-    return this.visibleWidth() < this.width
+  private getVisibleHeight(): number {
+    return this.getVisibleWidth() < this.width
       ? Math.max(this.height!, this.getAvailableSpace().height)
       : this.height!
   }
@@ -256,7 +256,7 @@ export default class Popup extends Control {
       // Keep at least 100 pixels of the dialog on the page.
       within: () => {
         const box = this.container.getBoundingClientRect()
-        const overhang = this.visibleWidth() - 100
+        const overhang = this.getVisibleWidth() - 100
         return { l: box.left - overhang, t: box.top, w: box.width + 2 * overhang, h: box.height }
       },
     })

@@ -58,12 +58,12 @@ export default class RadioBtn extends Control {
 
   private change(updatesOthers: boolean): void {
     this.showState()
-    if (updatesOthers) for (const other of this.members()) if (other !== this) other.uncheck(false)
+    if (updatesOthers) for (const other of this.getMembers()) if (other !== this) other.uncheck(false)
     this.onStateChange()
   }
 
   /** All buttons of the group, including this one and those that aren't on a page yet. */
-  private members(): RadioBtn[] {
+  private getMembers(): RadioBtn[] {
     if (this.group === null) return [this]
     return [...allButtons].filter((other) => other.group === this.group && other.class === this.class)
   }
@@ -72,7 +72,7 @@ export default class RadioBtn extends Control {
     const step = steps[event.key]
     if (event.key !== ' ' && !step) return
     event.preventDefault()
-    const members = this.members()
+    const members = this.getMembers()
       .filter(({ domNode }) => domNode.checkVisibility())
       .sort((a, b) => (isBefore(a.domNode, b.domNode) ? -1 : 1))
     const next = members.at((members.indexOf(this) + (step ?? 0)) % members.length)!

@@ -154,7 +154,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     // Controls inside a row handle their own keys.
     if (focusedIndex < 0 || event.target !== this.#rows[focusedIndex] || event.altKey) return
     const last = this.#rows.length - 1
-    const steps: Record<string, number> = {
+    const targetIndexes: Record<string, number> = {
       ArrowDown: focusedIndex + 1,
       ArrowUp: focusedIndex - 1,
       Home: 0,
@@ -163,7 +163,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     const { multiple } = this.#options
     const isCommand = event.ctrlKey || event.metaKey
     const nextIndex =
-      steps[key] ?? (isCommand ? undefined : this.#typeAhead.find(key, this.#rows, focusedIndex))
+      targetIndexes[key] ?? (isCommand ? undefined : this.#typeAhead.find(key, this.#rows, focusedIndex))
     if (nextIndex !== undefined) this.goTo(Math.max(0, Math.min(last, nextIndex)), event.shiftKey)
     else if (key === 'Enter') this.open(focusedIndex)
     else if (key === ' ') this.selectRow(focusedIndex, event.shiftKey, true)

@@ -340,7 +340,7 @@ export default class RendererChooser extends Control {
     const colors = this.getUniqueColors()
     const symbol = this._getUniqueSymbol(colors[rows.length % colors.length]!)
     this._addUniqueValueTr(symbol, `${name} ${number}`, `${name} ${number}`)
-    // So that the user can type over it.
+    // Select the new value, so that typing replaces it.
     this.uniqueSelectedValue.select()
     this.uniqueSelectedValue.focus()
   }
@@ -420,7 +420,7 @@ export default class RendererChooser extends Control {
         : this._createColorClassBreaksSymbols(count)
     for (const [i, symbol] of symbols.entries()) {
       const [from, to] = [breaks[i]!, breaks[i + 1]!]
-      this._addClassBreaksTr(symbol, from, to, rangeLabel(from, to))
+      this._addClassBreaksTr(symbol, from, to, formatRange(from, to))
     }
   }
 
@@ -454,7 +454,7 @@ export default class RendererChooser extends Control {
     const [from, to] = readRange(this.selectedFrom, this.selectedTo)
     const row = this._selectedClassBreakTr
     if (!row || Number.isNaN(from) || Number.isNaN(to)) return
-    const label = rangeLabel(from, to)
+    const label = formatRange(from, to)
     Object.assign(row, { from, to, label })
     this.classBreakSelectedLabel.value = label
     this.#breakRows.show(row)
@@ -474,7 +474,7 @@ export default class RendererChooser extends Control {
   }
 }
 
-function rangeLabel(from: number, to: number): string {
+function formatRange(from: number, to: number): string {
   return `${from} — ${to}`
 }
 
@@ -488,12 +488,12 @@ function readRange(low: NumberBox, high: NumberBox): [number, number] {
 }
 
 /** Lists the names of the color schemes, and shows the colors of the selected one below. */
-function fillWithColors(select: HTMLSelectElement, colors: Record<string, string[]>): void {
+function fillWithColors(select: HTMLSelectElement, palettes: Record<string, string[]>): void {
   const names = kestoNls.rendererChooser as Record<string, string>
-  for (const name of Object.keys(colors)) select.add(new Option(names[name], name))
+  for (const name of Object.keys(palettes)) select.add(new Option(names[name], name))
   const preview = select.nextElementSibling as HTMLElement
   const updatePreview = () =>
-    (preview.style.background = createGradient(colors[select.value]!, colors === ramps))
+    (preview.style.background = createGradient(palettes[select.value]!, palettes === ramps))
   select.addEventListener('change', updatePreview)
   updatePreview()
 }

@@ -338,11 +338,16 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   }
 
   /** Marks the first or last row, and disables the button that would move it further. */
-  private moveEndMark(className: string, icon: string, from: Row | null, to: Row | null): Row | null {
+  private moveEndMark(
+    className: string,
+    buttonSelector: string,
+    from: Row | null,
+    to: Row | null,
+  ): Row | null {
     if (from === to) return to
     for (const row of [from, to]) {
       row?.classList.toggle(className, row === to)
-      const button = row?.querySelector(icon)
+      const button = row?.querySelector(buttonSelector)
       button?.classList.toggle('kesto-state-disabled', row === to)
       button?.setAttribute('aria-disabled', String(row === to))
     }
@@ -369,14 +374,14 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     const target = event.target as Element
     const row = target.closest<Row>('.simple-table-row')
     if (!row) return
-    const action = target.closest<HTMLElement>('[data-action]')
-    if (action) {
+    const actionButton = target.closest<HTMLElement>('[data-action]')
+    if (actionButton) {
       event.stopPropagation()
       if (isSecondClick(event)) return
-      action.focus()
-      this.runAction(row, action.dataset['action'] as Action)
+      actionButton.focus()
+      this.runAction(row, actionButton.dataset['action'] as Action)
       // Moving a row removes its button for a moment, which loses the focus. A dialog that has opened keeps the focus.
-      if (document.activeElement === document.body && action.isConnected) action.focus()
+      if (document.activeElement === document.body && actionButton.isConnected) actionButton.focus()
     } else if (event.detail < 2) this.clickRow(row)
   }
 
@@ -395,13 +400,13 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   private handleKey(event: KeyboardEvent): void {
     const row = event.target as Row
     if (!this.#rows.has(row)) return
-    const steps: Record<string, Row | null> = {
+    const targetRows: Record<string, Row | null> = {
       ArrowUp: this.#rows.previous(row),
       ArrowDown: this.#rows.next(row),
       Enter: row,
       ' ': row,
     }
-    const next = steps[event.key]
+    const next = targetRows[event.key]
     if (next === undefined) return
     event.preventDefault()
     next?.focus()

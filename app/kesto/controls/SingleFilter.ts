@@ -59,12 +59,15 @@ export default class SingleFilter extends _SingleFilter {
   }
 
   /**
-   * The where clause for the layer's service, or null if the condition isn't complete. With `placeholder`, the values
-   * are replaced by placeholders that start at that number, such as "{0}".
+   * The where clause for the layer's service, or null if the condition isn't complete. With `firstPlaceholder`, the
+   * values are replaced by placeholders that start at that number, such as "{0}".
    */
-  builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
+  builtSingleFilterString(
+    part: FilterPart | null,
+    firstPlaceholder?: number,
+  ): { whereClause: string | null } {
     if (!part || !isComplete(part)) return { whereClause: null }
-    return { whereClause: buildClause(normalizePart(part), !!this.options.isHosted, placeholder) }
+    return { whereClause: buildClause(normalizePart(part), !!this.options.isHosted, firstPlaceholder) }
   }
 
   /** The condition as a sentence. */

@@ -5,7 +5,7 @@ import Control from 'toolkit/Control'
 import { isEqual } from '../utils/values'
 import SymbolPicker from './SymbolPicker'
 
-/** A configured symbol. It is null until the user selects one, and the default symbol is shown. */
+/** A field for a configured symbol. Until the user selects one, it shows the default symbol, and its value is null. */
 export default class SymbolField extends Control {
   private picker: SymbolPicker
   private selected: SymbolJSON | null = null

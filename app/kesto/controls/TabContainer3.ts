@@ -40,7 +40,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
   currentIndex = -1
   #row = this.attached<HTMLTableRowElement>('tabTr')
   #filler = makeCell()
-  #inertSiblings?: Handle
+  #inertHandle?: Handle
 
   constructor(options: TabContainer3Options, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-tab3' }, node)
@@ -62,7 +62,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
   }
 
   selectTab(title: string): void {
-    for (const [index, cell] of this.cells().entries()) {
+    for (const [index, cell] of this.getCells().entries()) {
       const isSelected = cell.label === title
       cell.classList.toggle('kesto-state-active', isSelected)
       setTabSelected(cell, isSelected)
@@ -88,7 +88,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     const index = this.tabs.findIndex((tab) => tab.title === title)
     if (index < 0) return
     this.tabs.splice(index, 1)
-    this.cells()
+    this.getCells()
       .find((cell) => cell.label === title)
       ?.remove()
     const view = this.viewStack.getViewByLabel(title)
@@ -97,13 +97,13 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
 
   showShelter(): void {
     this.attached('shelter').hidden = false
-    this.#inertSiblings ??= makeSiblingsInert(this.attached('shelter'))
+    this.#inertHandle ??= makeSiblingsInert(this.attached('shelter'))
   }
 
   hideShelter(): void {
     this.attached('shelter').hidden = true
-    this.#inertSiblings?.remove()
-    this.#inertSiblings = undefined
+    this.#inertHandle?.remove()
+    this.#inertHandle = undefined
   }
 
   getSelectedIndex(): number {
@@ -114,7 +114,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     return this.viewStack.getSelectedLabel()
   }
 
-  private cells(): Tab[] {
+  private getCells(): Tab[] {
     return ([...this.#row.cells] as Tab[]).filter((cell) => cell !== this.#filler)
   }
 

@@ -38,8 +38,8 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     return this.anchor !== null
   }
 
-  /** The buttons of the dialog below. They must stay visible, because the user needs them next. */
-  private get buttons(): Element | null | undefined {
+  /** The buttons of the dialog under this one. They must stay visible, because the user needs them next. */
+  private get buttonContainer(): Element | null | undefined {
     return this.anchor?.closest('.kesto-popup')?.querySelector('.button-container')
   }
 
@@ -52,7 +52,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     const host = anchor.closest('[popover]') ?? getOverlayContainer()
     host.append(domNode)
     const popover = openPopover(domNode, () => this.close(), anchor)
-    this.#popoverHandle = handles(popover, keepNextTo(domNode, anchor, this.buttons))
+    this.#popoverHandle = handles(popover, keepNextTo(domNode, anchor, this.buttonContainer))
     domNode.focus({ preventScroll: true })
     this.onOpen()
   }
@@ -72,6 +72,6 @@ export default class TooltipDialog extends Control<{ open: object; close: object
 
   /** Moves the dialog next to its element again, after its own size or the page has changed. */
   updatePosition(): void {
-    if (this.anchor) placeNextTo(this.domNode, this.anchor, this.buttons)
+    if (this.anchor) placeNextTo(this.domNode, this.anchor, this.buttonContainer)
   }
 }

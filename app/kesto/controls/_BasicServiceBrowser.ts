@@ -32,8 +32,8 @@ export interface SelectedItem {
   definition?: RestInfo
 }
 
-type Node = TreeNode<ServiceBrowserItem>
-type ClickArguments = [item: ServiceBrowserItem, node: Node, event: Event]
+type ServiceNode = TreeNode<ServiceBrowserItem>
+type ClickArguments = [item: ServiceBrowserItem, node: ServiceNode, event: Event]
 
 export interface ServiceBrowserOptions extends WidgetOptions {
   /** The URL of a services directory, a folder, a service, or something in a service. It is listed at once. */
@@ -58,7 +58,7 @@ const timeout = 1000
  * contains, and what can be selected.
  */
 export default class BasicServiceBrowser extends Control<{
-  'tree-open': [item: ServiceBrowserItem, node: Node]
+  'tree-open': [item: ServiceBrowserItem, node: ServiceNode]
   'tree-click': ClickArguments
   error: string
 }> {
@@ -318,7 +318,8 @@ async function withSignIn(url: string, signal: AbortSignal, load: () => Promise<
 
 function iconOf(rule: ServiceBrowserRule, item: ServiceBrowserItem, isOpen: boolean): string {
   const isFolder = item.type === 'folder' || rule.isServiceTypeSupported(item.type)
-  const folder = isFolder ? `folder_${isOpen ? 'open' : 'close'}_default.png` : ''
-  const name = rule.getIconImageName(item as Parameters<typeof rule.getIconImageName>[0], isOpen) || folder
+  const defaultIcon = isFolder ? `folder_${isOpen ? 'open' : 'close'}_default.png` : ''
+  const name =
+    rule.getIconImageName(item as Parameters<typeof rule.getIconImageName>[0], isOpen) || defaultIcon
   return name && `kesto/css/images/${name}`
 }

@@ -113,8 +113,8 @@ export default class CropImage extends Control<{ ready: object }> {
   _init(): void {
     this.loadingImg.hidden = true
     const { naturalWidth, offsetWidth, naturalHeight, offsetHeight } = this.baseImage
-    const image = { w: naturalWidth || offsetWidth, h: naturalHeight || offsetHeight }
-    if (image.w < this.realWidth && image.h < this.realHeight) {
+    const naturalSize = { w: naturalWidth || offsetWidth, h: naturalHeight || offsetHeight }
+    if (naturalSize.w < this.realWidth && naturalSize.h < this.realHeight) {
       const { realWidth: width, realHeight: height } = this
       this.rejectImage(substitute({ width, height }, this.nls.cropWaining ?? ''))
       return
@@ -126,13 +126,13 @@ export default class CropImage extends Control<{ ready: object }> {
     const padding = `${Math.abs(this.cropSection.offsetHeight - cropWindow.h) / 2}px`
     Object.assign(this.cropSection.style, { paddingTop: padding, paddingBottom: padding })
 
-    const cover = coverSize(image, cropWindow)
-    this._maxImageWidth = image.w
-    this._maxImageHeight = image.h
-    this._minImageWidth = cover.w
-    this._minImageHeight = cover.h
-    this._zoomRatio = image.w / cover.w
-    this.positionImage(cover, -(cover.w - cropWindow.w) / 2, -(cover.h - cropWindow.h) / 2)
+    const minSize = coverSize(naturalSize, cropWindow)
+    this._maxImageWidth = naturalSize.w
+    this._maxImageHeight = naturalSize.h
+    this._minImageWidth = minSize.w
+    this._minImageHeight = minSize.h
+    this._zoomRatio = naturalSize.w / minSize.w
+    this.positionImage(minSize, -(minSize.w - cropWindow.w) / 2, -(minSize.h - cropWindow.h) / 2)
     for (const element of this.domNode.querySelectorAll('.hide-status'))
       element.classList.remove('hide-status')
     this._latestPercentage = isRTL ? 100 : 0
@@ -243,12 +243,12 @@ export default class CropImage extends Control<{ ready: object }> {
   /** Follows one pointer until it is released, even outside the element. */
   private drag(element: HTMLElement, start: PointerEvent, move: (event: PointerEvent) => void): void {
     if (start.button !== 0 || !start.isPrimary) return
-    const drag = this.own(new AbortController())
-    const { signal } = drag
+    const controller = this.own(new AbortController())
+    const { signal } = controller
     element.setPointerCapture(start.pointerId)
     listen(document, 'selectstart', (event) => event.preventDefault(), { signal })
     listen(element, 'pointermove', move, { signal })
-    listen(element, 'lostpointercapture', () => drag.abort(), { signal })
+    listen(element, 'lostpointercapture', () => controller.abort(), { signal })
   }
 }
 

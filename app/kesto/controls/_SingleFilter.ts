@@ -98,12 +98,12 @@ export default class _SingleFilter extends Control {
     if (isHosted) this.cbxCaseSensitive.domNode.title = texts.notSupportCaseSensitiveTip
     this.cbxAskValues = this.own(new CheckBox({ text: texts.askForValues }, this.attached('askNode')))
     this.cbxAskValues.domNode.hidden = !enableAskForValues
-    const textBox = (name: 'prompt' | 'hint') => {
+    const makeTextBox = (name: 'prompt' | 'hint') => {
       const boxOptions = { label: texts[name], invalidMessage: texts.needPrompt }
       return this.own(new ValidationTextBox(boxOptions, this.attached(`${name}Node`)))
     }
-    this.promptTB = textBox('prompt')
-    this.hintTB = textBox('hint')
+    this.promptTB = makeTextBox('prompt')
+    this.hintTB = makeTextBox('hint')
 
     const name = `radio_${getRandomString()}`
     for (const radio of this.radios) {
@@ -194,7 +194,7 @@ export default class _SingleFilter extends Control {
   /** Updates the value and the question after the field, the operator, or the source of the value has changed. */
   _resetByFieldAndOperation(part?: FilterPart): void {
     const { operator } = this
-    const sources = this.possibleSources()
+    const sources = this.getPossibleSources()
     const requestedSource = part ? (part.valueObj.type ?? 'value') : this.source
     for (const radio of this.radios) {
       const value = radio.value as Source
@@ -267,7 +267,7 @@ export default class _SingleFilter extends Control {
     return !!this.options.enableAskForValues && status && checked
   }
 
-  private possibleSources(): Source[] {
+  private getPossibleSources(): Source[] {
     const { url, layerInfo } = this.options
     const field = this.#field
     if (!field || !this.fields.includes(field) || getOperandKind(this.operator) !== 'value') return ['value']

@@ -41,7 +41,7 @@ export default class Transparency extends Control<{ change: number }> {
     const { value } = this.opacitySlider
     this.opacitySlider.ariaValueText = `${value}%`
     this.opacitySlider.title = `${value}%`
-    this.domNode.style.setProperty('--part', `${value}%`)
+    this.domNode.style.setProperty('--transparency', `${value}%`)
     if (Number(value) === this.#lastValue) return
     this.#lastValue = Number(value)
     this.emit('change', this.getAlpha())

@@ -21,7 +21,7 @@ interface Options {
 export default class ExportProgress extends Control {
   private bar = this.attached<HTMLProgressElement>('bar')
   private countNode = this.attached('countNode')
-  private done = 0
+  private doneCount = 0
   private total: number | null = null
 
   constructor({ fileName, onCancel }: Options) {
@@ -44,17 +44,17 @@ export default class ExportProgress extends Control {
   }
 
   advance(count: number): void {
-    this.done += count
+    this.doneCount += count
     this.update()
   }
 
   private update(): void {
-    const { done, total } = this
+    const { doneCount, total } = this
     if (!total) return
     this.bar.max = total
-    this.bar.value = done
+    this.bar.value = doneCount
     this.countNode.textContent = kestoNls.exportTo.progress
-      .replace('${done}', localizeNumber(done) ?? '')
+      .replace('${done}', localizeNumber(doneCount) ?? '')
       .replace('${total}', localizeNumber(total) ?? '')
   }
 }

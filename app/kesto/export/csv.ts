@@ -7,16 +7,18 @@ type Attributes = Record<string, unknown>
 export type Column = string | { name: string; alias?: string | null }
 
 export function csvHeader(columns: Column[]): string {
-  return lines([columns.map((column) => (typeof column === 'string' ? column : column.alias || column.name))])
+  return formatLines([
+    columns.map((column) => (typeof column === 'string' ? column : column.alias || column.name)),
+  ])
 }
 
 export function csvLines(columns: Column[], records: Attributes[]): string {
   const names = columns.map((column) => (typeof column === 'string' ? column : column.name))
-  return lines(records.map((record) => names.map((name) => record[name])))
+  return formatLines(records.map((record) => names.map((name) => record[name])))
 }
 
 /** Spreadsheets need CR LF after every line. False and missing values become empty cells. */
-function lines(rows: unknown[][]): string {
+function formatLines(rows: unknown[][]): string {
   if (!rows.length) return ''
   const cells = rows.map((row) => row.map((value) => (value || typeof value === 'number' ? value : '')))
   return `${unparse(cells, { newline: '\r\n', escapeFormulae: formula })}\r\n`

@@ -27,7 +27,7 @@ export interface ComparedField {
   field: FilterFieldInfo
   fields: FilterFieldInfo[]
   url: string
-  /** Reads the field's distinct values, instead of the query to the service. */
+  /** Reads the field's distinct values, instead of requesting them from `url`. */
   readValues?: ReadValues
   /** The box's name for screen readers. */
   label: string
@@ -41,12 +41,12 @@ export type ReadValues = (
 /** Milliseconds after which loading a list of values fails. */
 const loadTimeout = 15_000
 
-function textBox({ label }: ComparedField): Box {
+function createTextBox({ label }: ComparedField): Box {
   const control = new ValidationTextBox({ label, invalidMessage: kestoNls.filterBuilder.needText })
   return { control, read: () => control.value, write: (value) => (control.value = String(value ?? '')) }
 }
 
-function numberBox({ label }: ComparedField): Box {
+function createNumberBox({ label }: ComparedField): Box {
   const control = new NumberBox({ label, invalidMessage: kestoNls.filterBuilder.needNumber })
   return {
     control,
@@ -55,7 +55,7 @@ function numberBox({ label }: ComparedField): Box {
   }
 }
 
-function dayBox({ label }: ComparedField): Box {
+function createDayBox({ label }: ComparedField): Box {
   const control = new DayBox({ label, invalidMessage: kestoNls.filterBuilder.needDay })
   return {
     control,
@@ -65,14 +65,14 @@ function dayBox({ label }: ComparedField): Box {
 }
 
 /** Lists the codes of the field's domain by name. The first one is selected initially. */
-function codeBox({ field, label }: ComparedField): Box {
+function createCodeBox({ field, label }: ComparedField): Box {
   const codes = field.domain?.codedValues ?? []
   const entries = codes.map(({ code, name }) => ({ value: toStoredValue(field, code), label: name }))
-  return selectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
+  return createSelectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
 }
 
 /** Lists the field's distinct values. A stored value is valid even if the service doesn't list it. */
-function distinctBox({ field, label, url, readValues }: ComparedField): Box {
+function createDistinctBox({ field, label, url, readValues }: ComparedField): Box {
   const formatValue = (value: StoredValue) =>
     nameOf(value, field.domain) ??
     (field.shortType === 'number' ? localizeNumber(value) : null) ??
@@ -88,20 +88,20 @@ function distinctBox({ field, label, url, readValues }: ComparedField): Box {
     })
     return entries.filter((entry) => entry.label !== '')
   })
-  return selectBox(field, control)
+  return createSelectBox(field, control)
 }
 
 /** Lists the other fields of the same kind. */
-function fieldBox({ field, fields, label }: ComparedField): Box {
+function createFieldBox({ field, fields, label }: ComparedField): Box {
   const others = fields.filter(({ name, shortType }) => name !== field.name && shortType === field.shortType)
   const entries: Entry<StoredValue>[] = others.map(({ name, displayName }) => ({
     value: name,
     label: displayName,
   }))
-  return selectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
+  return createSelectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
 }
 
-function selectBox({ shortType }: FilterFieldInfo, control: FilteringSelect<StoredValue>): Box {
+function createSelectBox({ shortType }: FilterFieldInfo, control: FilteringSelect<StoredValue>): Box {
   return {
     control,
     read: () => control.getValue() ?? (shortType === 'string' ? '' : null),
@@ -120,12 +120,12 @@ function toNumber(value: unknown): number | null {
 }
 
 const boxFactories = {
-  string: textBox,
-  number: numberBox,
-  date: dayBox,
-  code: codeBox,
-  distinct: distinctBox,
-  field: fieldBox,
+  string: createTextBox,
+  number: createNumberBox,
+  date: createDayBox,
+  code: createCodeBox,
+  distinct: createDistinctBox,
+  field: createFieldBox,
 } satisfies Record<string, (compared: ComparedField) => Box>
 
 export default boxFactories

@@ -18,9 +18,10 @@ export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: n
     ? { ...part, valueObj: withPlaceholders(part.valueObj, placeholder) }
     : part
   const options: ClauseOptions = { name: part.fieldObj.name, part: prepared, isHosted, hasPlaceholders }
-  const build = { string: textClause, number: numberClause, date: dateClause }[part.fieldObj.shortType]
+  const { shortType } = part.fieldObj
+  const build = { string: buildTextClause, number: buildNumberClause, date: buildDateClause }[shortType]
   const [, operator] = /^(?:string|number|date)Operator(.+)$/.exec(part.operator) ?? []
-  if (!operator || !part.operator.startsWith(part.fieldObj.shortType)) return ''
+  if (!operator || !part.operator.startsWith(shortType)) return ''
   if (operator === 'IsBlank') return `${options.name} IS NULL`
   if (operator === 'IsNotBlank') return `${options.name} IS NOT NULL`
   const clause = build(operator, options) ?? ''
@@ -37,7 +38,7 @@ function withPlaceholders(value: FilterValue, placeholder: number): FilterValue 
   return result
 }
 
-function textClause(
+function buildTextClause(
   operator: string,
   { name, part, isHosted, hasPlaceholders }: ClauseOptions,
 ): string | undefined {
@@ -62,18 +63,18 @@ function textClause(
   return clauses[operator]?.()
 }
 
-function numberClause(operator: string, { name, part }: ClauseOptions): string | undefined {
+function buildNumberClause(operator: string, { name, part }: ClauseOptions): string | undefined {
   const { value, value1, value2 } = part.valueObj
   const sign = { Is: '=', IsNot: '<>', IsAtLeast: '>=', IsLessThan: '<', IsAtMost: '<=', IsGreaterThan: '>' }[
     operator
   ]
   if (sign) return `${name} ${sign} ${value}`
-  const range = { IsBetween: 'BETWEEN', IsNotBetween: 'NOT BETWEEN' }[operator]
-  return range && `${name} ${range} ${value1} AND ${value2}`
+  const keyword = { IsBetween: 'BETWEEN', IsNotBetween: 'NOT BETWEEN' }[operator]
+  return keyword && `${name} ${keyword} ${value1} AND ${value2}`
 }
 
 /** A day ends at its last second, because the next midnight belongs to the next day. */
-function dateClause(
+function buildDateClause(
   operator: string,
   { name, part, isHosted, hasPlaceholders }: ClauseOptions,
 ): string | undefined {
@@ -83,22 +84,23 @@ function dateClause(
     return sign && `${name} ${sign} ${value}`
   }
   const keyword = isHosted ? '' : 'timestamp '
-  const start = (day: FilterValue['value']) =>
+  const formatStart = (day: FilterValue['value']) =>
     `'${hasPlaceholders ? day : formatDate(new Date(day as string))}'`
-  const end = (day: FilterValue['value']) =>
+  const formatEnd = (day: FilterValue['value']) =>
     `'${hasPlaceholders ? day : formatDate(endOfDay(new Date(day as string)))}'`
-  const dayEnd = () => (hasPlaceholders ? `'{${Number(/\d+/.exec(String(value))?.[0]) + 1}}'` : end(value))
+  const formatDayEnd = () =>
+    hasPlaceholders ? `'{${Number(/\d+/.exec(String(value))?.[0]) + 1}}'` : formatEnd(value)
   const buildDayClause = (not: string) =>
-    `${name} ${not}BETWEEN ${keyword}${start(value)} AND ${keyword}${dayEnd()}`
+    `${name} ${not}BETWEEN ${keyword}${formatStart(value)} AND ${keyword}${formatDayEnd()}`
   const buildRangeClause = (not: string) => {
     const rangeKeyword = hasPlaceholders ? '' : keyword
-    return `${name} ${not}BETWEEN ${rangeKeyword}${start(value1)} AND ${rangeKeyword}${end(value2)}`
+    return `${name} ${not}BETWEEN ${rangeKeyword}${formatStart(value1)} AND ${rangeKeyword}${formatEnd(value2)}`
   }
   const clauses: Record<string, () => string> = {
     IsOn: () => buildDayClause(''),
     IsNotOn: () => buildDayClause('NOT '),
-    IsBefore: () => `${name} < ${keyword}${start(value)}`,
-    IsAfter: () => `${name} > ${keyword}${end(value)}`,
+    IsBefore: () => `${name} < ${keyword}${formatStart(value)}`,
+    IsAfter: () => `${name} > ${keyword}${formatEnd(value)}`,
     IsBetween: () => buildRangeClause(''),
     IsNotBetween: () => buildRangeClause('NOT '),
   }

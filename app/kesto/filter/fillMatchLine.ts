@@ -1,6 +1,6 @@
 import make from 'toolkit/make'
 
-/** Puts the list with "all" and "any" into its sentence, at the place that the language requires. */
+/** Puts the list with "all" and "any" into its sentence, where the language requires it. */
 export default function fillMatchLine(line: HTMLElement, sentence: string): HTMLSelectElement {
   const { all, any } = kestoNls.filterBuilder
   const [before = '', after = ''] = sentence.split('${any_or_all}').map((text) => text.trim())

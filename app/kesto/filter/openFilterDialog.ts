@@ -37,10 +37,10 @@ export default function openFilterDialog(
     }),
   })
   popup.own(editor)
-  const built = filter?.parts.length
+  const buildPromise = filter?.parts.length
     ? editor.buildByFilterObj(url, structuredClone(filter), layer)
     : editor.buildByExpr(url, null, layer)
   // The editor shows the error itself.
-  built.catch(() => undefined)
+  buildPromise.catch(() => undefined)
   return popup
 }

@@ -162,25 +162,25 @@ function readComparison(part: FilterPart, clause: string, literals: string[], co
     part.valueObj.value = null
     return
   }
-  const like = /^(not\s+)?like\b\s*(.*)$/is.exec(rest!)
-  if (like) {
+  const likeMatch = /^(not\s+)?like\b\s*(.*)$/is.exec(rest!)
+  if (likeMatch) {
     if (kind !== 'string') throw new UnreadableError(3, `operator (like) not supported for ${kind}`)
     part.caseSensitive = !upperMatch && !context.isHosted
-    readPattern(part, like[2]!, !!like[1], literals)
+    readPattern(part, likeMatch[2]!, !!likeMatch[1], literals)
     return
   }
-  const range = /^(not\s+)?between\s+(.*)$/is.exec(rest!)
-  if (range) {
-    const keyword = range[1] ? 'NOT BETWEEN' : 'BETWEEN'
+  const rangeMatch = /^(not\s+)?between\s+(.*)$/is.exec(rest!)
+  if (rangeMatch) {
+    const keyword = rangeMatch[1] ? 'NOT BETWEEN' : 'BETWEEN'
     if (kind === 'string') throw new UnreadableError(3, `string field not supported for ${keyword}`)
-    const bounds = range[2]!.split(/\s+and\s+/i)
+    const bounds = rangeMatch[2]!.split(/\s+and\s+/i)
     if (bounds.length !== 2) throw new UnreadableError(3, `missing AND operator for ${keyword}`)
-    readRange(part, bounds as [string, string], !!range[1], literals, context)
+    readRange(part, bounds as [string, string], !!rangeMatch[1], literals, context)
     return
   }
-  const comparison = /^(<>|<=|>=|=|<|>)\s*(.*)$/s.exec(rest!)
-  if (!comparison) throw new UnreadableError(2, `unknown operator (${rest!.toLowerCase()})`)
-  const [, sign, operand] = comparison as unknown as [string, string, string]
+  const comparisonMatch = /^(<>|<=|>=|=|<|>)\s*(.*)$/s.exec(rest!)
+  if (!comparisonMatch) throw new UnreadableError(2, `unknown operator (${rest!.toLowerCase()})`)
+  const [, sign, operand] = comparisonMatch as unknown as [string, string, string]
   const suffix = operatorsBySign[sign]![kind]
   if (!suffix) throw new UnreadableError(3, `operator (${sign}) not supported for ${kind}`)
   setOperator(suffix)
@@ -254,8 +254,8 @@ function readOperand(
   const text = operand.trim().replace(/^(timestamp|date)\s+(?=')/i, '')
   const index = /^'#(\d+)#'$/.exec(text)?.[1]
   const literal = index === undefined ? undefined : literals[Number(index)]!
-  const plain = literal ?? text
-  if (/^\{.*\}$/.test(plain)) return { value: plain }
+  const unquoted = literal ?? text
+  if (/^\{.*\}$/.test(unquoted)) return { value: unquoted }
   if (literal !== undefined) {
     if (kind === 'string') return { value: literal }
     // A time within a day can't be shown as a day, because that would change the filter.

@@ -32,7 +32,7 @@ const wgs84 = { wkid: 4326 }
 
 /** Shows the address nearest to a location, here and on the map. */
 export default class AddressPane extends Control {
-  private text = this.attached('div_reversed_address')
+  private textNode = this.attached('div_reversed_address')
   private label: Graphic | null = null
 
   constructor(
@@ -44,7 +44,7 @@ export default class AddressPane extends Control {
   }
 
   clear(): void {
-    this.stopLoading(this.text)
+    this.stopLoading(this.textNode)
     this.domNode.hidden = true
     if (this.label) this.options.map.graphics.remove(this.label)
     this.label = null
@@ -52,13 +52,13 @@ export default class AddressPane extends Control {
 
   showAddress(location: Point): void {
     this.clear()
-    this.text.replaceChildren()
+    this.textNode.replaceChildren()
     this.domNode.hidden = false
     const request = () =>
       this.find(location).catch((cause) => {
         throw new Error(this.options.nls.reverse_geocoded_error, { cause })
       })
-    void this.load(request, (found) => this.show(found), this.text)
+    void this.load(request, (found) => this.show(found), this.textNode)
   }
 
   private async find(point: Point): Promise<AddressCandidate> {
@@ -74,7 +74,7 @@ export default class AddressPane extends Control {
     const { Address, City, Region, Postal } = (address ?? {}) as unknown as Record<string, string>
     const town = `${City ? `${City}, ` : ''}${Region ?? ''}${Postal ? ` ${Postal}` : ''}`
     const lines = [Address, town].filter(Boolean)
-    this.text.replaceChildren(...lines.map((textContent) => make('div', '', { textContent })))
+    this.textNode.replaceChildren(...lines.map((textContent) => make('div', '', { textContent })))
     this.domNode.hidden = !lines.length
     if (!Address) return
     const font = new Font('18px', undefined, undefined, undefined, 'Arial')

@@ -45,8 +45,12 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     this.box.inputNode.setAttribute('aria-labelledby', `${id}_label`)
     showMarkup(this.attached('buffer_lbl'), `${label} (${unit})`)
     const { slider } = this
-    const stops = Math.abs(Math.round(maximum - minimum))
-    Object.assign(slider, { min: minimum, max: maximum, step: stops ? (maximum - minimum) / stops : 'any' })
+    const stepCount = Math.abs(Math.round(maximum - minimum))
+    Object.assign(slider, {
+      min: minimum,
+      max: maximum,
+      step: stepCount ? (maximum - minimum) / stepCount : 'any',
+    })
     this.value = value
     this.show()
     this.listen(slider, 'input', () => {

@@ -123,7 +123,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     // Phones may discard a page in the background without firing another event.
     this.listen(document, 'visibilitychange', () => document.hidden && this._storeIncidents())
     this.listen(window, 'beforeunload', (event) => {
-      if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
+      if (this.incident && !canStoreIncident(...this.getStoreArgs(this.incident))) event.preventDefault()
     })
     void this.watchLayers()
     this.onSignIn()
@@ -422,11 +422,11 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   /** Marks the active tool's button. None is marked while another widget has the map's clicks. */
-  private highlightTool(pressed: number): void {
+  private highlightTool(pressedIndex: number): void {
     for (const [index, button] of [...this.attached('imgContainer').children].entries()) {
       if (index >= clearIndex) continue
-      button.ariaPressed = String(index === pressed)
-      button.classList.toggle('btnOn', index === pressed)
+      button.ariaPressed = String(index === pressedIndex)
+      button.classList.toggle('btnOn', index === pressedIndex)
     }
   }
 
@@ -563,13 +563,13 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   _storeIncidents(): void {
-    if (this.incident) this.isStored = storeIncident(...this.recordOf(this.incident))
+    if (this.incident) this.isStored = storeIncident(...this.getStoreArgs(this.incident))
     // The browser may have restored this page from its cache after the incident was stored.
     else if (this.isStored) takeStoredIncident(this.Incident_Local_Storage_Key)
     this.publishData({ eventType: 'WebMapChangedACK' })
   }
 
-  private recordOf({ geometry }: Graphic): Parameters<typeof storeIncident> {
+  private getStoreArgs({ geometry }: Graphic): Parameters<typeof storeIncident> {
     const { buffer, distanceBox, config, savedAs } = this
     const [buffer_dist, unit] = [distanceBox.value, config.distanceUnits]
     const state = { hasBuffer: !!buffer, buffer_dist, unit, savedAs }

@@ -33,9 +33,11 @@ export default class Source {
 
   /** The names of the selected fields, or else of those in the pop-up, or else of all. */
   fieldsToShow(selected: string[]): string[] {
-    const inPopup = this.popupInfo?.fieldInfos?.filter(({ visible }) => visible).map((info) => info.fieldName)
+    const popupFields = this.popupInfo?.fieldInfos
+      ?.filter(({ visible }) => visible)
+      .map((info) => info.fieldName)
     return this.existingFields(
-      selected.length ? selected : (inPopup ?? this.layer.fields.map(({ name }) => name)),
+      selected.length ? selected : (popupFields ?? this.layer.fields.map(({ name }) => name)),
     )
   }
 

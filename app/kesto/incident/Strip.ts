@@ -20,10 +20,10 @@ export default class Strip extends Control {
   /** Updates the columns when the parent element scrolls or changes its size. */
   override startup(): void {
     super.startup()
-    const frame = this.domNode.parentElement!
-    this.watchSize(() => this.show(frame), frame)
-    this.listen(frame, 'scroll', () => this.show(frame), { passive: true })
-    this.show(frame)
+    const container = this.domNode.parentElement!
+    this.watchSize(() => this.show(container), container)
+    this.listen(container, 'scroll', () => this.show(container), { passive: true })
+    this.show(container)
   }
 
   private show({ scrollLeft, clientWidth }: HTMLElement): void {

@@ -8,14 +8,16 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
   selected = 0
 
   constructor(
-    private panels: HTMLElement,
+    private panelContainer: HTMLElement,
     private variant: WidgetVariant,
     node: HTMLElement,
   ) {
     super({ baseClass: 'tabs' }, node)
     this.domNode.id = `${variant.idPrefix}${variant.classPrefix}_tabs`
     this.own(listenToKeys(this.domNode))
-    this.listen(panels, 'wheel', (event) => scroll(this.allPanels[this.selected]!, event), { passive: false })
+    this.listen(panelContainer, 'wheel', (event) => scroll(this.allPanels[this.selected]!, event), {
+      passive: false,
+    })
     this.listen(this.domNode, 'wheel', (event) => scroll(this.domNode, event), { passive: false })
   }
 
@@ -30,7 +32,7 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
     this.domNode.append(tab)
     panel.hidden = index !== this.selected
     if (index) panel.id = `${idPrefix}tabPanel${index}`
-    this.panels.append(panel)
+    this.panelContainer.append(panel)
   }
 
   select(index: number): void {
@@ -42,7 +44,7 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
   }
 
   private get allPanels(): HTMLElement[] {
-    return [...this.panels.querySelectorAll<HTMLElement>(':scope > [role="tabpanel"]')]
+    return [...this.panelContainer.querySelectorAll<HTMLElement>(':scope > [role="tabpanel"]')]
   }
 }
 

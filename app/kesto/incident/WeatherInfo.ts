@@ -34,7 +34,7 @@ interface Report {
   notice?: string
 }
 
-const degrees = { wkid: 4326 }
+const wgs84 = { wkid: 4326 }
 const weekdays = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'] as const
 /** Milliseconds. */
 const requestTimeout = 30_000
@@ -74,12 +74,12 @@ export default class WeatherInfo extends InfoTab {
     return image
   }
 
-  private async requestReport(service: string, geometry: Geometry, signal: AbortSignal): Promise<Report> {
+  private async requestReport(serviceUrl: string, geometry: Geometry, signal: AbortSignal): Promise<Report> {
     const center = centerOf(geometry)
-    const location = await whenProjectable([center.spatialReference, degrees], () => project(center, degrees))
+    const location = await whenProjectable([center.spatialReference, wgs84], () => project(center, wgs84))
     const { x, y } = location.normalize()
     const { variant, domNode } = this.parent
-    const url = `${service}${variant.sendsElementId ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`
+    const url = `${serviceUrl}${variant.sendsElementId ? `&callbackNode=${domNode.id}` : ''}&q=${y},${x}`
     const options = { signal, timeout: requestTimeout, useProxy: false }
     const { data } = await request<{ data?: Report }>({ url, ...options })
     if (!data?.current_condition && !data?.weather) throw new Error(loadingTexts.failed)

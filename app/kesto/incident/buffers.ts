@@ -12,13 +12,13 @@ const maxVertices = 1000
 /** Calculates the area within a distance. For a long outline, this happens in the background. */
 export async function createBuffer(
   geometry: Geometry,
-  length: number,
+  distance: number,
   unit: Unit,
   signal: AbortSignal,
 ): Promise<Polygon | null> {
   return isComplex(geometry)
-    ? bufferInWorker(geometry, length, unit, signal)
-    : geodesicBuffer(geometry, length, unit)
+    ? bufferInWorker(geometry, distance, unit, signal)
+    : geodesicBuffer(geometry, distance, unit)
 }
 
 export function isComplex(geometry: Geometry): boolean {

@@ -59,9 +59,9 @@ export default function findLayers(infos: LayerInfo[], tab: TabConfig): FoundLay
 }
 
 /** Whether a tab's text consists of the titles of these layers. Spaces and letter case don't matter. */
-export function hasSameTitles(names: LayerNames[], layers = ''): boolean {
+export function hasSameTitles(names: LayerNames[], titles = ''): boolean {
   const normalize = (text: string) => text.replace(/\s/g, '').toLowerCase()
-  return normalize(layers) === normalize([...new Set(names.map(({ title }) => title))].join())
+  return normalize(titles) === normalize([...new Set(names.map(({ title }) => title))].join())
 }
 
 /** Finds layers by title. Letter case counts only if there is an exact match. */

@@ -65,7 +65,7 @@ export default function getWeatherIcon(code: unknown, atNight: boolean): { alt: 
 
 /** Whether it is between 7 in the evening and 6 in the morning, at a time such as "2026-12-23 08:14 PM". */
 export function isNight(time = ''): boolean {
-  const [, clock = '', half] = time.split(' ')
+  const [, clock = '', period] = time.split(' ')
   const hour = Number.parseInt(clock, 10)
-  return half === 'AM' ? hour < 6 || hour === 12 : hour > 6 && hour < 12
+  return period === 'AM' ? hour < 6 || hour === 12 : hour > 6 && hour < 12
 }

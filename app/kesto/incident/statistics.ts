@@ -37,11 +37,11 @@ function statisticsOfSource(tab: TabConfig, { layer, popupInfo }: Source): Stati
     type === 'out' ? [] : { type, field, alias: sanitizeLabel(label, nameOf(field)) },
   )
   if (selected.length) return selected
-  const numbers = layer.fields.filter(
+  const numericFields = layer.fields.filter(
     ({ type, name }) => /Type(Double|Integer|SmallInteger)$/.test(type) && name !== layer.objectIdField,
   )
   const visibleFields = popupInfo?.fieldInfos?.filter(({ visible }) => visible)
-  return numbers.flatMap(({ name: field, alias }) => {
+  return numericFields.flatMap(({ name: field, alias }) => {
     const info = visibleFields?.find(({ fieldName }) => fieldName === field)
     return visibleFields && !info
       ? []
@@ -63,7 +63,7 @@ export default class Totals {
   features: Graphic[] = []
   #clip: (geometry: Geometry) => Geometry | null
   /** The totals for each statistic. Null values don't count. */
-  #sums: { sum: number; count: number; min: number; max: number }[]
+  #totals: { sum: number; count: number; min: number; max: number }[]
 
   constructor(
     readonly statistics: Statistic[],
@@ -72,13 +72,13 @@ export default class Totals {
   ) {
     this.#clip = createClipper(area)
     const { POSITIVE_INFINITY: infinity, NEGATIVE_INFINITY: negativeInfinity } = Number
-    this.#sums = statistics.map(() => ({ sum: 0, count: 0, min: infinity, max: negativeInfinity }))
+    this.#totals = statistics.map(() => ({ sum: 0, count: 0, min: infinity, max: negativeInfinity }))
   }
 
   add(features: Graphic[]): void {
     this.features.push(...features)
     for (const [index, statistic] of this.statistics.entries()) {
-      const total = this.#sums[index]!
+      const total = this.#totals[index]!
       for (const feature of features) {
         const value = this.#valueOf(feature, statistic)
         if (value === null) continue
@@ -99,7 +99,7 @@ export default class Totals {
   /** The results, in the order of the statistics. 0 if there are no values. */
   values(): number[] {
     return this.statistics.map(({ type }, index) => {
-      const { sum, count, min, max } = this.#sums[index]!
+      const { sum, count, min, max } = this.#totals[index]!
       if (!count) return 0
       return { avg: sum / count, min, max, count, sum, area: sum, length: sum }[type]
     })
@@ -120,6 +120,6 @@ export default class Totals {
 
 function compareBy({ type, field }: Statistic): (a: Graphic, b: Graphic) => number {
   const direction = type === 'max' ? -1 : 1
-  const value = ({ attributes }: Graphic) => (attributes[field] as number | null) ?? 0
-  return (a, b) => direction * (value(a) - value(b))
+  const getValue = ({ attributes }: Graphic) => (attributes[field] as number | null) ?? 0
+  return (a, b) => direction * (getValue(a) - getValue(b))
 }

@@ -31,9 +31,9 @@ export function storeIncident(
 }
 
 export function canStoreIncident(...[key, ...incident]: Parameters<typeof storeIncident>): boolean {
-  const trial = `${key}_trial`
-  const isStored = storeIncident(trial, ...incident)
-  if (isStored) store.remove(trial)
+  const trialKey = `${key}_trial`
+  const isStored = storeIncident(trialKey, ...incident)
+  if (isStored) store.remove(trialKey)
   return isStored
 }
 

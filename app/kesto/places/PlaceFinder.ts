@@ -44,7 +44,7 @@ interface Events {
 const timeout = 5000
 /** How far from a clicked location its address may be, in meters. */
 const addressDistance = 100
-const degrees = { wkid: 4326 }
+const wgs84 = { wkid: 4326 }
 
 const template = `
 <div>
@@ -65,7 +65,7 @@ export default class PlaceFinder extends Control<Events> {
   /** Another point that the address shouldn't cover. */
   #pointToAvoid: Point | null = null
   /** The URL of the geocoder that finds the address of a location. */
-  #geocoder: Promise<string>
+  #geocoderUrl: Promise<string>
 
   constructor(
     private options: PlaceFinderOptions,
@@ -73,7 +73,7 @@ export default class PlaceFinder extends Control<Events> {
   ) {
     super({ template, texts: { header: options.header }, baseClass: 'kesto-place-finder' }, node)
     this.own({ remove: () => this.deactivate() })
-    this.#geocoder = this.#createSearch()
+    this.#geocoderUrl = this.#createSearch()
   }
 
   /** Receives the map's clicks from now on. Tools that were activated after `time` take precedence. */
@@ -213,19 +213,19 @@ export default class PlaceFinder extends Control<Events> {
     const { signal } = this.#requestController
     map.infoWindow.hide()
     try {
-      await loadReference(point.spatialReference, degrees)
-      const location = project(point, degrees)
-      const locator = new Locator(await this.#geocoder)
+      await loadReference(point.spatialReference, wgs84)
+      const location = project(point, wgs84)
+      const locator = new Locator(await this.#geocoderUrl)
       const { address } = await locator.locationToAddress(location, addressDistance)
       const matchedAddress = (address as Record<string, unknown> | null)?.['Match_addr']
       // Another tool may be using the info window by now.
       if (signal.aborted || !matchedAddress || !this.#clicks?.isActive) return
       const { infoWindow } = map
       if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
-      const text = () => make('span', '', { textContent: String(matchedAddress), dir: 'auto' })
+      const makeText = () => make('span', '', { textContent: String(matchedAddress), dir: 'auto' })
       // On phones, the content is only visible after a tap, so show the address in the title.
-      infoWindow.setTitle(appInfo.isRunInMobile ? text() : document.createTextNode(addressTitle))
-      infoWindow.setContent(text())
+      infoWindow.setTitle(appInfo.isRunInMobile ? makeText() : document.createTextNode(addressTitle))
+      infoWindow.setContent(makeText())
       this.#positionAddress(point)
       this.#isAddressShown = true
     } catch (error) {

@@ -180,9 +180,9 @@ function describeLayer({ url, title, name, popupInfo, layerDefinition }: Operati
 function describeSublayer(entry: OperationalLayerEntry, id: number) {
   const { layerInfos = [] } = entry.layerObject as { layerInfos?: { id: number; name: string }[] }
   const settings = entry.layers?.find((layer) => layer.id === Number(id))
-  const sublayer = layerInfos.find((layer) => layer.id === Number(id))?.name
+  const sublayerName = layerInfos.find((layer) => layer.id === Number(id))?.name
   return {
-    name: [describeLayer(entry).name, sublayer].filter(Boolean).join(' - '),
+    name: [describeLayer(entry).name, sublayerName].filter(Boolean).join(' - '),
     url: `${entry.url!.replace(/\/+$/, '')}/${id}`,
     popupInfo: settings?.popupInfo,
     layerDefinition: settings?.layerDefinition,

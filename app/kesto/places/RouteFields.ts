@@ -58,10 +58,10 @@ export default class RouteFields extends Control {
     const { map, nls, units, defaultSymbol } = options
     super({ template, texts: nls, baseClass: 'kesto-route-fields' }, node)
     this.attached(allowsRouting(map) ? 'routeSettingsNode' : 'routingDisabledMsg').hidden = false
-    const urlBox = (label: string, attachPoint: string) =>
+    const makeUrlBox = (label: string, attachPoint: string) =>
       this.own(new ValidationTextBox({ label, trim: true }, this.attached(attachPoint)))
-    this.routeService = urlBox(nls.routeServiceUrl, 'routeService')
-    this.travelModeService = urlBox(nls.travelModeServiceUrl, 'travelModeService')
+    this.routeService = makeUrlBox(nls.routeServiceUrl, 'routeService')
+    this.travelModeService = makeUrlBox(nls.travelModeServiceUrl, 'travelModeService')
     this.lengthUnit.append(
       ...Object.entries(units).map(([value, textContent]) => make('option', '', { value, textContent })),
     )

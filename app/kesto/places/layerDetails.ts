@@ -106,7 +106,7 @@ function layerOf(entry: OperationalLayerEntry): WebMapLayer[] {
 
 /** The sublayers that are known from the web map, from the service, which may not respond, or from stored layers. */
 function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): WebMapLayer[] {
-  const { id: service, url = '', layers = [], resourceInfo } = entry
+  const { id: serviceId, url = '', layers = [], resourceInfo } = entry
   const { layers: serviceLayers = [] } = (resourceInfo ?? {}) as { layers?: SublayerEntry[] }
   const allEntries = [...layers, ...serviceLayers]
   const storedSublayers = stored.filter(({ baseURL }) => isSameUrl(baseURL, url))
@@ -118,7 +118,7 @@ function sublayersOf(entry: OperationalLayerEntry, stored: StoredLayer[]): WebMa
     const listed = layers.find(({ id }) => id === number)
     const title = allEntries.find(({ id, name }) => id === number && name)?.name
     const details = detailsOf({ ...listed, title })
-    return { id: `${service}_${number}`, title, url: appendPath(url, number), isListed: !!listed, details }
+    return { id: `${serviceId}_${number}`, title, url: appendPath(url, number), isListed: !!listed, details }
   })
 }
 

@@ -6,7 +6,7 @@ export default class AppVersionManager extends BaseVersionManager<AppConfig> {
   override versions: Version<AppConfig>[] = [
     {
       version: '1.0',
-      description: "First release for portals of one's own.",
+      description: 'First release for self-hosted portals.',
       upgrader: (config) => config,
       compatible: true,
     },
@@ -51,8 +51,8 @@ export default class AppVersionManager extends BaseVersionManager<AppConfig> {
 
 function renameOldPanels(config: AppConfig): AppConfig {
   const panel = config.widgetOnScreen?.panel
-  const old = ['themes/FoldableTheme/panels/TitlePanel/Panel', 'kesto/BaseWidgetPanel']
-  if (panel?.uri && old.includes(panel.uri)) panel.uri = 'kesto/PreloadWidgetIconPanel'
+  const oldUris = ['themes/FoldableTheme/panels/TitlePanel/Panel', 'kesto/BaseWidgetPanel']
+  if (panel?.uri && oldUris.includes(panel.uri)) panel.uri = 'kesto/PreloadWidgetIconPanel'
   return config
 }
 
@@ -145,11 +145,11 @@ function makeCloseable(list: WidgetElement[]): void {
     const element = list[i]!
     if (element.uri === 'widgets/Swipe/Widget' && !element.closeable) {
       list.splice(i, 1)
-      const slot = list.findIndex((entry) => !entry.uri)
-      if (element.visible === false || slot < 0) continue
+      const slotIndex = list.findIndex((entry) => !entry.uri)
+      if (element.visible === false || slotIndex < 0) continue
       element.closeable = true
-      element.position = list[slot]!.position
-      list[slot] = element
+      element.position = list[slotIndex]!.position
+      list[slotIndex] = element
     } else if (element.uri === 'widgets/TimeSlider/Widget') {
       if (element.visible === false) list.splice(i, 1)
       else element.closeable = true

@@ -57,8 +57,8 @@ function updateUrlProtocolByOtherUrl(url: string, other: string): string {
 
 /** The URL of a part of the portal, or an empty string if there is no portal. */
 function appendToPortalUrl(portalUrl: string, path: string): string {
-  const portal = getStandardPortalUrl(portalUrl)
-  return portal && `${portal}/${path}`
+  const standardUrl = getStandardPortalUrl(portalUrl)
+  return standardUrl && `${standardUrl}/${path}`
 }
 
 /** Functions for the URLs of portals. */

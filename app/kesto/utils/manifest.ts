@@ -57,14 +57,14 @@ export async function addI18NLabel<T extends Manifest>(manifest: T): Promise<T> 
   manifest.i18nLabels = labels
   if (manifest.properties?.hasLocale === false) return manifest
   const texts = await loadTexts(`${manifest.amdFolder}nls/strings`)
-  const text = (key: string) => texts[key] as string | undefined
+  const getText = (key: string) => texts[key] as string | undefined
   const isWidget = manifest.category === 'widget'
-  labels[locale.current] = text(isWidget ? '_widgetLabel' : '_themeLabel')
+  labels[locale.current] = getText(isWidget ? '_widgetLabel' : '_themeLabel')
   if (isWidget) return manifest
   const theme = manifest as Manifest as ThemeManifest
   for (const kind of ['layout', 'style'] as const) {
     for (const { name } of theme[`${kind}s`] ?? []) {
-      theme[`i18nLabels_${kind}_${name}`] = { [locale.current]: text(`_${kind}_${name}`) }
+      theme[`i18nLabels_${kind}_${name}`] = { [locale.current]: getText(`_${kind}_${name}`) }
     }
   }
   return manifest

@@ -3,8 +3,8 @@ import type Control from 'toolkit/Control'
 type Fields = Record<string, unknown>
 
 /**
- * Finishes creating a control whose class may come from outside. Such a class sets its fields after its base
- * constructor has run, which overrides the values passed to that. So this sets them again, and then fills the template.
+ * Finishes creating a control whose class may come from outside. Such a class initializes its fields after the base
+ * constructor has run, which overwrites the options. So this applies the options again, and then fills the template.
  */
 export default function reapplyOptions(control: Control, options: Fields, template?: string): void {
   const fields = control as unknown as Fields

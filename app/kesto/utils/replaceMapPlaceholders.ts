@@ -15,14 +15,14 @@ export default function replaceMapPlaceholders(page: Node, item: ItemJSON = {}):
 }
 
 /** Elements that can't be part of a line of text. */
-const blocks =
+const blockSelector =
   'p, div, ul, ol, dl, table, h1, h2, h3, h4, h5, h6, hr, pre, blockquote, center, figure, section'
 
 function getReplacement(name: string, item: ItemJSON): Node | string {
   // Descriptions are HTML. Credits and terms of use often contain HTML, too, and the rest is plain text.
   if (name === 'description') {
     const container = showMarkup(make('div'), item['description'])
-    if (container.querySelector(blocks)) return container
+    if (container.querySelector(blockSelector)) return container
     return container.firstElementChild ? showMarkup(make('span'), item['description']) : container.textContent
   }
   const isMarkup = name === 'accessInformation' || name === 'licenseInfo'

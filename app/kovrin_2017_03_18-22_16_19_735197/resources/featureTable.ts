@@ -11,22 +11,22 @@ export default function featureTable(feature: Feature, layer: BaseLayer): HTMLTa
     const row = table.insertRow()
     const alias = `${fieldAliases[name] ?? name}:`
     const isInline = fieldLabels[name] === 'inline label'
-    if (isInline) row.append(element('th', alias))
+    if (isInline) row.append(createElement('th', alias))
     const cell = row.insertCell()
     if (!isInline) cell.colSpan = 2
-    if (fieldLabels[name] === 'header label') cell.append(element('strong', alias), element('br'))
+    if (fieldLabels[name] === 'header label') cell.append(createElement('strong', alias), createElement('br'))
     if (value === null) continue
-    if (fieldImages[name] === 'Photo') cell.append(photo(String(value)))
+    if (fieldImages[name] === 'Photo') cell.append(createPhoto(String(value)))
     else cell.append(...linkUrls(String(value)))
   }
   return table
 }
 
-function element(tag: string, text = ''): HTMLElement {
+function createElement(tag: string, text = ''): HTMLElement {
   return Object.assign(document.createElement(tag), { textContent: text })
 }
 
-function photo(value: string): HTMLImageElement {
+function createPhoto(value: string): HTMLImageElement {
   const name = value.replace(/[\\/:]/g, '_').trim()
   return Object.assign(new Image(), { src: `images/${encodeURIComponent(name)}`, alt: '' })
 }
@@ -35,6 +35,10 @@ function photo(value: string): HTMLImageElement {
 function linkUrls(text: string): (string | HTMLElement)[] {
   return text.split(/(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/i).map((part, i) => {
     if (i % 2 === 0) return part
-    return Object.assign(element('a', part), { href: part, target: '_blank', rel: 'noopener noreferrer' })
+    return Object.assign(createElement('a', part), {
+      href: part,
+      target: '_blank',
+      rel: 'noopener noreferrer',
+    })
   })
 }

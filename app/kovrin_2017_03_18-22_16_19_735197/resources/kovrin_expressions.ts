@@ -1,25 +1,26 @@
 /** A function in expressions of the desktop program. */
-type Expression = (values: number[], context: unknown) => unknown
+type ExpressionFunction = (values: number[], context: unknown) => unknown
 
-export const fnc_abs: Expression = ([a]) => Math.abs(a!)
-export const fnc_degrees: Expression = ([a]) => (a! * 180) / Math.PI
-export const fnc_radians: Expression = ([a]) => (a! * Math.PI) / 180
-export const fnc_sqrt: Expression = ([a]) => Math.sqrt(a!)
-export const fnc_cos: Expression = ([a]) => Math.cos(a!)
-export const fnc_sin: Expression = ([a]) => Math.sin(a!)
-export const fnc_tan: Expression = ([a]) => Math.tan(a!)
-export const fnc_asin: Expression = ([a]) => Math.asin(a!)
-export const fnc_acos: Expression = ([a]) => Math.acos(a!)
-export const fnc_atan: Expression = ([a]) => Math.atan(a!)
-export const fnc_atan2: Expression = ([a, b]) => Math.atan2(a!, b!)
-export const fnc_exp: Expression = ([a]) => Math.exp(a!)
-export const fnc_ln: Expression = ([a]) => Math.log(a!)
-export const fnc_log10: Expression = ([a]) => Math.log10(a!)
-export const fnc_log: Expression = ([a, b]) => Math.log(a!) / Math.log(b!)
-export const fnc_rand: Expression = (values, context) => Math.floor(fnc_randf(values, context) as number)
-export const fnc_randf: Expression = ([a, b]) => Math.random() * (b! - a! + 1) + a!
-export const fnc_max: Expression = (values) => Math.max(...values)
-export const fnc_min: Expression = (values) => Math.min(...values)
+export const fnc_abs: ExpressionFunction = ([a]) => Math.abs(a!)
+export const fnc_degrees: ExpressionFunction = ([a]) => (a! * 180) / Math.PI
+export const fnc_radians: ExpressionFunction = ([a]) => (a! * Math.PI) / 180
+export const fnc_sqrt: ExpressionFunction = ([a]) => Math.sqrt(a!)
+export const fnc_cos: ExpressionFunction = ([a]) => Math.cos(a!)
+export const fnc_sin: ExpressionFunction = ([a]) => Math.sin(a!)
+export const fnc_tan: ExpressionFunction = ([a]) => Math.tan(a!)
+export const fnc_asin: ExpressionFunction = ([a]) => Math.asin(a!)
+export const fnc_acos: ExpressionFunction = ([a]) => Math.acos(a!)
+export const fnc_atan: ExpressionFunction = ([a]) => Math.atan(a!)
+export const fnc_atan2: ExpressionFunction = ([a, b]) => Math.atan2(a!, b!)
+export const fnc_exp: ExpressionFunction = ([a]) => Math.exp(a!)
+export const fnc_ln: ExpressionFunction = ([a]) => Math.log(a!)
+export const fnc_log10: ExpressionFunction = ([a]) => Math.log10(a!)
+export const fnc_log: ExpressionFunction = ([a, b]) => Math.log(a!) / Math.log(b!)
+export const fnc_rand: ExpressionFunction = (values, context) =>
+  Math.floor(fnc_randf(values, context) as number)
+export const fnc_randf: ExpressionFunction = ([a, b]) => Math.random() * (b! - a! + 1) + a!
+export const fnc_max: ExpressionFunction = (values) => Math.max(...values)
+export const fnc_min: ExpressionFunction = (values) => Math.min(...values)
 export const fnc_lower = ([a]: [string], _context: unknown): string => a.toLowerCase()
 
 /** Replaces functions that only the desktop program can compute. */

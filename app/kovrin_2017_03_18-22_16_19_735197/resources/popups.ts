@@ -13,7 +13,7 @@ import map from './map'
 
 const popup = document.getElementById('popup')!
 const content = document.getElementById('popup-content')!
-const closer = document.getElementById('popup-closer')!
+const closeButton = document.getElementById('popup-closer')!
 
 const overlayPopup = new Overlay({ element: popup, insertFirst: false })
 map.addOverlay(overlayPopup)
@@ -26,7 +26,7 @@ const featureOverlay = new VectorLayer({
 })
 let highlight: Feature | undefined
 
-closer.addEventListener('click', () => showAt())
+closeButton.addEventListener('click', () => showAt())
 map.getViewport()!.addEventListener('pointerleave', () => popup.classList.contains('held') || showAt())
 
 export function onPointerMove(event: MapBrowserEvent<PointerEvent>): void {

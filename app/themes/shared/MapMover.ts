@@ -78,12 +78,12 @@ function measureShrinkage(map: HTMLElement, position: Position): Edges {
   const physical: Position = isRTL ? { ...rest, left: right, right: left } : position
   const entries = edges.map((edge) => [
     edge,
-    physical[edge] === undefined ? 0 : pixelDifference(computed[edge], physical[edge]),
+    physical[edge] === undefined ? 0 : getPixelDifference(computed[edge], physical[edge]),
   ])
   return Object.fromEntries(entries)
 }
 
 /** Only lengths in pixels are animated. Others change at once. */
-function pixelDifference(from: string, to: Position['right']): number {
+function getPixelDifference(from: string, to: Position['right']): number {
   return /^[\d.]+(px)?$/.test(String(to)) ? Number.parseFloat(String(to)) - Number.parseFloat(from) || 0 : 0
 }

@@ -13,8 +13,8 @@ export interface PoolOwner extends BaseWidget {
 }
 
 /**
- * Opens elements of the pool, one at a time or several. `openedIds` lists what the user has opened, in order, from the
- * click on. An element that finishes loading when it is no longer wanted is dropped.
+ * Opens elements of the pool, one at a time or several. `openedIds` lists them in the order in which they were opened,
+ * including those that are still loading. An element that is closed before it has loaded doesn't appear.
  */
 export default class PoolOpener extends Evented<{
   /** `openedIds` has changed. */

@@ -42,17 +42,17 @@ export default class PortalAnalysis {
 
   /** Whether the user has all of these privileges. Without a list, none are needed. */
   hasPrivileges(capabilities?: unknown): boolean {
-    return !Array.isArray(capabilities) || capabilities.every((name) => this.#has(name))
+    return !Array.isArray(capabilities) || capabilities.every((name) => this.#canPerform(name))
   }
 
-  _canPerformNetworkAnalysis = () => this.#has('networkanalysis')
-  _canPerformLocafill = () => this.#has('locafill')
-  _canPerformElevationAnalysis = () => this.#has('elevation')
-  _canPerformDriveAnalysis = () => this.#has('drivetimearea')
-  _canPerformPlanRoutesAnalysis = () => this.#has('planroutes')
-  _canPerformODAnalysis = () => this.#has('od')
+  _canPerformNetworkAnalysis = () => this.#canPerform('networkanalysis')
+  _canPerformLocafill = () => this.#canPerform('locafill')
+  _canPerformElevationAnalysis = () => this.#canPerform('elevation')
+  _canPerformDriveAnalysis = () => this.#canPerform('drivetimearea')
+  _canPerformPlanRoutesAnalysis = () => this.#canPerform('planroutes')
+  _canPerformODAnalysis = () => this.#canPerform('od')
 
-  #has(capability: string): boolean {
+  #canPerform(capability: string): boolean {
     const requirement = Object.hasOwn(requirements, capability) ? requirements[capability] : undefined
     const { helperServices } = this.portalSelf
     return (

@@ -168,13 +168,17 @@ export default class ResultList extends Control {
     popupInfo: object | null,
     itemId: string,
   ): Promise<FeatureLayer> {
-    const template = popupInfo
+    const popupTemplate = popupInfo
       ? new PopupTemplate({ ...popupInfo, title: escapeHTML(name) })
       : await readDescription<CollectionResult['layerDefinition']>(url).then(
           (definition) => createPopupTemplate(name, definition),
           () => null,
         )
-    const options = template && { mode: FeatureLayer.MODE_SNAPSHOT, infoTemplate: template, outFields: ['*'] }
+    const options = popupTemplate && {
+      mode: FeatureLayer.MODE_SNAPSHOT,
+      infoTemplate: popupTemplate,
+      outFields: ['*'],
+    }
     const layer = new FeatureLayer(url, options ?? {})
     return Object.assign(layer, { title: name, _itemId: itemId })
   }

@@ -14,7 +14,7 @@ import type Widget from './Widget'
 export type ToolForm = Omit<AnalysisTool, OptionalMethod> & Partial<Pick<AnalysisTool, OptionalMethod>>
 type OptionalMethod = 'cancel' | 'clear' | 'showGraphics' | 'stopDrawing'
 
-type Kind = 'failed' | 'success'
+type MessageKind = 'failed' | 'success'
 
 const failureStatuses = [
   JobInfo.STATUS_FAILED,
@@ -154,12 +154,12 @@ export default class ToolRun extends Control {
     }
   }
 
-  #appendMessageOnce(text = '', kind?: Kind): void {
+  #appendMessageOnce(text = '', kind?: MessageKind): void {
     const isShown = [...this.messageSection.children].some(({ textContent }) => textContent === text)
     if (text && !isShown) this._appendMessage(stripHTML(text), kind)
   }
 
-  _appendMessage(text: string, kind?: Kind): void {
+  _appendMessage(text: string, kind?: MessageKind): void {
     this.messageSection.append(make('p', `job-message ${kind ?? ''}`, { textContent: text }))
   }
 

@@ -223,11 +223,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.currentStack = index
     this.#stack.switchView(index)
     for (const name of ['homeBtn', 'listBtn']) this.attached(name).hidden = this.toolCountInList < 2
-    const results = this.attached('resultsBtn')
-    results.hidden = !this.attached('runsNode').querySelector('.job-message, .output-item')
+    const resultsButton = this.attached('resultsBtn')
+    resultsButton.hidden = !this.attached('runsNode').querySelector('.job-message, .output-item')
     // Also show the button on the form, so that users can return to a job that is still running.
-    if (index === views.tool) this.attached('toolPanel').append(results)
-    else if (index === views.tools) this.attached('toolsView').prepend(results)
+    if (index === views.tool) this.attached('toolPanel').append(resultsButton)
+    else if (index === views.tools) this.attached('toolsView').prepend(resultsButton)
   }
 
   /** Returns to the list and updates it, because results of the last tool may have made other tools available. */

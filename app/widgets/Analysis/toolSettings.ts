@@ -32,7 +32,7 @@ const point = 'corvaneGeometryPoint'
 const line = 'corvaneGeometryPolyline'
 const polygon = 'corvaneGeometryPolygon'
 const points = [point, 'corvaneGeometryMultipoint']
-const any = ['*']
+const anyLayer = ['*']
 
 const layersParam = (name: string, geomTypes: string[]): LayerParameter => ({
   name,
@@ -41,13 +41,13 @@ const layersParam = (name: string, geomTypes: string[]): LayerParameter => ({
 })
 const layerParam = (name: string, geomTypes: string[]): LayerParameter => ({ name, geomTypes })
 
-type Entry = Omit<ToolDefinition, 'id' | 'controlID' | 'imgDisplay' | 'icon'> & {
+type BasicDefinition = Omit<ToolDefinition, 'id' | 'controlID' | 'imgDisplay' | 'icon'> & {
   image: string
   icon?: string
 }
 
 /** The tools by name, in the order in which they are listed. */
-const tools: Record<string, Entry> = {
+const tools: Record<string, BasicDefinition> = {
   AggregatePoints: {
     title: 'aggregateTool',
     usage: 'aggregatePointsUsage',
@@ -67,7 +67,7 @@ const tools: Record<string, Entry> = {
     title: 'chooseBestFacilities',
     image: 'choose-best-facilities',
     analysisLayer: layerParam('demandLocationLayer', points),
-    optionalParams: [layersParam('demandLocationLayers', points), layersParam('featureLayers', any)],
+    optionalParams: [layersParam('demandLocationLayers', points), layersParam('featureLayers', anyLayer)],
   },
   ConnectOriginsToDestinations: {
     title: 'connectOriginsToDestinations',
@@ -82,7 +82,7 @@ const tools: Record<string, Entry> = {
     title: 'createBuffers',
     usage: 'createBuffersUsage',
     image: 'create-buffers',
-    analysisLayer: layerParam('inputLayer', any),
+    analysisLayer: layerParam('inputLayer', anyLayer),
   },
   CreateDriveTimeAreas: {
     title: 'createDriveTimeAreas',
@@ -113,8 +113,8 @@ const tools: Record<string, Entry> = {
     usage: 'deriveNewLocationsUsage',
     image: 'derive-new-locations',
     icon: 'FindNewLocations',
-    analysisLayer: layerParam('analysisLayer', any),
-    optionalParams: [layersParam('inputLayers', any)],
+    analysisLayer: layerParam('analysisLayer', anyLayer),
+    optionalParams: [layersParam('inputLayers', anyLayer)],
   },
   DissolveBoundaries: {
     title: 'dissolveBoundaries',
@@ -127,7 +127,7 @@ const tools: Record<string, Entry> = {
     usage: 'enrichLayerUsage',
     image: 'enrich-layer',
     icon: 'LocafillFeatures',
-    analysisLayer: layerParam('inputLayer', any),
+    analysisLayer: layerParam('inputLayer', anyLayer),
     privileges: ['locafill'],
   },
   ExtractData: {
@@ -135,14 +135,14 @@ const tools: Record<string, Entry> = {
     usage: 'extractDataDesc',
     image: 'extract-data',
     icon: 'ClipAndShip',
-    optionalParams: [layersParam('featureLayers', any)],
+    optionalParams: [layersParam('featureLayers', anyLayer)],
   },
   FindExistingLocations: {
     title: 'findExistingLocations',
     usage: 'findExistingLocationsUsage',
     image: 'find-existing-locations',
-    analysisLayer: layerParam('analysisLayer', any),
-    optionalParams: [layersParam('inputLayers', any)],
+    analysisLayer: layerParam('analysisLayer', anyLayer),
+    optionalParams: [layersParam('inputLayers', anyLayer)],
   },
   FindHotSpots: {
     title: 'findHotSpots',
@@ -158,16 +158,16 @@ const tools: Record<string, Entry> = {
     title: 'findNearest',
     usage: 'findNearestUsage',
     image: 'find-nearest',
-    analysisLayer: layerParam('analysisLayer', any),
-    requiredParam: layersParam('nearLayers', any),
+    analysisLayer: layerParam('analysisLayer', anyLayer),
+    requiredParam: layersParam('nearLayers', anyLayer),
     cannotCancel: true,
   },
   FindSimilarLocations: {
     title: 'findSimilarLocations',
     usage: 'findSimilarLocationsUsage',
     image: 'find-similar-locations',
-    analysisLayer: layerParam('inputLayer', any),
-    optionalParams: [layersParam('searchLayers', any)],
+    analysisLayer: layerParam('inputLayer', anyLayer),
+    optionalParams: [layersParam('searchLayers', anyLayer)],
   },
   InterpolatePoints: {
     title: 'interpolatePoints',
@@ -184,15 +184,15 @@ const tools: Record<string, Entry> = {
     title: 'mergeLayers',
     usage: 'mergeLayersUsage',
     image: 'merge-layers',
-    analysisLayer: layerParam('inputLayer', any),
-    requiredParam: layersParam('mergeLayers', any),
+    analysisLayer: layerParam('inputLayer', anyLayer),
+    requiredParam: layersParam('mergeLayers', anyLayer),
   },
   OverlayLayers: {
     title: 'overlayLayers',
     usage: 'overlayLayersUsage',
     image: 'overlay-layers',
-    analysisLayer: layerParam('inputLayer', any),
-    requiredParam: layersParam('overlayLayer', any),
+    analysisLayer: layerParam('inputLayer', anyLayer),
+    requiredParam: layersParam('overlayLayer', anyLayer),
   },
   PlanRoutes: {
     title: 'planRoutes',
@@ -207,15 +207,15 @@ const tools: Record<string, Entry> = {
     title: 'summarizeNearby',
     usage: 'summarizeNearbyUsage',
     image: 'summarize-nearby',
-    analysisLayer: layerParam('sumNearbyLayer', any),
-    requiredParam: layersParam('summaryLayers', any),
+    analysisLayer: layerParam('sumNearbyLayer', anyLayer),
+    requiredParam: layersParam('summaryLayers', anyLayer),
   },
   SummarizeWithin: {
     title: 'summarizeWithin',
     usage: 'summarizeWithinUsage',
     image: 'summarize-within',
     analysisLayer: layerParam('sumWithinLayer', [polygon]),
-    requiredParam: layersParam('summaryLayers', any),
+    requiredParam: layersParam('summaryLayers', anyLayer),
   },
   TraceDownstream: {
     title: 'traceDownstream',

@@ -42,7 +42,7 @@ export default class TableTabs extends Control<Events> {
 
   /** Adds a tab, and returns the element for its content. */
   add(id: string, title: string, closable: boolean): HTMLElement {
-    const [wrapper, node, panel] = [make('div', 'place'), make('div', 'tab'), make('div', 'panel')]
+    const [wrapper, node, panel] = [make('div', 'tab-wrapper'), make('div', 'tab'), make('div', 'panel')]
     wrapper.role = 'presentation'
     panel.hidden = true
     const text = make('span', 'text')

@@ -42,7 +42,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _loadInfoDef: Promise<TablePages> | null = null
   #bar = make('button', 'kesto-widget-attributetable-bar', { type: 'button' })
   #handle = make('div', 'kesto-widget-attributetable-move', { role: 'separator', tabIndex: 0 })
-  #container = make('div', 'place')
+  #container = make('div', 'tables')
   /** The element that gets the focus when the table closes. */
   #opener: HTMLElement = this.#bar
   #height = 0

@@ -219,8 +219,8 @@ export default class FeatureTable extends RecordsTable {
     this._batchCount = Math.min(limit, this._defaultBatchCount)
     if (count < limit) {
       const names = this._getOutFieldsFromLayerInfos(layer.objectIdField).map(({ name }) => name)
-      const all = new Query({ ...query, outFields: names.length ? fieldsToRead(names, layer) : ['*'] })
-      const { features, exceededTransferLimit } = await abortable(task.execute(all), signal)
+      const fullQuery = new Query({ ...query, outFields: names.length ? fieldsToRead(names, layer) : ['*'] })
+      const { features, exceededTransferLimit } = await abortable(task.execute(fullQuery), signal)
       // Some services return fewer records than their stated limit.
       if (features.length >= count && !exceededTransferLimit)
         return { ...this.createMemoryResult(features), total }

@@ -47,9 +47,9 @@ export default class ResourceManager {
     // If configured layers are missing, the map may have others instead, or be another map.
     const others = missing.length || !stored.length ? await this.createDefaultEntries(configured) : []
     this.#entries = [...existing, ...[...configured, ...others].filter(isNew)]
-    const shown = this.#entries.filter(({ show }) => show).map(({ id }) => this.#infos.get(id)?.title)
+    const shownTitles = this.#entries.filter(({ show }) => show).map(({ id }) => this.#infos.get(id)?.title)
     this.missingLayers = missing
-      .filter((entry) => entry.show !== false && !shown.includes(titleOf(entry)))
+      .filter((entry) => entry.show !== false && !shownTitles.includes(titleOf(entry)))
       .map(({ name, id }) => name || id)
   }
 
@@ -110,7 +110,7 @@ export default class ResourceManager {
       relatedTableId,
       name,
       objectIdField: '',
-      shipInfo: related.find((other) => endsWith(other.getUrl(), relatedTableId)) ?? null,
+      shipInfo: related.find((other) => endsWithId(other.getUrl(), relatedTableId)) ?? null,
       _relKey: `${id}_${relationshipId}_${relatedTableId}`,
     }))
   }
@@ -155,6 +155,6 @@ function mergeEntries(layers: (LayerInfo | null | undefined)[], stored: StoredEn
   })
 }
 
-function endsWith(url: string | undefined, layerId: number): boolean {
+function endsWithId(url: string | undefined, layerId: number): boolean {
   return new RegExp(`/${layerId}/?(\\?|$)`).test(url ?? '')
 }

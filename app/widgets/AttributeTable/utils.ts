@@ -177,7 +177,7 @@ const utils = {
     }
   },
 
-  /** Returns the items in the order of another list, followed by those that it lacks. Only these stay in `items`. */
+  /** Returns the items in the order of another list, then those that it lacks. `items` keeps only the latter. */
   syncOrderWith<T extends object>(items: T[], orderList: object[] | null | undefined, key: string): T[] {
     if (!Array.isArray(orderList) || !key) return items
     const getKey = (entry: object) => (entry as Record<string, unknown>)[key]
@@ -238,8 +238,8 @@ function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColum
     return (value) => escapeHTML(utils.dateFormatter(format ?? field.format ?? null, value))
   if (kind !== 'number') return undefined
   // Either all values of a column are formatted as years, or none.
-  return (value, first = [value]) =>
-    escapeHTML(utils.numberFormatter(format ?? formatFor(first, field), value))
+  return (value, firstValues = [value]) =>
+    escapeHTML(utils.numberFormatter(format ?? formatFor(firstValues, field), value))
 }
 
 /** The value that a cell shows. Codes are replaced with their names, which may depend on the record's subtype. */

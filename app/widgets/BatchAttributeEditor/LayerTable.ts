@@ -17,7 +17,7 @@ export interface UpdateLayer extends MapLayer {
   features: Graphic[]
 }
 
-interface Expression {
+interface AppliedFilter {
   expr: FilterObject
   filter: Handle
 }
@@ -34,7 +34,7 @@ function widthFor(title: string, minWidth: number): string {
 
 /** The editable layers. Users can include or filter each of them, and see how many features are selected and saved. */
 export default class LayerTable extends SimpleTable<UpdateLayer> {
-  expressionLayers = new Map<UpdateLayer, Expression>()
+  expressionLayers = new Map<UpdateLayer, AppliedFilter>()
 
   constructor(
     private nls: typeof texts,

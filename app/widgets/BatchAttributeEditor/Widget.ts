@@ -68,7 +68,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #isSaving = false
   #selectionHandles: Handle | null = null
   #clicks: Clicks | null = null
-  #tips: Handle | null = null
+  #tipsHandle: Handle | null = null
 
   override postCreate(): void {
     super.postCreate()
@@ -138,8 +138,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Changes the tips at the pointer while the user draws a shape to select features. */
   #updateDrawTips(isDrawing: boolean): void {
     const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
-    this.#tips?.remove()
-    this.#tips = isDrawing
+    this.#tipsHandle?.remove()
+    this.#tipsHandle = isDrawing
       ? changeTexts(jsapi.toolbars.draw, {
           addPoint: () => addPointToolTip,
           addShape: () => addShapeToolTip,
@@ -188,14 +188,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   #warnIfLayerMissing(): void {
     const { config, map } = this
     if (!this.#isByFeature || findStoredLayers([config.selectByLayer ?? {}], map)[0] !== undefined) return
-    new Message({ text: this.#layerNotFound })
+    new Message({ text: this.#notFoundMessage })
   }
 
   get #isByFeature(): boolean {
     return this.toolType === 'Feature' || this.toolType === 'FeatureQuery'
   }
 
-  get #layerNotFound(): string {
+  get #notFoundMessage(): string {
     const { name, id } = this.config.selectByLayer ?? {}
     return substitute([name, id], this.nls.errors.layerNotFound)
   }
@@ -218,10 +218,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   #repeatSearch: () => void = () => {}
 
   #select(find: (signal: AbortSignal) => Promise<SelectionResult[]>): void {
-    const time = performance.now()
+    const requestedAt = performance.now()
     this.#repeatSearch = () => this.#select(find)
     this._clearResults(true)
-    void this.load(find, (results) => this._layerQueriesComplete(results, time), this.#resultsNode)
+    void this.load(find, (results) => this._layerQueriesComplete(results, requestedAt), this.#resultsNode)
   }
 
   async #findByDrawing({ geometry }: Graphic, signal: AbortSignal): Promise<SelectionResult[]> {
@@ -245,7 +245,7 @@ export default class Widget extends BaseWidget<typeof texts> {
    */
   async _selectSearchLayer(shape: Partial<Query>): Promise<Graphic | undefined> {
     const { selectByLayer, config } = this
-    if (!selectByLayer) throw new Error(this.#layerNotFound)
+    if (!selectByLayer) throw new Error(this.#notFoundMessage)
     selectByLayer.layer.setSelectionSymbol(fromJson(config.selectByLayer?.selectionSymbol))
     const [feature] = await selectByLayer.layer.selectFeatures(shape, FeatureLayer.SELECTION_NEW)
     return feature
@@ -272,7 +272,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return results
   }
 
-  _layerQueriesComplete(results: SelectionResult[], time?: number): void {
+  _layerQueriesComplete(results: SelectionResult[], requestedAt?: number): void {
     const { nls } = this
     const notes: string[] = []
     for (const { entry, features, failure } of results) {
@@ -288,20 +288,20 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#showMessage(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
     if (!features.length) {
       // Activate the drawing tool again, so that the user can try again.
-      if (this.#lastTool && this.state !== 'closed') this.drawBox?.activate(this.#lastTool, time)
+      if (this.#lastTool && this.state !== 'closed') this.drawBox?.activate(this.#lastTool, requestedAt)
       return
     }
     this.#addButton(nls.enterValues, () => this.#openForm())
     const title = features.length === 1 ? nls.editorPopupTitleOne : nls.editorPopupTitle
     this.#popup.setTitle(substitute({ count }, title))
     this.form.show(this.updateLayers[0]!, features)
-    this.#listenForClicks(time)
+    this.#listenForClicks(requestedAt)
     // If the user has switched to another tool, don't open the form. The panel has a button for it.
     if (this.#clicks?.isActive) this.#showInspector()
   }
 
   /** While features are selected, a click on one of them opens the form, and other clicks have no effect. */
-  #listenForClicks(time = this.requestedAt): void {
+  #listenForClicks(requestedAt = this.requestedAt): void {
     const { map } = this
     const selected = this.updateLayers.filter(({ features }) => features.length)
     if (!selected.length) return
@@ -311,7 +311,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
         ),
       )
-    this.#clicks = takeClicks(map, addListeners, { time, node: this.domNode })
+    this.#clicks = takeClicks(map, addListeners, { time: requestedAt, node: this.domNode })
     this.#selectionHandles = handles(MapManager.getInstance().addWindow(this.#popup), this.#clicks)
   }
 

@@ -30,9 +30,9 @@ export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
 export function adaptToMap(map: CorvaneMap, bookmarks: Bookmark[]): Bookmark[] {
   const mapBookmarks = bookmarksOf(map)
   const isCopy = ({ isInWebmap, thumbnail }: Bookmark) => isInWebmap && thumbnail === undefined
-  const extentKey = ({ extent }: Bookmark) => JSON.stringify(extent)
+  const getExtentKey = ({ extent }: Bookmark) => JSON.stringify(extent)
   const isOnMap = (one: Bookmark) =>
-    mapBookmarks.some((other) => other.name === one.name || extentKey(other) === extentKey(one))
+    mapBookmarks.some((other) => other.name === one.name || getExtentKey(other) === getExtentKey(one))
   const areFromThisMap = bookmarks.some((bookmark) => bookmark.isInWebmap && isOnMap(bookmark))
   if (!mapBookmarks.length || !bookmarks.some(isCopy) || areFromThisMap) return bookmarks
   return [...mapBookmarks, ...bookmarks.filter((bookmark) => !isCopy(bookmark))]
@@ -67,11 +67,13 @@ export function readBookmarks(key: string): Bookmark[] {
 
 function readRecords(key: string): Map<string, Bookmark> {
   const keys = store.get<unknown>(key)
-  const entries = (Array.isArray(keys) ? keys : []).map(String).filter((entry) => entry.startsWith(`${key}.`))
+  const bookmarkKeys = (Array.isArray(keys) ? keys : [])
+    .map(String)
+    .filter((bookmarkKey) => bookmarkKey.startsWith(`${key}.`))
   return new Map(
-    entries.flatMap((entry) => {
-      const bookmark = store.get<Bookmark>(entry)
-      return bookmark ? [[entry, bookmark] as const] : []
+    bookmarkKeys.flatMap((bookmarkKey) => {
+      const bookmark = store.get<Bookmark>(bookmarkKey)
+      return bookmark ? [[bookmarkKey, bookmark] as const] : []
     }),
   )
 }
@@ -81,25 +83,25 @@ export function storeBookmarks(key: string, bookmarks: Bookmark[]): void {
   const previous = readRecords(key)
   const records = new Map<string, Bookmark>()
   for (const bookmark of bookmarks) {
-    let entry = `${key}.${bookmark.displayName}`
+    let bookmarkKey = `${key}.${bookmark.displayName}`
     // A numbered name can be the same as another bookmark's.
-    while (records.has(entry)) entry += '_'
-    records.set(entry, bookmark)
+    while (records.has(bookmarkKey)) bookmarkKey += '_'
+    records.set(bookmarkKey, bookmark)
   }
   try {
-    for (const [entry, bookmark] of records) store.set(entry, bookmark)
+    for (const [bookmarkKey, bookmark] of records) store.set(bookmarkKey, bookmark)
     // Store the list last, so that other pages, which are notified of it, find all bookmarks that it refers to.
     store.set(key, [...records.keys()])
   } catch (error) {
     removeOthers(records, previous)
-    for (const [entry, bookmark] of previous) store.set(entry, bookmark)
+    for (const [bookmarkKey, bookmark] of previous) store.set(bookmarkKey, bookmark)
     throw error
   }
   removeOthers(previous, records)
 }
 
 function removeOthers(records: Map<string, Bookmark>, kept: Map<string, Bookmark>): void {
-  for (const entry of records.keys()) if (!kept.has(entry)) store.remove(entry)
+  for (const bookmarkKey of records.keys()) if (!kept.has(bookmarkKey)) store.remove(bookmarkKey)
 }
 
 /** Whether two pages have the same bookmark, even if they have numbered it differently. */

@@ -21,9 +21,9 @@ export default function preview(
   const extent = convertExtent(storedExtent, spatialReference)
   const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
   if (!(resolution > 0)) return []
-  const deviation = (other: number) => Math.abs(Math.log(other / resolution))
+  const getDeviation = (other: number) => Math.abs(Math.log(other / resolution))
   const level = lods.reduce((best, lod) =>
-    deviation(lod.resolution) < deviation(best.resolution) ? lod : best,
+    getDeviation(lod.resolution) < getDeviation(best.resolution) ? lod : best,
   )
 
   const scale = level.resolution / resolution
@@ -31,7 +31,7 @@ export default function preview(
   // The top left corner of the box, in pixels of this level.
   const left = (x - origin.x) / level.resolution - width / 2 / scale
   const top = (origin.y - y) / level.resolution - height / 2 / scale
-  const tileIndexes = (from: number, length: number, size: number) =>
+  const getTileIndexes = (from: number, length: number, size: number) =>
     Array.from(
       { length: Math.floor((from + length / scale) / size) - Math.floor(from / size) + 1 },
       (_, index) => Math.floor(from / size) + index,
@@ -40,8 +40,8 @@ export default function preview(
   const worldColumns = Math.round(worldWidth(spatialReference) / level.resolution / cols)
   const wrapColumn = (column: number) =>
     worldColumns ? ((column % worldColumns) + worldColumns) % worldColumns : column
-  return tileIndexes(top, height, rows).flatMap((row) =>
-    tileIndexes(left, width, cols).map((column) => {
+  return getTileIndexes(top, height, rows).flatMap((row) =>
+    getTileIndexes(left, width, cols).map((column) => {
       const image = Object.assign(new Image(), { alt: '', draggable: false })
       Object.assign(image.style, {
         left: `${(column * cols - left) * scale}px`,

@@ -47,11 +47,11 @@ export function kindsOf(task: ChartTask): ChartKind[] {
 
 /** The fields to request for a task. */
 export function fieldsOf({ mode, labelField, categoryField, valueFields = [] }: ChartTask): string[] {
-  const names: Record<string, (string | undefined)[]> = {
+  const fieldsByMode: Record<string, (string | undefined)[]> = {
     feature: [...valueFields, labelField],
     category: [...valueFields, categoryField],
     count: [categoryField],
     field: valueFields,
   }
-  return [...new Set(names[mode]?.filter((name): name is string => !!name))]
+  return [...new Set(fieldsByMode[mode]?.filter((name): name is string => !!name))]
 }

@@ -16,7 +16,7 @@ export default class ValueFormatter {
   /** The number of decimals, for fields that can have decimals. */
   #decimalPlaces = new Map<string, number>()
   /** Fields for which the map's author has set the number of decimals. */
-  #fixedPlaces = new Set<string>()
+  #configuredFields = new Set<string>()
 
   constructor(
     private layer: LayerDefinition,
@@ -27,7 +27,7 @@ export default class ValueFormatter {
     for (const { name, type = '' } of layer.fields ?? []) {
       if (!/(Single|Double)$/.test(type)) continue
       const configuredPlaces = formats[name]?.places ?? -1
-      if (configuredPlaces >= 0) this.#fixedPlaces.add(name)
+      if (configuredPlaces >= 0) this.#configuredFields.add(name)
       this.#decimalPlaces.set(
         name,
         configuredPlaces >= 0 ? configuredPlaces : countDecimalPlaces(features, name),
@@ -55,7 +55,7 @@ export default class ValueFormatter {
 
   /** Averages have their own number of decimals, unless the map's author has set one. */
   average(name: string, value: number | null): string {
-    return this.#fixedPlaces.has(name) ? this.value(name, value) : (localizeNumber(value) ?? '')
+    return this.#configuredFields.has(name) ? this.value(name, value) : (localizeNumber(value) ?? '')
   }
 
   /** Rounds a sum, to remove floating-point errors. */
@@ -67,7 +67,7 @@ export default class ValueFormatter {
    * Rounds averages to the decimals of their field, or two if it has none. They get more if some would look the same.
    */
   roundAverages(name: string, values: number[]): number[] {
-    if (this.#fixedPlaces.has(name)) return values.map((value) => this.round(name, value))
+    if (this.#configuredFields.has(name)) return values.map((value) => this.round(name, value))
     const count = new Set(values.map((value) => value.toFixed(maxDecimalPlaces))).size
     for (let places = this.#decimalPlaces.get(name) || 2; ; places++) {
       const rounded = values.map((value) => Number(value.toFixed(places)))

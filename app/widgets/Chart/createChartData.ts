@@ -55,10 +55,14 @@ export default function createChartData(
       ],
       field: () => [[categories[index], localizeNumber(value)]],
     }
-    const share = numberFormat({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 })
+    const percentFormat = numberFormat({
+      style: 'percent',
+      minimumFractionDigits: 1,
+      maximumFractionDigits: 1,
+    })
     return [
       ...lines[mode]().map((pair) => pair.join(' : ')),
-      ...(isPie ? [share.format(total ? (value ?? 0) / total : 0)] : []),
+      ...(isPie ? [percentFormat.format(total ? (value ?? 0) / total : 0)] : []),
     ]
   }
 

@@ -18,16 +18,16 @@ export default function getPopupFormats(
   operationalLayers: Entry[] = [],
   fields?: { name: string }[] | null,
 ): Record<string, ValueFormat | undefined> {
-  const [, service, id] = /^(.*)\/(\d+)\/*(\?.*)?$/.exec(url) ?? []
+  const [, serviceUrl, id] = /^(.*)\/(\d+)\/*(\?.*)?$/.exec(url) ?? []
   for (const { url: layerUrl, popupInfo, layers } of operationalLayers) {
-    const match = isSameUrl(layerUrl, url)
+    const layerPopup = isSameUrl(layerUrl, url)
       ? popupInfo
-      : isSameUrl(layerUrl, service)
+      : isSameUrl(layerUrl, serviceUrl)
         ? layers?.find((layer) => layer.id === Number(id))?.popupInfo
         : null
-    if (match?.fieldInfos)
+    if (layerPopup?.fieldInfos)
       return Object.fromEntries(
-        withLayerFieldNames(match.fieldInfos, fields).map(({ fieldName, format }) => [
+        withLayerFieldNames(layerPopup.fieldInfos, fields).map(({ fieldName, format }) => [
           fieldName,
           format ?? undefined,
         ]),

@@ -15,7 +15,7 @@ export default abstract class Readout extends SystemChoice {
   _mapWkid = 0
   protected coordinateInfo = this.attached('coordinateInfo')
   private infoMenu = this.attached('coordinateInfoMenu')
-  #projection: CancellablePromise<Geometry[]> | null = null
+  #request: CancellablePromise<Geometry[]> | null = null
 
   override startup(): void {
     super.startup()
@@ -72,13 +72,13 @@ export default abstract class Readout extends SystemChoice {
     const { options } = selectedItem!
     this.cancelProjection()
     this.showText(this.nls.computing)
-    let projection: CancellablePromise<Geometry[]> | null = null
+    let request: CancellablePromise<Geometry[]> | null = null
     try {
-      projection = this.#projection = projectPoint(point, { wkid, tfWkid, forward, options })
-      const geometries = await projection
-      if (projection === this.#projection) this.onProjectComplete(wkid, geometries)
+      request = this.#request = projectPoint(point, { wkid, tfWkid, forward, options })
+      const geometries = await request
+      if (request === this.#request) this.onProjectComplete(wkid, geometries)
     } catch (error) {
-      if (projection === this.#projection) this.onProjectError(error as Error)
+      if (request === this.#request) this.onProjectError(error as Error)
     }
   }
 
@@ -99,8 +99,8 @@ export default abstract class Readout extends SystemChoice {
   }
 
   protected cancelProjection(): void {
-    this.#projection?.cancel()
-    this.#projection = null
+    this.#request?.cancel()
+    this.#request = null
   }
 
   _displayDegOrDms(unit: string, y: number, x: number): void {

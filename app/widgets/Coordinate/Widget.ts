@@ -56,7 +56,7 @@ export default class Widget extends Readout {
   }
 
   override destroy(): void {
-    this.clearClick()
+    this.clearMarker()
     this.enableWebMapPopup()
     super.destroy()
   }
@@ -78,7 +78,7 @@ export default class Widget extends Readout {
    */
   private setClickMode(isOn: boolean): void {
     const { nls, locateButton, coordinateInfo } = this
-    this.clearClick()
+    this.clearMarker()
     this.enableRealtime = !isOn && this.canShowInClient(this.selectedWkid)
     const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
     // Phones have no pointer to follow. The center's coordinates are shown right away.
@@ -144,7 +144,7 @@ export default class Widget extends Readout {
     return new Graphic(point, new PictureMarkerSymbol(pin, 16, 26).setOffset(0, 13))
   }
 
-  private clearClick(): void {
+  private clearMarker(): void {
     this.cancelProjection()
     this.graphicsLayer.clear()
     this._markerGraphic = null

@@ -10,11 +10,11 @@ export default function keepInMap({ position, domNode, map: { root } }: BaseWidg
   if ('left' in position === 'right' in position) return
   const { left, right } = getPositionStyle(position)
   Object.assign(domNode.style, { left, right, translate: '' })
-  const [bar, map] = [domNode.getBoundingClientRect(), root.getBoundingClientRect()]
+  const [barBox, mapBox] = [domNode.getBoundingClientRect(), root.getBoundingClientRect()]
   const isAtLeft = 'left' in position !== isRTL
-  if (isAtLeft && bar.right + margin >= map.right)
+  if (isAtLeft && barBox.right + margin >= mapBox.right)
     Object.assign(domNode.style, { left: 'auto', right: `${margin}px` })
-  else if (!isAtLeft && bar.left <= map.left)
+  else if (!isAtLeft && barBox.left <= mapBox.left)
     Object.assign(domNode.style, { left: `${margin}px`, right: 'auto' })
   overlays.arrange()
 }

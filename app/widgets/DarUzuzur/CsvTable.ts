@@ -1,11 +1,11 @@
 import { findCoordinateColumns, maxValueIn } from 'rules/places/table'
-import readColumns, { type ColumnInput, type Column as Values } from 'rules/tables/readColumns'
+import readColumns, { type ColumnInput, type Column as ColumnReader } from 'rules/tables/readColumns'
 
 /** A column of the file. Its name is unique, but its title may not be. */
 export interface Column {
   name: string
   title: string
-  values: Values
+  values: ColumnReader
 }
 
 /** The rows of a file, with unique names for its columns. */
@@ -31,14 +31,14 @@ export default class CsvTable {
       values: records.flatMap((record) => record[index] || []),
       maxValue: maxValueIn(heading[index] ?? '', coordinateColumns),
     }))
-    this.columns = readColumns(columnInputs, separator).map((values, index) => {
+    this.columns = readColumns(columnInputs, separator).map((reader, index) => {
       const title = heading[index] || getDefaultTitle(index + 1)
       let name = title
       let count = counts.get(title) ?? 1
       while (names.has(name)) name = `${title} ${++count}`
       counts.set(title, count)
       names.add(name)
-      return { name, title, values: mustStayText(columnInputs[index]!, values) ? textValues : values }
+      return { name, title, values: mustStayText(columnInputs[index]!, reader) ? textReader : reader }
     })
   }
 
@@ -77,13 +77,13 @@ export default class CsvTable {
   }
 }
 
-const textValues: Values = { kind: 'text', read: (cell) => cell || null }
+const textReader: ColumnReader = { kind: 'text', read: (cell) => cell || null }
 
 /**
  * Whether a column has to stay text, because its numbers couldn't be written back unchanged, such as 12E4 or 1.10.
  * Coordinates and amounts are always numbers.
  */
-function mustStayText({ values, maxValue }: ColumnInput, { read }: Values): boolean {
+function mustStayText({ values, maxValue }: ColumnInput, { read }: ColumnReader): boolean {
   const digitsOf = (value: unknown) => String(value).replace(/\D/g, '')
   if (maxValue || values.some((cell) => /\d[.,]\d{3}[.,]/.test(cell))) return false
   return values.some((cell) => /e/i.test(cell) || digitsOf(read(cell)) !== digitsOf(cell))

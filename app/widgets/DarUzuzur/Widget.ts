@@ -119,8 +119,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Accepts files anywhere on the page, because the browser would otherwise leave the page to open them. */
   private listenForDrops(): Handle {
-    const onFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
-      if (event.dataTransfer?.types.includes('Files')) handle(event)
+    const onFiles = (handler: (event: DragEvent) => void) => (event: DragEvent) => {
+      if (event.dataTransfer?.types.includes('Files')) handler(event)
     }
     const allowDrop = onFiles((event) => event.preventDefault())
     const handleDrop = onFiles((event) => this._handleCSVDrop(event))

@@ -29,13 +29,13 @@ const featureLayerTolerance = 10
 export default class SelectFeatureDialog extends ReportDialog {
   protected tab = { title: this.options.nls.select, event: 'select-feature' as const }
   /** Takes the map's clicks, as long as no other tool does. */
-  #tool: DrawBox
+  #drawBox: DrawBox
   #searchController: AbortController | null = null
 
   constructor(options: DialogOptions) {
     super(options, template, 'vqs-widget-selectFeature')
     const { map } = options
-    this.#tool = this.own(
+    this.#drawBox = this.own(
       new DrawBox({
         map,
         geoTypes: ['POINT'],
@@ -44,8 +44,8 @@ export default class SelectFeatureDialog extends ReportDialog {
         deactivateAfterDrawing: false,
       }),
     )
-    this.#tool.on('draw-end', ({ geometry }) => this.#find(geometry as Point))
-    const toolbar = this.#tool.drawToolBar!
+    this.#drawBox.on('draw-end', ({ geometry }) => this.#handleClick(geometry as Point))
+    const toolbar = this.#drawBox.drawToolBar!
     toolbar.on(
       'active-change',
       ({ isReceivingClicks }) => (this.attached('clickAFeatureNode').hidden = !isReceivingClicks),
@@ -54,23 +54,23 @@ export default class SelectFeatureDialog extends ReportDialog {
   }
 
   get selectionToolbar() {
-    return this.#tool.drawToolBar
+    return this.#drawBox.drawToolBar
   }
 
   override activate(time?: number): void {
-    if (this.mapLayers.length) this.#tool.activate('POINT', time)
+    if (this.mapLayers.length) this.#drawBox.activate('POINT', time)
   }
 
   override deactivate(): void {
     this.#cancelSearch()
-    this.#tool.deactivate()
+    this.#drawBox.deactivate()
   }
 
   #cancelSearch(): void {
     this.#searchController?.abort()
     this.#searchController = null
     this.attached('loadingFeaturesNode').hidden = true
-    this.#tool.clear()
+    this.#drawBox.clear()
   }
 
   protected override showLayer(layer: ReportLayer | undefined): void {
@@ -78,7 +78,7 @@ export default class SelectFeatureDialog extends ReportDialog {
     else this.deactivate()
   }
 
-  async #find(point: Point): Promise<void> {
+  async #handleClick(point: Point): Promise<void> {
     const { layer } = this
     const { nls } = this.options
     if (!layer || this.#searchController) return

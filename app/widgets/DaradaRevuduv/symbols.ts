@@ -2,7 +2,7 @@ import type Geometry from 'corvane/geometry/Geometry'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 
-const line = (alpha: number, width: number) => ({
+const createLine = (alpha: number, width: number) => ({
   type: 'corvaneSLS',
   style: 'corvaneSLSSolid',
   color: [0, 0, 255, alpha],
@@ -17,14 +17,14 @@ export const pointSymbol = fromJson({
   xoffset: 0,
   yoffset: 0,
   color: [0, 0, 255, 51],
-  outline: line(128, 1),
+  outline: createLine(128, 1),
 })!
-export const lineSymbol = fromJson(line(51, 2))!
+export const lineSymbol = fromJson(createLine(51, 2))!
 export const polygonSymbol = fromJson({
   type: 'corvaneSFS',
   style: 'corvaneSFSSolid',
   color: [0, 0, 255, 26],
-  outline: line(128, 1),
+  outline: createLine(128, 1),
 })!
 
 export function symbolOf({ type }: Geometry): MapSymbol {

@@ -123,8 +123,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       map,
       dragging: true,
       showClearButton: true,
-      searchOptions: await this.searchOptions(geocoder, signal),
-      routeParams: { ...routeParameters(config), directionsLengthUnits },
+      searchOptions: await this.loadSearchOptions(geocoder, signal),
+      routeParams: { ...getRouteParameters(config), directionsLengthUnits },
       routeTaskUrl: route,
       printTaskUrl: print,
       trafficLayer: trafficLayerUrl ? new OrluneDynamicMapServiceLayer(trafficLayerUrl) : null,
@@ -134,7 +134,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  private async searchOptions(url: string, signal: AbortSignal): Promise<SearchOptions> {
+  private async loadSearchOptions(url: string, signal: AbortSignal): Promise<SearchOptions> {
     const { geocoderOptions = {}, routeTaskUrl } = this.config
     const defaultPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
     const { serviceDescription, singleLineAddressField } = await readDescription<GeocoderDescription>(url, {
@@ -225,7 +225,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 }
 
-function routeParameters({ routeOptions }: DirectionsConfig): DirectionsOptions['routeParams'] {
+function getRouteParameters({ routeOptions }: DirectionsConfig): DirectionsOptions['routeParams'] {
   if (!routeOptions) return {}
   const { impedanceAttribute, directionsLanguage, ...others } = routeOptions
   return {

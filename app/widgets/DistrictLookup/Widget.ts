@@ -142,7 +142,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       failureMessage: nls.failedToGenerateRouteMsg,
       portalUrl: this.appConfig.portalUrl,
       lengthUnit: directionLengthUnit && units[directionLengthUnit.value],
-      routeSymbol: this.symbol('routeSymbol'),
+      routeSymbol: this.createSymbol('routeSymbol'),
     })
     this.routePane = this.own(routePane)
     const tabs = [
@@ -166,7 +166,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       zoomToFeature(this.map, place)
       return
     }
-    this.addMarker(place.geometry, this.symbol('graphicLocationSymbol'))
+    this.addMarker(place.geometry, this.createSymbol('graphicLocationSymbol'))
     if (precincts.info.popupInfo || pollingPlaces.info.popupInfo) {
       const search = (signal: AbortSignal) => this.findDistrict(place, signal)
       void this.load(search, (result) => this.showResult(result), this.attached('resultsNode'))
@@ -202,8 +202,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!precinct) return {}
     // The location is drawn above its district.
     this.markerLayer.clear()
-    this.addMarker(precinct.geometry, this.symbol('precinctSymbol'))
-    this.addMarker(place.geometry, this.symbol('graphicLocationSymbol'))
+    this.addMarker(precinct.geometry, this.createSymbol('precinctSymbol'))
+    this.addMarker(place.geometry, this.createSymbol('graphicLocationSymbol'))
     zoomToFeature(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
     // The related layer may have moved, so use the URL that the service specifies.
@@ -270,7 +270,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.markerLayer.add(new Graphic(geometry, symbol))
   }
 
-  private symbol(key: SymbolKey) {
+  private createSymbol(key: SymbolKey) {
     return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 

@@ -198,7 +198,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private perform(graphics: Graphic[], isAdding: boolean): void {
-    const operation = new DrawOperation((...change) => this.toggleGraphics(...change), graphics, isAdding)
+    const operation = new DrawOperation((...args) => this.toggleGraphics(...args), graphics, isAdding)
     operation.performRedo()
     this._undoManager.add(operation)
   }

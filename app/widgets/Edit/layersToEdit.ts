@@ -17,7 +17,7 @@ export default function layersToEdit(
   const entries = configured?.length
     ? configured.map((entry, index) => completeEntry(entry, layers[index]?.id, model))
     : configured
-      ? allLayers(map, model)
+      ? createEntries(map, model)
       : []
   return entries.flatMap((entry) => {
     const featureLayer = map.getLayer(entry.featureLayer.id ?? '') as FeatureLayer | undefined
@@ -27,7 +27,7 @@ export default function layersToEdit(
 }
 
 /** Entries for all feature layers that come from a service, from the top of the map to the bottom. */
-function allLayers(map: CorvaneMap, model: LayerInfos): LayerEntry[] {
+function createEntries(map: CorvaneMap, model: LayerInfos): LayerEntry[] {
   return [...map.graphicsLayerIds].reverse().flatMap((id) => {
     const layer = map.getLayer(id) as Partial<FeatureLayer> | undefined
     if (layer?.type !== 'Feature Layer' || !layer.url) return []

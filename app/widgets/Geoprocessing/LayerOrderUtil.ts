@@ -45,7 +45,7 @@ export default class LayerOrderUtil {
     if (!this.config?.layerOrder?.includes(paramName))
       throw new Error(`${paramName}cannot be found in the orderable params`)
     const index = this.findAdjacentIndex(paramName, widgetUID)
-    return index === undefined ? indexBelowNotes(map) : Promise.resolve(index)
+    return index === undefined ? findIndexBelowNotes(map) : Promise.resolve(index)
   }
 
   /** The index directly below the widget's next higher layer, or else directly above its next lower one. */
@@ -54,16 +54,16 @@ export default class LayerOrderUtil {
     const position = layerOrder.indexOf(paramName)
     const indexOf = (name: string) => this.map!.graphicsLayerIds.indexOf(widgetUID + name)
     const isFound = (index: number) => index >= 0
-    const above = layerOrder.slice(0, Math.max(0, position)).reverse().map(indexOf).find(isFound)
-    if (position < 0 || above !== undefined) return above
-    const below = layerOrder
+    const upperIndex = layerOrder.slice(0, Math.max(0, position)).reverse().map(indexOf).find(isFound)
+    if (position < 0 || upperIndex !== undefined) return upperIndex
+    const lowerIndex = layerOrder
       .slice(position + 1)
       .map(indexOf)
       .find(isFound)
-    return below === undefined ? undefined : below + 1
+    return lowerIndex === undefined ? undefined : lowerIndex + 1
   }
 
-  /** Adds a layer at its place in the order, unless `signal` aborts before that place is known. */
+  /** Adds a layer at its position in the order, unless `signal` aborts before that position is known. */
   async addLayer(layer: Layer, paramName: string, widgetUID: string, signal: AbortSignal): Promise<void> {
     const map = this.map!
     let index = -1
@@ -92,7 +92,7 @@ function isDrawnByUser({ featureSetMode }: GPParamConfig): boolean {
   return featureSetMode === 'draw'
 }
 
-async function indexBelowNotes(map: CorvaneMap): Promise<number> {
+async function findIndexBelowNotes(map: CorvaneMap): Promise<number> {
   const model = await LayerInfos.getInstance(map, map.itemInfo)
   const lowest = model.getMapNotesLayerInfoArray().at(-1)
   const { id = '' } = (lowest?.getSubLayers().at(-1) ?? lowest)?.layerObject ?? {}

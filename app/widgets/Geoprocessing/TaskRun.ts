@@ -57,11 +57,11 @@ export default class TaskRun {
 
   /** Also cancels the job on the service, even if the service hasn't accepted it yet. */
   async cancel(): Promise<void> {
-    const canceled = this.#acceptedJob?.then(({ jobId }) => this.gp.cancelJob(jobId))
+    const cancellation = this.#acceptedJob?.then(({ jobId }) => this.gp.cancelJob(jobId))
     const timeout = new Promise<true>((resolve) => setTimeout(resolve, acceptTimeout, true))
     // Don't make the user wait until a slow service accepts the job. It is canceled once that happens.
-    if ((await Promise.race([this.#acceptedJob, timeout])) === true) canceled?.catch(console.error)
-    else await canceled
+    if ((await Promise.race([this.#acceptedJob, timeout])) === true) cancellation?.catch(console.error)
+    else await cancellation
     this.stopWaiting()
   }
 

@@ -27,7 +27,7 @@ function createParam({
 }: ParameterDescription): GPParamConfig {
   return {
     ...(rest as GPParamConfig),
-    label: displayName && plainName(displayName),
+    label: displayName && toPlainName(displayName),
     visible: true,
     required: parameterType === 'corvaneGPParameterTypeRequired',
     ...(rest.dataType === 'GPFeatureRecordSetLayer' && { featureSetMode: 'draw' }),
@@ -35,7 +35,7 @@ function createParam({
 }
 
 /** Labels can contain HTML from authors, but not from services, so remove all markup, even if it is escaped. */
-function plainName(name: string): string {
+function toPlainName(name: string): string {
   const text = stripHTML(name)
-  return text === name ? name : plainName(text)
+  return text === name ? name : toPlainName(text)
 }

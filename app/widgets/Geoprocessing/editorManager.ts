@@ -22,7 +22,7 @@ type EditorOwner = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfi
 const { UnsupportEditor, GeneralEditorWrapperEditor } = simpleEditors
 
 /** Editors by name. A parameter can specify one as its `editorName`. */
-const classes: Record<string, EditorClass> = {
+const editorClasses: Record<string, EditorClass> = {
   MultiValueChooser: simpleEditors.MultiValueChooser,
   MultiValueEditor: simpleEditors.MultiValueEditor,
   LongNumberTextBox: simpleEditors.LongNumberEditor,
@@ -59,7 +59,7 @@ const editorManager = {
 
   /** The settings page adds the editors that only it needs. */
   addEditors(added: Record<string, EditorClass>): void {
-    Object.assign(classes, added)
+    Object.assign(editorClasses, added)
   },
 
   createEditor(
@@ -154,7 +154,7 @@ function instantiateEditor(name: string, args: EditorArguments): BaseEditor {
         return new UnsupportEditor({ ...args, message: 'No defaultValue property.' })
       return new simpleEditors.SelectFeatureSetFromDraw({ ...args, ...getDrawOptions(param) })
   }
-  const Editor = Object.hasOwn(classes, name) && classes[name]
+  const Editor = Object.hasOwn(editorClasses, name) && editorClasses[name]
   return Editor ? new Editor(args) : new UnsupportEditor({ ...args, message: `wrong editorName.${name}` })
 }
 

@@ -104,7 +104,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override setPosition(position: Position, container?: HTMLElement | string): void {
     const column = overlays.getWidgetPosition('column')
     // The style sheet limits the panel's height by this, so that it doesn't cover what is below it.
-    this.domNode.style.setProperty('--below', `${column?.bottom || 0}px`)
+    this.domNode.style.setProperty('--space-below', `${column?.bottom || 0}px`)
     if (isNarrow()) this.placeBelowMap()
     else if (column) super.setPosition(column)
     else super.setPosition(position, container)
@@ -199,8 +199,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     const isClustered = !!record.symbolData?.clusteringEnabled && source.type !== 'StreamLayer'
     const id = isClustered ? record.id + UNIQUE_APPEND_VAL_CL : record.id
-    const duplicates = this.layerList.filter((entry) => entry.record.id === record.id).length
-    const key = duplicates ? `${id}_${duplicates}` : id
+    const duplicateCount = this.layerList.filter((entry) => entry.record.id === record.id).length
+    const key = duplicateCount ? `${id}_${duplicateCount}` : id
     const cluster = isClustered ? this._getClusterLayer(key, record, source) : null
     const item = new LayerItem({ key, record, isClustered, nls: this.nls })
     const entry = { record, source, cluster, item }

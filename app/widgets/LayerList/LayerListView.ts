@@ -33,7 +33,7 @@ export default class LayerListView extends Control {
   private layerListWidget: BaseWidget<typeof texts>
   private config: LayerListConfig
   #rows = new Map<LayerInfo, LayerRow>()
-  #current?: LayerRow
+  #currentRow?: LayerRow
 
   constructor({ operLayerInfos, layerListWidget, config }: Options) {
     super({ template, texts: layerListWidget.nls })
@@ -100,15 +100,15 @@ export default class LayerListView extends Control {
 
   /** Sets the row that the Tab key moves to. */
   makeCurrent(row: LayerRow | undefined): void {
-    if (!row || row === this.#current) return
-    if (this.#current) this.#current.isCurrent = false
-    this.#current = row
+    if (!row || row === this.#currentRow) return
+    if (this.#currentRow) this.#currentRow.isCurrent = false
+    this.#currentRow = row
     row.isCurrent = true
   }
 
   /** The top layer that the current row belongs to. */
   get currentLayer(): LayerInfo | undefined {
-    let info = this.#current?.layerInfo
+    let info = this.#currentRow?.layerInfo
     while (info?.parentLayerInfo) info = info.parentLayerInfo
     return info
   }
@@ -116,7 +116,7 @@ export default class LayerListView extends Control {
   /** Focuses a layer's row, or the first one if the layer is gone. */
   focus(layerInfo?: LayerInfo): void {
     if (layerInfo) this.makeCurrent(this.#rows.get(layerInfo))
-    this.#current?.domNode.focus()
+    this.#currentRow?.domNode.focus()
   }
 
   private onClick(event: MouseEvent): void {

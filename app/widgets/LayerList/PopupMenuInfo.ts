@@ -42,12 +42,13 @@ export default class PopupMenuInfo {
     const keys = this.getDisplayItems().map(({ key }) => key)
     const checkItem = <T>(key: string, check: () => Promise<T>) =>
       keys.includes(key) ? resultOrNull(check()) : null
-    const [hasExtent, template, table] = await Promise.all([
+    const [hasExtent, template, tableInfo] = await Promise.all([
       checkItem('zoomto', () => this.hasExtent()),
       checkItem('controlPopup', () => layerInfo.loadInfoTemplate()),
       this.attributeTable ? checkItem('table', () => layerInfo.getSupportTableInfo()) : null,
     ])
-    const canOpenTable = table?.isSupportedLayer && table.isSupportQuery && !table.otherReasonCanNotSupport
+    const canOpenTable =
+      tableInfo?.isSupportedLayer && tableInfo.isSupportQuery && !tableInfo.otherReasonCanNotSupport
     const available: Record<string, boolean> = {
       zoomto: !!hasExtent,
       controlPopup: !!template,

@@ -54,17 +54,17 @@ function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] 
     url.searchParams.set('request', 'GetCapabilities')
   }
   const { itemId } = originOperLayer
-  const item = itemId ? toWebUrl(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
+  const itemUrl = itemId ? toWebUrl(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
   return [
     isFile ? null : createLink(url, nls.itemDesc),
-    createLink(item, nls.itemShowItemDetails),
+    createLink(itemUrl, nls.itemShowItemDetails),
     isFile ? createLink(url, nls.itemDownload) : null,
   ].filter((markup) => markup !== null)
 }
 
 function toWebUrl(href?: string): URL | null {
-  const safe = safeUrl(href)
-  const url = safe ? new URL(safe, document.baseURI) : null
+  const safeHref = safeUrl(href)
+  const url = safeHref ? new URL(safeHref, document.baseURI) : null
   return url && /^https?:$/.test(url.protocol) ? url : null
 }
 

@@ -8,41 +8,41 @@ export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-mylocation'
 
   geoLocate: LocateButton | null = null
-  private placeHolder = document.createElement('button')
+  private button = document.createElement('button')
 
   override startup(): void {
     super.startup()
-    const { placeHolder, nls } = this
-    placeHolder.type = 'button'
-    placeHolder.className = 'place-holder kesto-map-tool'
-    placeHolder.title = nls.title
-    this.domNode.append(placeHolder)
+    const { button, nls } = this
+    button.type = 'button'
+    button.className = 'place-holder kesto-map-tool'
+    button.title = nls.title
+    this.domNode.append(button)
     if (navigator.geolocation as Geolocation | undefined) {
-      placeHolder.ariaPressed = 'false'
-      this.listen(placeHolder, 'click', () => this.onLocationClick())
+      button.ariaPressed = 'false'
+      this.listen(button, 'click', () => this.onLocationClick())
     } else {
-      placeHolder.ariaDisabled = 'true'
-      placeHolder.title = nls.browserError
+      button.ariaDisabled = 'true'
+      button.title = nls.browserError
     }
   }
 
   /** A second click stops locating, even before the first position has arrived. */
   onLocationClick(): void {
-    const { placeHolder } = this
-    if (placeHolder.ariaPressed === 'true') {
+    const { button } = this
+    if (button.ariaPressed === 'true') {
       this.stop()
       return
     }
     this._createGeoLocate()
     void this.geoLocate!.locate()
-    placeHolder.classList.add('locating')
-    placeHolder.ariaPressed = 'true'
+    button.classList.add('locating')
+    button.ariaPressed = 'true'
   }
 
   private stop(): void {
     this.domNode.classList.remove('onCenter')
-    this.placeHolder.classList.remove('locating', 'tracking')
-    this.placeHolder.ariaPressed = 'false'
+    this.button.classList.remove('locating', 'tracking')
+    this.button.ariaPressed = 'false'
     this._destroyGeoLocate()
   }
 
@@ -56,11 +56,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   onLocate({ error }: LocateEvent): void {
-    const { placeHolder } = this
-    const isFirst = placeHolder.classList.contains('locating')
-    placeHolder.classList.remove('locating')
+    const { button } = this
+    const isFirst = button.classList.contains('locating')
+    button.classList.remove('locating')
     const isFollowing = !!this.geoLocate?.useTracking
-    placeHolder.classList.toggle('tracking', isFollowing)
+    button.classList.toggle('tracking', isFollowing)
     if (!error) {
       this.domNode.classList.add('onCenter')
       return

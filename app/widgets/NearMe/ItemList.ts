@@ -136,7 +136,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
           const request = abortable(entry.source.layer.queryCount({ geometry: area }), signal)
           const count = await withTimeout(countTimeout, request)
           if (signal.aborted) return
-          entry.count.textContent = numberFormat({}).format(count)
+          entry.valueNode.textContent = numberFormat({}).format(count)
           entry.button.disabled = !count
           total += count
           pending.delete(entry)
@@ -201,9 +201,9 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     const { info, layer } = source
     const displayName = fieldText(feature.attributes, layer.displayField, layer)
     const name = stripHTML(popup.getTitle(feature)) || displayName || (info.title ?? '')
-    const { item, button, count } = createRow(name, () => this.openFeature(source, feature, name, button))
+    const { item, button, valueNode } = createRow(name, () => this.openFeature(source, feature, name, button))
     item.classList.add('corvaneCTFeatureListItem')
-    count.textContent = distanceText(distanceToLocation, this.options.unit)
+    valueNode.textContent = formatDistance(distanceToLocation, this.options.unit)
     return item
   }
 
@@ -285,16 +285,16 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
 function createRow(name: string, onclick: () => void) {
   const item = make('li')
   const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
-  const count = make('span', 'corvaneCTItemCount')
+  const valueNode = make('span', 'corvaneCTItemCount')
   const label = make('span', 'corvaneCTItemName')
   // `bdi` keeps names in another script aligned like the others.
   label.append(make('bdi', '', { textContent: name }))
-  button.append(label, count)
+  button.append(label, valueNode)
   item.append(button)
-  return { item, button, count }
+  return { item, button, valueNode }
 }
 
-function distanceText(distance: number, { value }: NearMeUnit): string {
+function formatDistance(distance: number, { value }: NearMeUnit): string {
   const unitOptions = { style: 'unit', unit: unitNames[value], roundingPriority: 'lessPrecision' } as const
   const digits = { maximumSignificantDigits: 2, maximumFractionDigits: 2 }
   return numberFormat({ ...unitOptions, ...digits }).format(distance)

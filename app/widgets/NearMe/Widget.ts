@@ -35,7 +35,7 @@ const areaSymbol = new SimpleFillSymbol(
   [214, 51, 108, 0.06],
 )
 
-/** Finds what is near a place, and routes to it. */
+/** Finds features near a location, and shows routes to them. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-nearme'
   static override defaults = defaults
@@ -58,7 +58,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     const { config, nls, appConfig } = this
     this.createSlider()
-    // After another tool was used on the map, any click in the widget takes the map's clicks back.
+    // After the user has used another tool on the map, a click on the widget gives map clicks back to it.
     this.listen(this.domNode, 'click', () => this.finder?.activate())
     if (!appConfig.portalUrl?.trim()) this.showConfigError(nls.geometryServicesNotFound)
     else if (!config.searchLayers?.length) this.showConfigError(nls.invalidSearchLayerMsg)
@@ -134,7 +134,7 @@ export default class Widget extends BaseWidget<typeof texts> {
           failureMessage: nls.failedToGenerateRouteMsg,
           portalUrl: this.appConfig.portalUrl,
           lengthUnit: directionLengthUnit && units[directionLengthUnit.routeUnit],
-          routeSymbol: this.symbol('routeSymbol'),
+          routeSymbol: this.createSymbol('routeSymbol'),
         })
       : null
     if (routePane) this.own(routePane)
@@ -241,10 +241,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   private showMarkers({ geometry }: Graphic, area?: Polygon): void {
     this.markerLayer.clear()
     if (area) this.markerLayer.add(new Graphic(area, areaSymbol))
-    this.markerLayer.add(new Graphic(geometry, this.symbol('graphicLocationSymbol')))
+    this.markerLayer.add(new Graphic(geometry, this.createSymbol('graphicLocationSymbol')))
   }
 
-  private symbol(key: SymbolKey) {
+  private createSymbol(key: SymbolKey) {
     return fromJson(this.config.symbols?.[key] ?? this.defaults.symbols[key])
   }
 

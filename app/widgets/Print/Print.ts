@@ -127,13 +127,13 @@ export default class Print extends Control {
   /** Never rejects. Without a description, every layout except "MAP_ONLY" gets all texts and the legend. */
   private async readTemplates(signal: AbortSignal): Promise<TemplateInfo[] | null> {
     const { printTaskURL } = this.#options
-    const service = /^.*?\/GPServer(?=\/|$)/i.exec(printTaskURL)?.[0]
+    const serviceUrl = /^.*?\/GPServer(?=\/|$)/i.exec(printTaskURL)?.[0]
     const isUtility = /Utilities\/PrintingTools\/GPServer/i.test(printTaskURL)
-    const task = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
+    const taskName = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
     try {
-      if (!service) throw new Error('The URL contains no GPServer.')
+      if (!serviceUrl) throw new Error('The URL contains no GPServer.')
       const { results } = await printServices.request<{ results?: { paramName: string; value: unknown }[] }>(
-        `${service}/${encodeURIComponent(task)}/execute`,
+        `${serviceUrl}/${encodeURIComponent(taskName)}/execute`,
         signal,
       )
       const value = results?.find(({ paramName }) => paramName === 'Output_JSON')?.value
@@ -179,9 +179,9 @@ export default class Print extends Control {
   // Printing
 
   print(): void {
-    if (!this.isComplete()) return
+    if (!this.validateFields()) return
     const { printparams, format, layout, title, count } = this
-    const template = this.fillTemplate()
+    const template = this.createTemplate()
     Object.assign(printparams, { template, extraParameters: { printFlag: true } })
     const { folderUrl, nls } = this.#options
     const result = new PrintResult({
@@ -208,7 +208,7 @@ export default class Print extends Control {
   }
 
   /** Checks the fields. If one is invalid, focuses it and shows why. */
-  private isComplete(): boolean {
+  private validateFields(): boolean {
     const isTitleMissing = !this.attached('titleRow').hidden && !this.title.isValid()
     const invalidField = isTitleMissing ? this.title : this.settings.invalidField
     if (!invalidField) return true
@@ -219,7 +219,7 @@ export default class Print extends Control {
     return false
   }
 
-  private fillTemplate(): PrintTemplate {
+  private createTemplate(): PrintTemplate {
     const { title, layout, format, settings } = this
     const { author, copyright, legend, preserveScale, forcedScale, customTexts } = settings
     const parts = this._currentTemplateInfo?.layoutOptions ?? {}

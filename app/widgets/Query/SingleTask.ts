@@ -238,8 +238,10 @@ export default class SingleTask {
 
   private createQuery({ outFields, ...parts }: Partial<Query>): Query {
     const { spatialReference: outSpatialReference } = this.map
-    const names = outFields && { outFields: fieldsToRead(outFields, this.currentAttrs.layerInfo ?? {}) }
-    return new Query({ ...parts, ...names, outSpatialReference })
+    const fieldOptions = outFields && {
+      outFields: fieldsToRead(outFields, this.currentAttrs.layerInfo ?? {}),
+    }
+    return new Query({ ...parts, ...fieldOptions, outSpatialReference })
   }
 
   private async addRelatedRecords(features: Graphic[]): Promise<QueryResult> {
@@ -278,10 +280,10 @@ export default class SingleTask {
   async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
     const describe = (layerUrl: string) => describeRecords(layerUrl, { signal })
     const layer = await describe(url)
-    const service = url.slice(0, url.lastIndexOf('/'))
+    const serviceUrl = url.slice(0, url.lastIndexOf('/'))
     const relationships = await Promise.all(
       (layer.relationships ?? []).map(async (relationship) => {
-        const table = await describe(`${service}/${relationship.relatedTableId}`)
+        const table = await describe(`${serviceUrl}/${relationship.relatedTableId}`)
         const { name, fields, typeIdField, types } = table
         return {
           ...{ ...relationship, typeIdField, types },

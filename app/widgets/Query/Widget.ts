@@ -44,7 +44,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   drawBox!: DrawBox
 
   private queriesTbody = this.attached('queriesTbody')
-  private openingNode = make('div')
+  private statusNode = make('div')
   private resultsTbody = this.attached('resultsTbody')
   private moreNode = this.attached('moreNode')
   private resultsNumberDiv = this.attached('resultsNumberDiv')
@@ -138,28 +138,28 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  _onQueryListClicked(queryTr: TaskEntry, row: HTMLElement): void {
+  _onQueryListClicked(entry: TaskEntry, row: HTMLElement): void {
     const state = SingleTask.getCleanCurrentAttrsTemplate()
     const task = new SingleTask(this.map, state)
-    const config = reCreateObject(queryTr.singleConfig)
-    Object.assign(state, { queryTr, layerInfo: queryTr.layerInfo ?? null })
+    const config = reCreateObject(entry.singleConfig)
+    Object.assign(state, { queryTr: entry, layerInfo: entry.layerInfo ?? null })
     this.currentSingleTask = task
     for (const other of this.queriesTbody.children)
       other.classList.toggle('kesto-state-active', other === row)
     // Show errors below their own query, so that the others can still be opened.
-    row.append(this.openingNode)
+    row.append(this.statusNode)
     void this.load(
       (signal) =>
-        queryTr.layerInfo ??
+        entry.layerInfo ??
         task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.throwUserError(error)),
       (layerInfo) => {
-        queryTr.layerInfo = state.layerInfo = layerInfo
+        entry.layerInfo = state.layerInfo = layerInfo
         state.config = completeQuery(withLayerFieldNames(config, layerInfo.fields), layerInfo)
         state.askForValues = new FilterUtils().isAskForValues(state.config.filter)
         state.queryType = getQueryType(layerInfo)
         this._fromQueryListToQueryParams()
       },
-      this.openingNode,
+      this.statusNode,
     )
   }
 

@@ -37,11 +37,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   finder!: PlaceFinder
 
   private charts: ChartEntry[] = []
-  private layers: (Source<PolygonLayerInfo> | null)[] = []
+  private sources: (Source<PolygonLayerInfo> | null)[] = []
   private visibilityOverrides = new LayerVisibilityOverrides()
   private markers = new GraphicsLayer()
   private results: ChartResult[] = []
-  private panes: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
+  private panesState: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
   private refreshController = new AbortController()
   /** Stops refreshing, and removes the markers from the map. Null while the widget is closed. */
   private mapHandles: Handle | null = null
@@ -55,18 +55,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     // After the user has used another tool on the map, a click on the widget gives map clicks back to it.
     this.listen(this.domNode, 'click', () => this.finder?.activate())
     void loadStyleColor(this.appConfig).then((color) => {
-      this.panes.selectedThemeColor = color
+      this.panesState.selectedThemeColor = color
     })
     this._updateConfig()
     this._loadFeatureLayers()
-    if (!this.layers.some(Boolean)) this.showMessage(this.nls.noChatsConfigured)
+    if (!this.sources.some(Boolean)) this.showMessage(this.nls.noChatsConfigured)
     const { appConfig, map, config, nls } = this
     const finder = new PlaceFinder(
       {
         map,
         portalUrl: appConfig.portalUrl,
         searchExtent: config.searchExtent,
-        tooltip: this.layers.some(Boolean) ? nls.mouseOverTooltip : '',
+        tooltip: this.sources.some(Boolean) ? nls.mouseOverTooltip : '',
         header: nls.searchHeaderText,
         addressTitle: nls.addressInfowindowTitle,
       },
@@ -85,7 +85,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     map.addLayer(markers)
     this.mapHandles = handles(this.refreshRegularly(), { remove: () => map.removeLayer(markers) })
     if (!this.finder.place) return
-    if (this.accordionPanel) this.showOnMap(this.panes.highlightedChartIndex)
+    if (this.accordionPanel) this.showOnMap(this.panesState.highlightedChartIndex)
     // The widget was closed before the charts had loaded.
     else void this._loadFeatures(this.finder.place)
   }
@@ -115,7 +115,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _loadFeatureLayers(): void {
-    this.layers = this.charts.map(({ layerDetails: { polygonLayerInfo: info } }) =>
+    this.sources = this.charts.map(({ layerDetails: { polygonLayerInfo: info } }) =>
       info.url ? new Source(info) : null,
     )
   }
@@ -132,9 +132,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** If the user has searched in a chart's layer, highlights a chart of that layer. */
   private _updateOpenPanels(url: string | null | undefined): void {
     const isOfLayer = (entry: ChartEntry) => isSameUrl(entry.layerDetails.polygonLayerInfo.url, url)
-    const current = this.charts[this.panes.highlightedChartIndex]
+    const current = this.charts[this.panesState.highlightedChartIndex]
     const first = this.charts.findIndex(isOfLayer)
-    if (first >= 0 && !(current && isOfLayer(current))) this.panes.highlightedChartIndex = first
+    if (first >= 0 && !(current && isOfLayer(current))) this.panesState.highlightedChartIndex = first
   }
 
   _clearResults(): void {
@@ -148,7 +148,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.results = []
     this.accordionPanel?.destroy()
     this.accordionPanel = null
-    if (this.layers.some(Boolean)) this.showMessage('')
+    if (this.sources.some(Boolean)) this.showMessage('')
   }
 
   private cancelRefresh(): void {
@@ -159,7 +159,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The charts of a location
 
   _loadFeatures({ geometry }: Graphic): Promise<void> {
-    if (!geometry || !this.layers.some(Boolean)) return Promise.resolve()
+    if (!geometry || !this.sources.some(Boolean)) return Promise.resolve()
     this.clearCharts()
     Chart.prepare()
     return this.load(
@@ -171,12 +171,12 @@ export default class Widget extends BaseWidget<typeof texts> {
       },
       (results) => {
         this.results = results
-        const indexes = [this.panes.highlightedChartIndex, ...results.keys()]
+        const indexes = [this.panesState.highlightedChartIndex, ...results.keys()]
         const shownIndex = indexes.find((index) => results[index]?.chartData)
         if (shownIndex === undefined) this.showMessage(this.nls.errMsgNoResultsFound)
         else {
           this._initAccordionPane(true)
-          this.finder.announce(results[shownIndex]!.selectedFeature!, this.layers[shownIndex]!.layer)
+          this.finder.announce(results[shownIndex]!.selectedFeature!, this.sources[shownIndex]!.layer)
         }
       },
       this.resultsNode,
@@ -194,7 +194,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     location: Geometry,
     signal: AbortSignal,
   ): Promise<ChartResult> {
-    const layer = this.layers[index]?.layer
+    const layer = this.sources[index]?.layer
     if (!layer) return { entry }
     try {
       const selectedFeature = await findFeature(layer, location, this.map, signal)
@@ -210,10 +210,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _initAccordionPane(shouldZoom: boolean): void {
-    const { nls, results, panes, accordionContainer } = this
+    const { nls, results, panesState, accordionContainer } = this
     const focused = this.accordionPanel?.focusedPane ?? -1
     this.accordionPanel?.destroy()
-    this.accordionPanel = new Accordion(nls, results, panes)
+    this.accordionPanel = new Accordion(nls, results, panesState)
     this.accordionPanel.placeAt(accordionContainer, 'only')
     this.showMessage('')
     accordionContainer.classList.remove('corvaneCTHidden')
@@ -242,7 +242,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Shows only the highlighted chart's layer, and hides those of the other charts. */
   private async showOnly(index: number): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    if (!this.mapHandles || index !== this.panes.highlightedChartIndex) return
+    if (!this.mapHandles || index !== this.panesState.highlightedChartIndex) return
     const infos = this.charts.map((entry) => entry.layerDetails.polygonLayerInfo)
     const layers = infos.map(({ url, title }) => model.findAt(url, title))
     for (const info of layers) if (info) this.visibilityOverrides.set(info, info === layers[index])
@@ -265,7 +265,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _highlightSelectedChartFeature({ geometry }: Graphic): void {
     if (geometry)
-      this.markers.add(new Graphic(geometry, featureSymbol(geometry, this.panes.selectedThemeColor)))
+      this.markers.add(new Graphic(geometry, featureSymbol(geometry, this.panesState.selectedThemeColor)))
   }
 
   /** Reloads the charts of the current location regularly. A chart that fails to load stays as it is. */

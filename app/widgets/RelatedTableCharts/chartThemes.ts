@@ -7,8 +7,8 @@ export interface ChartTheme {
 }
 
 /**
- * Neighboring colors are easy to tell apart, even for people who see no red or no green. This includes the fifth and
- * the first color, which are neighbors in a pie with five slices.
+ * Neighboring colors are easy to tell apart, even with red-green color blindness. This includes the fifth and the first
+ * color, which are neighbors in a pie with five slices.
  */
 const palettes: Record<string, string> = {
   Adobebricks: '#902a2a #e0a878 #6e3524 #d2744a #ceb49e #9c664d',

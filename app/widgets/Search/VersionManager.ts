@@ -25,7 +25,7 @@ export default class VersionManager extends BaseVersionManager<SearchConfig> {
     },
     {
       version: '2.0beta',
-      upgrader: (config: SearchConfig) => ({ ...config, sources: (config.sources ?? []).map(withNumbers) }),
+      upgrader: (config: SearchConfig) => ({ ...config, sources: (config.sources ?? []).map(addDefaults) }),
     },
   ]
 
@@ -64,7 +64,7 @@ function removeEmpty(settings: Geocoder): Geocoder {
   return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '' && value != null))
 }
 
-function withNumbers<Source extends ConfiguredSource>(source: Source): Source {
+function addDefaults<Source extends ConfiguredSource>(source: Source): Source {
   const { maxSuggestions, zoomScale } = source
   return {
     ...source,

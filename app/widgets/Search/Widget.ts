@@ -113,7 +113,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       layout.getBoundingClientRect(),
     )
     domNode.classList.toggle('opens-above', isAbove)
-    domNode.style.setProperty('--room', `${height}px`)
+    domNode.style.setProperty('--max-menu-height', `${height}px`)
   }
 
   override destroy(): void {

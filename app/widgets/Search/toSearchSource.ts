@@ -54,7 +54,7 @@ function fromLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
     get featureLayer() {
       if (!layer || layer.loadError) {
         layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
-        layer.once('load', () => describe(layer!))
+        layer.once('load', () => completeSource(layer!))
         loadStartedAt = Date.now()
       }
       return layer.loaded || Date.now() - loadStartedAt < sourceTimeout ? layer : null
@@ -63,7 +63,7 @@ function fromLayer(source: LayerSource, layerInfos: LayerInfos): SearchSource {
     exactMatch: !!source.exactMatch,
     maxSuggestions: source.maxSuggestions || defaults.maxSuggestions,
   }
-  const describe = (layer: FeatureLayer) => {
+  const completeSource = (layer: FeatureLayer) => {
     searchSource.name ||= layer.name
     // On another map, the layer may have another ID, and its ID may belong to another layer. So match the URL first.
     const candidates = layerId ? layerInfos.findAll({ url }) : []

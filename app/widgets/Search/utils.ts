@@ -52,11 +52,11 @@ const utils = {
   async getConfigInfo(config: SearchConfig, context: SearchContext): Promise<SearchConfig> {
     const { sources = [], upgradeFromGeocoder } = config
     if (!sources.length) {
-      const found = await defaultSources(context)
+      const found = await findDefaultSources(context)
       return { allPlaceholder: '', showInfoWindowOnSelect: true, sources: found }
     }
     if (!upgradeFromGeocoder || !utils.searchLayer(context.map)) return config
-    return { ...config, sources: [...webMapSources(context), ...sources] }
+    return { ...config, sources: [...createWebMapSources(context), ...sources] }
   },
 
   /** Such as "World" for ".../World/GeocodeServer". */
@@ -94,12 +94,15 @@ function getWebMapSearch({ itemInfo }: CorvaneMap): WebMapSearch | undefined {
   return properties?.viewing?.search
 }
 
-async function defaultSources(context: SearchContext) {
-  const fromWebMap = utils.searchLayer(context.map) ? webMapSources(context) : []
+async function findDefaultSources(context: SearchContext) {
+  const fromWebMap = utils.searchLayer(context.map) ? createWebMapSources(context) : []
   const { appConfig, onPortalFailure } = context
   try {
-    const self = await withTimeout(sourceTimeout, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
-    const geocoders = (self.helperServices?.['geocode'] ?? []) as unknown as Geocoder[]
+    const portalInfo = await withTimeout(
+      sourceTimeout,
+      portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''),
+    )
+    const geocoders = (portalInfo.helperServices?.['geocode'] ?? []) as unknown as Geocoder[]
     const fromPortal = await Promise.all(geocoders.filter((geocoder) => geocoder?.url).map(toLocatorSource))
     return [...fromWebMap, ...fromPortal.filter((source) => source !== null)]
   } catch (error) {
@@ -109,7 +112,7 @@ async function defaultSources(context: SearchContext) {
   }
 }
 
-function webMapSources({ map, layerInfosObj }: SearchContext): LayerSource[] {
+function createWebMapSources({ map, layerInfosObj }: SearchContext): LayerSource[] {
   const { layers = [], hintText = '' } = getWebMapSearch(map)!
   return layers.flatMap(({ id, subLayer, field }) => {
     const layer = map.getLayer(id)

@@ -57,9 +57,9 @@ export default class FeatureEditor extends Control {
       else this.changes[fieldName] = fieldValue
     })
     inspector.on('delete', () => this.confirmDelete())
-    const update = make('button', 'atiButton', { type: 'button', textContent: nls.update_btn })
-    update.addEventListener('click', () => void this.update())
-    inspector.deleteBtn.domNode.before(update)
+    const updateButton = make('button', 'atiButton', { type: 'button', textContent: nls.update_btn })
+    updateButton.addEventListener('click', () => void this.update())
+    inspector.deleteBtn.domNode.before(updateButton)
     const readValues = () => ({
       before: this.original.attributes,
       after: { ...this.changes, ...inspector.enteredValues.after },

@@ -50,13 +50,13 @@ export default class ClusterLayer extends ClusterLayerBase {
   protected override createMarkers(cluster: Cluster): Graphic[] {
     const size = sizeFor(cluster.count)
     const label = new TextSymbol(String(cluster.count), new Font('12px', '', '', '', 'Arial'), '#ffffff')
-    const symbols = [this.disc(size, 0.8), label.setOffset(0, -4)]
+    const symbols = [this.createDisc(size, 0.8), label.setOffset(0, -4)]
     // A single feature has no halo.
-    if (cluster.count > 1) symbols.unshift(this.disc(1.6 * size, 0.4))
+    if (cluster.count > 1) symbols.unshift(this.createDisc(1.6 * size, 0.4))
     return symbols.map((symbol) => this.createMarker(cluster, symbol))
   }
 
-  private disc(size: number, opacity: number): SimpleMarkerSymbol {
+  private createDisc(size: number, opacity: number): SimpleMarkerSymbol {
     const [red, green, blue] = this._getSymbolColor()
     return new SimpleMarkerSymbol('circle', size, null, [red, green, blue, opacity])
   }

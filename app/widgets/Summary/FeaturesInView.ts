@@ -67,7 +67,7 @@ export default class FeaturesInView extends Evented<Events> {
     const { layer, map, options } = this
     const { extent: geometry, spatialReference: outSpatialReference } = map
     let allFeatures: Graphic[] = []
-    let [total, nextPause] = [0, layer.maxRecordCount]
+    let [total, nextPauseCount] = [0, layer.maxRecordCount]
     const readOptions = { signal, concurrency: 1, setTotal: (count: number) => (total = count) }
     const pages = readShownFeatures(layer, { ...options, geometry, outSpatialReference }, readOptions)
     for await (const features of pages) {
@@ -75,8 +75,8 @@ export default class FeaturesInView extends Evented<Events> {
       this.#restartTimer()
       allFeatures = [...allFeatures, ...features]
       this.emit('features', allFeatures)
-      if (allFeatures.length < nextPause || allFeatures.length >= total) continue
-      nextPause += layer.maxRecordCount
+      if (allFeatures.length < nextPauseCount || allFeatures.length >= total) continue
+      nextPauseCount += layer.maxRecordCount
       await new Promise((resolve) => setTimeout(resolve, pause))
     }
     signal.throwIfAborted()

@@ -66,9 +66,10 @@ export default class FieldFilter {
     const kind = kindOf(type)
     if (kind === 'number' || type.endsWith('OID')) return `${name} = ${Number(value)}`
     if (kind !== 'date') return `${name} = ${textLiteral(value, url)}`
-    const timestamp = (date: Date) => `${isHostedService(url ?? '') ? '' : 'timestamp '}'${formatDate(date)}'`
+    const formatTimestamp = (date: Date) =>
+      `${isHostedService(url ?? '') ? '' : 'timestamp '}'${formatDate(date)}'`
     const day = new Date(Number(value))
-    return `${name} >= ${timestamp(day)} AND ${name} < ${timestamp(addDay(day))}`
+    return `${name} >= ${formatTimestamp(day)} AND ${name} < ${formatTimestamp(addDay(day))}`
   }
 }
 

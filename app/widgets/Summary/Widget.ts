@@ -58,7 +58,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private counters: OdometerCounter[] = []
   private filter: FieldFilter | null = null
-  private features: FeaturesInView | null = null
+  private featureReader: FeaturesInView | null = null
   private layerListeners: Handle | null = null
   private hasClusterPopup = false
 
@@ -107,7 +107,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onClose(): void {
-    this.features?.stop()
+    this.featureReader?.stop()
     this.stopLoading(this.attached('footerContentNode'))
     if (this.hasClusterPopup) this.map.infoWindow.hide()
     this._updateLayerVisibility()
@@ -115,12 +115,12 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Restores the layer, and clears everything that the widget has shown of it. */
   private clearLayer(): void {
-    this.features?.stop()
+    this.featureReader?.stop()
     this.stopLoading(this.attached('footerContentNode'))
     this.layerListeners?.remove()
     this.filter?.select('')
     this.targetLayer?.resume(this)
-    this.features = this.layerListeners = this.filter = this.targetLayer = null
+    this.featureReader = this.layerListeners = this.filter = this.targetLayer = null
     this.clusterLayer.hide()
     this.fields = []
     this._loadPages()
@@ -177,7 +177,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.showMessage()
     this._configureFields(layer)
     this._loadPages()
-    this.features = this.watchLayer(layer)
+    this.featureReader = this.watchLayer(layer)
     if (this.state !== 'closed') this.onOpen()
   }
 
@@ -192,7 +192,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.sumData = this.fields.map(() => 0)
     const visibleCount = Math.min(this.counters.length, this.shownEntries.length)
-    this.containerNode.style.setProperty('--places', String(visibleCount))
+    this.containerNode.style.setProperty('--counter-count', String(visibleCount))
   }
 
   private showMessage(message = '', tryAgain?: () => void): void {
@@ -277,7 +277,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The values
 
   _summarize(): void {
-    if (this.state !== 'closed') void this.features?.read()
+    if (this.state !== 'closed') void this.featureReader?.read()
   }
 
   /** Whether the layer still has the entry's field. If not, only this value is missing. */
@@ -293,18 +293,18 @@ export default class Widget extends BaseWidget<typeof texts> {
   private watchLayer(layer: FeatureLayer): FeaturesInView {
     const { containerNode, map, fields, showsClusters } = this
     const available = fields.slice(1).filter((entry) => this.hasField(entry))
-    const features = new FeaturesInView(layer, map, {
+    const reader = new FeaturesInView(layer, map, {
       outFields: available.map(({ field }) => field.trim()),
       returnGeometry: showsClusters,
     })
-    features.on('begin', () => (containerNode.ariaBusy = 'true'))
-    features.on('features', (found) => {
+    reader.on('begin', () => (containerNode.ariaBusy = 'true'))
+    reader.on('features', (found) => {
       if (showsClusters) this.clusterLayer.setFeatures(found)
       this.showValues(this.summarize(found))
     })
     const tryAgain = () => {
       this.showMessage()
-      features.stop()
+      reader.stop()
       this._summarize()
     }
     // Try again automatically, because there may be no one to click.
@@ -318,8 +318,8 @@ export default class Widget extends BaseWidget<typeof texts> {
       layer.on('edits-complete', update),
       layer.on('refresh', update),
     )
-    features.on('late', () => this.showMessage(loadingTexts.slow, tryAgain))
-    features.on('end', ({ error, isComplete }) => {
+    reader.on('late', () => this.showMessage(loadingTexts.slow, tryAgain))
+    reader.on('end', ({ error, isComplete }) => {
       containerNode.ariaBusy = null
       this.showMessage()
       if (!error) {
@@ -332,7 +332,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.showValues([])
       this.showMessage(this.nls.failed, tryAgain)
     })
-    return features
+    return reader
   }
 
   private showValues(values: (number | null)[]): void {

@@ -154,10 +154,15 @@ export default class OdometerCounter {
     node.classList.add(...names.split(/\s+/).filter(Boolean))
   }
 
-  private roll(cell: HTMLElement, from: number, [old, next]: [number, number], duration: number): void {
+  private roll(
+    cell: HTMLElement,
+    from: number,
+    [oldIndex, newIndex]: [number, number],
+    duration: number,
+  ): void {
     const { digitHeight, characterSet, offsetHeight } = this
-    const to = Math.round(offsetHeight - digitHeight * next)
-    const start = from + digitHeight * characterSet.length * this.getStripShift(from, to, next - old)
+    const to = Math.round(offsetHeight - digitHeight * newIndex)
+    const start = from + digitHeight * characterSet.length * this.getStripShift(from, to, newIndex - oldIndex)
     for (const animation of cell.getAnimations()) animation.cancel()
     cell.style.backgroundPosition = `0px ${to}px`
     if (start === to || matchMedia('(prefers-reduced-motion: reduce)').matches) return

@@ -40,7 +40,7 @@ const formats: Intl.NumberFormatOptions[] = [
   { maximumFractionDigits: 0, useGrouping: false },
 ]
 
-/** Formats a number for a counter with so many places. Counters only have Latin digits, ".", ",", and "-". */
+/** Formats a number in up to `maxLength` characters. Counters only have Latin digits, ".", ",", and "-". */
 export function counterText(value: number | null, maxLength: number): string {
   if (value === null) return '-'
   const texts = formats.map((format) =>

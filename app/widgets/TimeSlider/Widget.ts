@@ -43,8 +43,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
-    const close = this.attached('closeNode')
-    labelPanelButton(close, 'close')
+    const closeButton = this.attached('closeNode')
+    labelPanelButton(closeButton, 'close')
     this.speedNode.append(
       ...speeds.map((speed) => new Option(`${numberFormat({}).format(speed)}×`, String(speed))),
     )
@@ -52,7 +52,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     // A widget that opens from an icon has room for a hint.
     this.domNode.classList.toggle('with-hint', !!this.closeable)
     this.listen(this.button, 'click', () => this.hasVisibleLayers && void this.showTimeSlider())
-    this.listen(close, 'click', () => this.closeTimeSlider())
+    this.listen(closeButton, 'click', () => this.closeTimeSlider())
     this.listen(this.speedNode, 'change', () => this.setSpeed())
     this.updateLayers()
   }

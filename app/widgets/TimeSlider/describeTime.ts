@@ -1,9 +1,9 @@
 import { dateFormat } from 'toolkit/formats'
 
 const longDate = { year: 'numeric', month: 'long', day: 'numeric' } as const
-const minutes = { hour: 'numeric', minute: '2-digit' } as const
-const seconds = { ...minutes, second: '2-digit' } as const
-const milliseconds = { ...seconds, fractionalSecondDigits: 3 } as const
+const minuteFormat = { hour: 'numeric', minute: '2-digit' } as const
+const secondFormat = { ...minuteFormat, second: '2-digit' } as const
+const millisecondFormat = { ...secondFormat, fractionalSecondDigits: 3 } as const
 
 /** Formats a start and an end precisely enough to tell them apart. Without an end, formats the start's date. */
 export default function describeTime(start: Date, end: Date | null): { from: string; to?: string } {
@@ -23,10 +23,10 @@ function selectFormats(start: Date, end: Date) {
   if (!isSame('Month')) return { date: longDate, isDateRepeated: true }
   if (!isSame('Date')) {
     const isNextDay = end.getDate() - start.getDate() === 1
-    return { date: longDate, time: isNextDay ? minutes : {}, isDateRepeated: true }
+    return { date: longDate, time: isNextDay ? minuteFormat : {}, isDateRepeated: true }
   }
-  if (!isSame('Hours', 'Minutes')) return { date: longDate, time: minutes, isDateRepeated: false }
-  return { date: longDate, time: isSame('Seconds') ? milliseconds : seconds, isDateRepeated: false }
+  if (!isSame('Hours', 'Minutes')) return { date: longDate, time: minuteFormat, isDateRepeated: false }
+  return { date: longDate, time: isSame('Seconds') ? millisecondFormat : secondFormat, isDateRepeated: false }
 }
 
 function formatDate(date: Date, format: Intl.DateTimeFormatOptions = {}): string {

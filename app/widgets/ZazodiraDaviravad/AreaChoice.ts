@@ -37,7 +37,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
   #tool: DrawBox
   #extentListener: Handle | null = null
   /** Changes the text next to the pointer while the user selects areas. */
-  #tooltip: Handle | null = null
+  #tooltipHandle: Handle | null = null
   /** Clicked locations whose areas haven't been found yet. */
   #pendingClicks: Point[] = []
   /** The selected areas by object ID. */
@@ -55,8 +55,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
     const toolbar = this.#tool.drawToolBar!
     toolbar.on('active-change', ({ isReceivingClicks }) => {
       const isSelecting = isReceivingClicks && this.mode === 'censusBlock'
-      this.#tooltip?.remove()
-      this.#tooltip = isSelecting ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip }) : null
+      this.#tooltipHandle?.remove()
+      this.#tooltipHandle = isSelecting
+        ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip })
+        : null
       this.attached('areasHint').hidden = !isSelecting
       // After the user has finished drawing, the area still applies.
       const isSuspended = !isReceivingClicks && !!toolbar._geometryType

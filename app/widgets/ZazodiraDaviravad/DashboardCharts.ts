@@ -44,7 +44,7 @@ export default class DashboardCharts extends Control {
   #entries: ChartEntry[] = []
 
   constructor(
-    private size: number,
+    private pageSize: number,
     private nls: typeof texts,
     node: HTMLElement,
   ) {
@@ -85,7 +85,7 @@ export default class DashboardCharts extends Control {
 
   #showPage(pageIndex: number): void {
     this.#pageIndex = pageIndex
-    this.#entries = getChartPage(this.#counts!.result, this.size, pageIndex)
+    this.#entries = getChartPage(this.#counts!.result, this.pageSize, pageIndex)
     this.attached('backButton').hidden = !pageIndex
     this.attached('legend').replaceChildren(...this.#entries.map((entry) => this.#createLegendItem(entry)))
     this.#draw()

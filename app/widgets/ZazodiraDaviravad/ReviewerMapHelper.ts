@@ -25,7 +25,7 @@ const palette = [
   ...['#878786', '#452B7F', '#9A8B76', '#B2912F', '#9893da', '#139887'],
 ]
 
-const symbols: ((color: string) => MapSymbol)[] = [
+const symbolCreators: ((color: string) => MapSymbol)[] = [
   (color) => new SimpleMarkerSymbol('circle', 7, null, color),
   (color) => new SimpleLineSymbol('solid', color, 5),
   (color) => new SimpleFillSymbol('solid', new SimpleLineSymbol('solid', color, 1), color),
@@ -43,7 +43,7 @@ export default class ReviewerMapHelper {
   async getLayerDrawingOptions(result: DashboardResult): Promise<DrawingOptions> {
     const field = await this.#findField(result.fieldName)
     const colorMap = this.#assignColors(result)
-    const renderers = symbols.map((createSymbol) => {
+    const renderers = symbolCreators.map((createSymbol) => {
       const renderer = new UniqueValueRenderer(createSymbol(defaultColor), field)
       for (const value of result.fieldValues) {
         const symbol = createSymbol(colorMap.get(String(value))!)

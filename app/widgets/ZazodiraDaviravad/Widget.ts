@@ -58,14 +58,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { config, nls, map } = this
     const { vqsSOEURL: url } = config
     this.dashboardTask = new DashboardTask(url ?? '')
-    const service = this.dashboardTask.getReviewerMapServerUrl()
-    if (!url || !service) {
+    const mapServiceUrl = this.dashboardTask.getReviewerMapServerUrl()
+    if (!url || !mapServiceUrl) {
       this.domNode.replaceChildren(make('p', '', { textContent: nls.noService }))
       return
     }
     this.reviewerResultsTask = new ReviewerResultsTask(url)
-    this.reviewerHelper = new ReviewerMapHelper(service)
-    this.#layers = new ResultLayers(map, service, (isIncomplete) =>
+    this.reviewerHelper = new ReviewerMapHelper(mapServiceUrl)
+    this.#layers = new ResultLayers(map, mapServiceUrl, (isIncomplete) =>
       showFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
     )
     const pageSize = Math.max(
@@ -202,7 +202,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   async #loadCounts(signal: AbortSignal): Promise<CountResult> {
     const area = await this.areaChoice.getArea(signal)
     signal.throwIfAborted()
-    const filters = this.#sessionFilter()
+    const filters = this.#createSessionFilters()
     filters.addSpatialFilter(area)
     const result = area ? await this.#countBy(filters) : null
     const { colorMap } = this.#mapResult?.options ?? {}
@@ -210,12 +210,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const hasAllColors = result?.fieldValues.every((value) => colorMap?.has(String(value)))
     if (result && this.#mapResult && hasAllColors) return { result, mapResult: this.#mapResult }
     signal.throwIfAborted()
-    const session = this.#sessionFilter()
-    const sessionResult = await this.#countBy(session)
+    const sessionFilters = this.#createSessionFilters()
+    const sessionResult = await this.#countBy(sessionFilters)
     signal.throwIfAborted()
     const [options, { whereClause }] = await Promise.all([
       this.reviewerHelper.getLayerDrawingOptions(sessionResult),
-      session.getCount() ? this.reviewerResultsTask.getLayerDefinition(session) : { whereClause: '' },
+      sessionFilters.getCount()
+        ? this.reviewerResultsTask.getLayerDefinition(sessionFilters)
+        : { whereClause: '' },
     ])
     return { result: result ?? sessionResult, mapResult: { options, where: whereClause } }
   }
@@ -238,7 +240,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return isPhase ? countPhases(dashboardResult) : dashboardResult
   }
 
-  #sessionFilter(): ReviewerFilters {
+  #createSessionFilters(): ReviewerFilters {
     const filters = new ReviewerFilters()
     const { value } = this.sessionNameSelect
     if (value !== 'All') filters.addAttributeFilter('SESSIONID', Number.parseInt(value, 10))

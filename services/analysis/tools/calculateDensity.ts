@@ -55,12 +55,12 @@ export default tool({
     )
     const pointQuery =
       dimension === 1
-        ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM part`
-        : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${toGeography('piece')}) / 1000 AS weight
+        ? `SELECT (ST_Dump(shape)).geom AS point, ${weight} AS weight FROM part`
+        : `SELECT ST_Centroid(piece) AS point, weight * ST_Length(${toGeography('piece')}) / 1000 AS weight
           FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${maxLength}))).geom AS piece, ${weight} AS weight FROM part) AS pieces`
     const samples = await workspace.select<WeightedPoint & Record<string, unknown>>(
       input,
-      `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${pointQuery}) AS places WHERE place IS NOT NULL`,
+      `SELECT ST_X(point) AS x, ST_Y(point) AS y, weight::float8 AS weight, cosh(ST_Y(point) / 6378137) AS stretch FROM (${pointQuery}) AS points WHERE point IS NOT NULL`,
     )
     const pointsAround = ({ xmin, xmax }: Extent) =>
       samples.map((point) => ({ ...point, x: nearestCopyOf((xmin + xmax) / 2, point.x) }))
@@ -81,8 +81,8 @@ export default tool({
     const gridExtent = bounds ? await extentOf(workspace, bounds) : extent
     const grid = gridOver(gridExtent, bounds ? 0 : radius * stretch, cellSize || undefined)
     const density = await workspace.runInThread('densityOf', grid, pointsAround(gridExtent), radius)
-    const unit = squareMetersIn(values.areaUnits)
-    const scaled = density.map((value) => value * unit)
+    const unitArea = squareMetersIn(values.areaUnits)
+    const scaled = density.map((value) => value * unitArea)
     const quantity = dimension === 2 ? 'Kilometers' : values.field || 'Points'
     const label = `${quantity} per ${formatUnit(values.areaUnits).replace(/s$/, '')}`
     const name = `Density of ${input.name}`

@@ -90,7 +90,7 @@ export default tool({
       count: addsFacilities ? values.candidateCount : 0,
       penalty: 10 * highestCost + 1,
     })
-    const unit = costPerUnit(values.maxTravelRangeUnits, travelOptions)
+    const unitCost = costPerUnit(values.maxTravelRangeUnits, travelOptions)
     const served = demandStops.flatMap(({ id, at }, index) => {
       const best = selected.reduce(
         (best, candidate) => (costs[candidate][index] < costs[best][index] ? candidate : best),
@@ -99,7 +99,7 @@ export default tool({
       const cost = costs[best][index]
       if (cost === Number.POSITIVE_INFINITY) return []
       const line = { type: 'LineString', coordinates: [facilities[best].at, at] }
-      return [{ id, best, demand: demand[index], cost: cost / unit, line }]
+      return [{ id, best, demand: demand[index], cost: cost / unitCost, line }]
     })
     if (served.length < demandStops.length)
       workspace.run.warn(
@@ -138,15 +138,15 @@ export default tool({
         ],
         select: (
           values,
-        ) => `SELECT ST_SetSRID(ST_MakePoint((one->0->>0)::float8, (one->0->>1)::float8), 3857), one->>1, one->>2, (one->>3)::int, (one->>4)::float8
-          FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`,
+        ) => `SELECT ST_SetSRID(ST_MakePoint((record->0->>0)::float8, (record->0->>1)::float8), 3857), record->>1, record->>2, (record->>3)::int, (record->>4)::float8
+          FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY index`,
       }),
       allocatedDemandLocationsLayer: await workspace.createTable({
         name: `${input.name} with their facilities`,
         geometryType: input.geometryType,
         fields: withColumnNames([...copied, facility, cost]),
-        select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::float8
-          FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>4)::int ORDER BY place`,
+        select: (values) => `SELECT input.shape${columnsIn('input', copied)}, record->>1, (record->>2)::float8
+          FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (record->>4)::int ORDER BY index`,
       }),
       allocationLinesLayer: await workspace.createTable({
         name: `Lines to ${input.name}`,
@@ -154,8 +154,8 @@ export default tool({
         fields: [facility, cost, decimal('DEMAND', 'Demand')],
         select: (
           values,
-        ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8
-          FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} ORDER BY place`,
+        ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), record->>1, (record->>2)::float8, (record->>3)::float8
+          FROM ${rowsFrom(values.add(JSON.stringify(links), 'text'))} ORDER BY index`,
       }),
     }
 

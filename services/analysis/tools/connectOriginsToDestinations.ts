@@ -72,8 +72,8 @@ export default tool({
       fields: [...routeFields, ...idFields],
       select: (
         values,
-      ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int, (one->>5)::int
-        FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY place`,
+      ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), record->>1, (record->>2)::float8, (record->>3)::float8, (record->>4)::int, (record->>5)::int
+        FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY index`,
     })
     return { routesLayer }
   },

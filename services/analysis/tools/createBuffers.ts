@@ -37,13 +37,13 @@ export default tool({
   outputs: { bufferLayer: 'Buffers' },
   async run({ inputLayer, distances = [], field, units, dissolveType, ringType }, workspace) {
     const input = await workspace.read(inputLayer, 'inputLayer')
-    const unit = metersIn(units)
-    const options = { unit, areRings: ringType === 'Rings' }
+    const metersPerUnit = metersIn(units)
+    const options = { metersPerUnit, areRings: ringType === 'Rings' }
     if (field) {
       if (dissolveType === 'Dissolve' || options.areRings)
         workspace.run.warn('When distances come from a field, buffers can’t be dissolved or made into rings.')
-      const distance = `least(5e6, coalesce(part.${quote(findNumericField(input, field, 'field').name)}::float8, 0) * ${unit})`
-      const bufferLayer = await createSeparateBuffers(workspace, input, distance, { unit })
+      const distance = `least(5e6, coalesce(part.${quote(findNumericField(input, field, 'field').name)}::float8, 0) * ${metersPerUnit})`
+      const bufferLayer = await createSeparateBuffers(workspace, input, distance, { metersPerUnit })
       const missing = input.count - bufferLayer.count
       if (missing)
         workspace.run.warn(

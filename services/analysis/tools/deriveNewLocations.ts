@@ -56,7 +56,7 @@ async function applyCondition(
   const clipped = (isNegated ? uncoveredPartOf : coveredPartOf)(pieces, dimensionOf(input))
   return workspace.createTable({
     ...properties,
-    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${lateral(clipped, 'place')}
-      WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
+    select: () => `SELECT clipped${columnsIn('part', fields)} FROM part, ${lateral(clipped, 'clipped')}
+      WHERE NOT ST_IsEmpty(clipped) ORDER BY "OBJECTID"`,
   })
 }

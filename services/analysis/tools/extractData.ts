@@ -9,7 +9,7 @@ import { columnsIn, dataFields } from '../fields'
 import { coveredPartOf, dimensionOf, lateral, piecesOf, requireAreas } from '../places'
 import { basicPrivileges } from '../privileges'
 import { itemFor, readFeatures } from '../results'
-import { commonInputs, inWorkspace, layer, layers } from '../tool'
+import { commonInputs, layer, layers, runInWorkspace } from '../tool'
 import type Workspace from '../Workspace'
 
 const compress = promisify<AsyncZippable, Uint8Array>(zip)
@@ -60,7 +60,7 @@ export default task({
   },
   outputs: { contentID: { label: 'File', dataType: 'GPString' } },
   run: ({ inputLayers, extent, clip, dataFormat, context, outputName }, run) =>
-    inWorkspace(run, context, async (workspace) => {
+    runInWorkspace(run, context, async (workspace) => {
       if (outputName) await itemFor(workspace, outputName)
       const bounds = extent ? await workspace.read(extent, 'extent') : undefined
       if (bounds) requireAreas(bounds)

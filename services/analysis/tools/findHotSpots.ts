@@ -64,8 +64,8 @@ export default tool({
       : [await countPoints(workspace, source, values), 'COUNT']
     const records = await workspace.select<{ id: number; value: number; x: number; y: number }>(
       input,
-      `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(place) AS x, ST_Y(place) AS y
-      FROM (SELECT *, ${center} AS place FROM part WHERE shape IS NOT NULL) AS records
+      `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(center) AS x, ST_Y(center) AS y
+      FROM (SELECT *, ${center} AS center FROM part WHERE shape IS NOT NULL) AS records
       WHERE ${quote(field)} IS NOT NULL ORDER BY 1`,
     )
     if (records.length < minLocations)
@@ -75,14 +75,14 @@ export default tool({
       )
     const positions = records.map(({ x, y }) => [x, y] as const)
     const neighborCount = Math.min(defaultNeighbors, Math.ceil(records.length / 10))
-    const band = values.distanceBand
+    const radius = values.distanceBand
       ? readDistances([values.distanceBand], values.units)[0]
       : await workspace.runInThread('averageNeighborDistance', positions, neighborCount)
-    workspace.run.info(`The neighborhood distance is ${(band / 1000).toLocaleString('en')} km.`)
+    workspace.run.info(`The neighborhood distance is ${(radius / 1000).toLocaleString('en')} km.`)
     const spots = await workspace.runInThread(
       'hotSpotsOf',
       { positions, values: records.map(({ value }) => value) },
-      band,
+      radius,
     )
     const list = spots.map((spot, index) => [
       records[index].id,
@@ -134,8 +134,8 @@ async function countPoints(
     select: () => `SELECT ${wrapToWorld('cell.geom', halfWorld)}
       FROM (SELECT ST_MakeEnvelope(${[xmin, ymin, xmax, ymax]}, 3857) AS extent) AS whole,
       LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${defaultCells} / 2.6)), extent) AS cell,
-      ${lateral('ST_Centroid(cell.geom)', 'middle')}
-      ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ${wrapToWorld('middle', halfWorld)}))` : ''}`,
+      ${lateral('ST_Centroid(cell.geom)', 'center')}
+      ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ${wrapToWorld('center', halfWorld)}))` : ''}`,
   })
   return summarize(workspace, cells, points, { name: points.name, keepsEmpty: !!bounds })
 }

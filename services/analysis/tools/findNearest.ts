@@ -50,10 +50,10 @@ export default tool({
     }
     const lines =
       measurementType === straightLine
-        ? await straightLines()
+        ? await createStraightLines()
         : await workspace.createTable({
             ...properties,
-            select: await routesTo(workspace, locations, near, {
+            select: await findRoutes(workspace, locations, near, {
               count,
               searchCutoff,
               units,
@@ -72,7 +72,7 @@ export default tool({
     })
     return { nearestLayer, connectingLinesLayer: lines }
 
-    function straightLines() {
+    function createStraightLines() {
       const [cutoff] = searchCutoff ? readDistances([searchCutoff], units) : [maxDistance]
       return workspace.createTable({
         ...properties,
@@ -80,15 +80,15 @@ export default tool({
         // The features nearest on the map determine how far to search, because others may be nearer on the ground.
         select: (
           values,
-        ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, metres / ${metersIn(units)}
+        ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, meters / ${metersIn(units)}
         FROM part, ${lateral(
-          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${toGeography('part.shape')}, ${toGeography('close.shape')})))
-            FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS close)`,
-          'reach',
-        )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, metres, row_number() OVER (ORDER BY metres, near."OBJECTID") AS rank
-          FROM ${near.table} AS near, ${lateral(`ST_Distance(${toGeography('part.shape')}, ${toGeography('near.shape')})`, 'metres')}
-          WHERE ${mayBeNear('near.shape', 'part.shape', '(reach + 1)')} AND metres <= reach
-          ORDER BY metres, near."OBJECTID" LIMIT ${count}) AS found
+          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${toGeography('part.shape')}, ${toGeography('closest.shape')})))
+            FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS closest)`,
+          'max_distance',
+        )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, meters, row_number() OVER (ORDER BY meters, near."OBJECTID") AS rank
+          FROM ${near.table} AS near, ${lateral(`ST_Distance(${toGeography('part.shape')}, ${toGeography('near.shape')})`, 'meters')}
+          WHERE ${mayBeNear('near.shape', 'part.shape', '(max_distance + 1)')} AND meters <= max_distance
+          ORDER BY meters, near."OBJECTID" LIMIT ${count}) AS found
         ORDER BY part."OBJECTID", rank`,
       })
     }
@@ -102,15 +102,15 @@ interface SearchOptions {
   measurementType: string
 }
 
-/** Like `straightLines`, but along the streets. */
-async function routesTo(
+/** Finds the nearest features along the streets. Returns the `select` for a table of the routes to them. */
+async function findRoutes(
   workspace: Workspace,
   locations: AnalysisTable,
   near: AnalysisTable,
   { count, searchCutoff, units, measurementType }: SearchOptions,
 ) {
   const travelOptions = getTravelOptions(workspace, measurementType)
-  const unit = costPerUnit(units, travelOptions)
+  const unitCost = costPerUnit(units, travelOptions)
   const [from, to] = [
     await stopsIn(workspace, locations, maxLocations),
     await stopsIn(workspace, near, maxNear),
@@ -130,14 +130,16 @@ async function routesTo(
     workspace.run.warn(`Locations in ${near.name} that aren’t on any street: ${offStreets.length}.`)
   const matches = costs.flatMap((row, index) =>
     [...row.keys()]
-      .filter((target) => Number.isFinite(row[target]) && row[target] <= (searchCutoff ?? Infinity) * unit)
+      .filter(
+        (target) => Number.isFinite(row[target]) && row[target] <= (searchCutoff ?? Infinity) * unitCost,
+      )
       .sort((a, b) => row[a] - row[b])
       .slice(0, count)
       .map((target, rank) => ({
         start: from[index],
         target: to[target],
         rank: rank + 1,
-        cost: row[target] / unit,
+        cost: row[target] / unitCost,
       })),
   )
   const pairs = matches.map(({ start, target }): [Point, Point] => [start.at, target.at])
@@ -151,6 +153,6 @@ async function routesTo(
   ])
   return (
     values: Values,
-  ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), (one->>1)::int, (one->>2)::int, (one->>3)::int, (one->>4)::float8
-    FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`
+  ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), (record->>1)::int, (record->>2)::int, (record->>3)::int, (record->>4)::float8
+    FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY index`
 }

@@ -40,33 +40,33 @@ export default tool({
     workspace,
   ) {
     const input = await workspace.read(inputLayer, 'inputLayer')
-    const search = await workspace.read(searchLayer, 'searchLayer')
+    const candidates = await workspace.read(searchLayer, 'searchLayer')
     const fieldPairs = analysisFields.map((name) => [
       quote(findNumericField(input, name, 'analysisFields').name),
-      quote(findNumericField(search, name, 'analysisFields').name),
+      quote(findNumericField(candidates, name, 'analysisFields').name),
     ])
     if (!fieldPairs.length) throw new ServiceFault(400, 'Select at least one field to compare.')
     const columns = (write: (reference: string, candidate: string, index: number) => string) =>
       fieldPairs.map(([reference, candidate], index) => write(reference, candidate, index)).join(', ')
-    const copied = dataFields(search)
+    const copied = dataFields(candidates)
     const similarResultLayer = await workspace.createTable({
-      name: `Similar ${search.name}`,
-      geometryType: search.geometryType,
+      name: `Similar ${candidates.name}`,
+      geometryType: candidates.geometryType,
       fields: withColumnNames([...copied, ...resultFields]),
       select: (values) => {
         const condition = compileWhere(inputQuery, dataFields(input), values)
         const terms = fieldPairs.map(
-          (_, index) => `((own.v${index} - chosen.v${index}) / nullif(spread.v${index}, 0)) ^ 2`,
+          (_, index) => `((candidate.v${index} - reference.v${index}) / nullif(spread.v${index}, 0)) ^ 2`,
         )
         const difference = terms.map((term) => `coalesce(${term}, 0)`).join(' + ')
-        return `WITH chosen AS (SELECT ${columns((reference, _, index) => `avg(${reference}::float8) AS v${index}`)}, count(*) AS count FROM ${input.table} WHERE ${condition}),
-          own AS (SELECT "OBJECTID" AS id, ${columns((_, candidate, index) => `${candidate}::float8 AS v${index}`)} FROM ${search.table}),
+        return `WITH reference AS (SELECT ${columns((reference, _, index) => `avg(${reference}::float8) AS v${index}`)}, count(*) AS count FROM ${input.table} WHERE ${condition}),
+          candidate AS (SELECT "OBJECTID" AS id, ${columns((_, candidate, index) => `${candidate}::float8 AS v${index}`)} FROM ${candidates.table}),
           spread AS (SELECT ${columns((_reference, _candidate, index) => `stddev_pop(v${index}) AS v${index}`)}
-            FROM (SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM own UNION ALL SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM chosen) AS all_values),
-          ranked AS (SELECT own.id, ${difference} AS difference FROM own, chosen, spread
-            WHERE chosen.count > 0 AND ${columns((_reference, _candidate, index) => `own.v${index}`).replaceAll(', ', ' + ')} IS NOT NULL)
-        SELECT ${(search.geometryType ? 'search.shape' : '') + columnsIn('search', copied)}, (row_number() OVER (ORDER BY difference, id))::int, difference
-        FROM ranked JOIN ${search.table} AS search ON search."OBJECTID" = ranked.id
+            FROM (SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM candidate UNION ALL SELECT ${columns((_reference, _candidate, index) => `v${index}`)} FROM reference) AS all_values),
+          ranked AS (SELECT candidate.id, ${difference} AS difference FROM candidate, reference, spread
+            WHERE reference.count > 0 AND ${columns((_reference, _candidate, index) => `candidate.v${index}`).replaceAll(', ', ' + ')} IS NOT NULL)
+        SELECT ${(candidates.geometryType ? 'record.shape' : '') + columnsIn('record', copied)}, (row_number() OVER (ORDER BY difference, id))::int, difference
+        FROM ranked JOIN ${candidates.table} AS record ON record."OBJECTID" = ranked.id
         ORDER BY difference ${returnMost ? '' : 'DESC'}, id LIMIT ${numberOfResults > 0 ? Math.trunc(numberOfResults) : 'ALL'}`
       },
     })

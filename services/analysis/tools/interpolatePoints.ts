@@ -61,9 +61,9 @@ export default tool({
       name: `${alias} at ${targets.name}`,
       geometryType: targets.geometryType,
       fields: withColumnNames([...copied, decimal('PREDICTED', alias)]),
-      select: (values) => `SELECT place.shape${columnsIn('place', copied)}, (one->>1)::float8
-        FROM jsonb_array_elements(${values.add(JSON.stringify(rows), 'text')}::jsonb) AS list(one)
-        JOIN ${targets.table} AS place ON place."OBJECTID" = (one->>0)::int ORDER BY place."OBJECTID"`,
+      select: (values) => `SELECT target.shape${columnsIn('target', copied)}, (record->>1)::float8
+        FROM jsonb_array_elements(${values.add(JSON.stringify(rows), 'text')}::jsonb) AS list(record)
+        JOIN ${targets.table} AS target ON target."OBJECTID" = (record->>0)::int ORDER BY target."OBJECTID"`,
     })
     return { resultLayer, predictedPointLayer }
   },
@@ -72,7 +72,7 @@ export default tool({
 function positionsOf(workspace: Workspace, input: AnalysisTable, value: string) {
   return workspace.select<{ id: number; x: number; y: number; value: number | null }>(
     input,
-    `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, value
-    FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM part WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+    `SELECT "OBJECTID" AS id, ST_X(center) AS x, ST_Y(center) AS y, value
+    FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS center FROM part WHERE shape IS NOT NULL) AS centers ORDER BY 1`,
   )
 }

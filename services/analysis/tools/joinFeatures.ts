@@ -53,11 +53,11 @@ export default tool({
     if (targetField && joinField) {
       const leftField = findField(dataFields(target), targetField, 'targetField')
       const rightField = findField(dataFields(other), joinField, 'joinField')
-      const text = leftField.type === rightField.type ? '' : '::text'
-      conditions.push(`part.${quote(leftField.name)}${text} = other.${quote(rightField.name)}${text}`)
+      const cast = leftField.type === rightField.type ? '' : '::text'
+      conditions.push(`part.${quote(leftField.name)}${cast} = other.${quote(rightField.name)}${cast}`)
       // The text of a date depends on the database's settings, so it can't have an index.
-      if (!text || rightField.type !== 'corvaneFieldTypeDate')
-        await workspace.database.query(`CREATE INDEX ON ${other.table} ((${quote(rightField.name)}${text}))`)
+      if (!cast || rightField.type !== 'corvaneFieldTypeDate')
+        await workspace.database.query(`CREATE INDEX ON ${other.table} ((${quote(rightField.name)}${cast}))`)
     }
     if (!conditions.length)
       throw new ServiceFault(400, 'Select a spatial relationship or the fields to match.')

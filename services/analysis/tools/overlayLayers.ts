@@ -52,8 +52,8 @@ export default tool({
       fields,
       from: input,
       select: () => `SELECT common${columnsIn('part', inputFields)}${columnsIn('other', overlayFields)}
-        FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS met
-          JOIN ${overlay.table} AS other ON other."OBJECTID" = met.id,
+        FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS matches
+          JOIN ${overlay.table} AS other ON other."OBJECTID" = matches.id,
           ${lateral(coveredPartOf(pieces, dimension, 'piece."PIECE_OF" = other."OBJECTID"'), 'common')}
         WHERE NOT ST_IsEmpty(common) ORDER BY part."OBJECTID", other."OBJECTID"`,
     })
@@ -76,8 +76,8 @@ export default tool({
       fields,
       select:
         () => `(SELECT shape${columnsIn('common', fields)} FROM ${intersection.table} AS common ORDER BY "OBJECTID")
-        UNION ALL (SELECT shape${columnsIn('own', inputFields)}${nulls(overlayFields.length)} FROM ${inputRest.table} AS own ORDER BY "OBJECTID")
-        UNION ALL (SELECT shape${nulls(inputFields.length)}${columnsIn('its', overlayFields)} FROM ${overlayRest.table} AS its ORDER BY "OBJECTID")`,
+        UNION ALL (SELECT shape${columnsIn('input', inputFields)}${nulls(overlayFields.length)} FROM ${inputRest.table} AS input ORDER BY "OBJECTID")
+        UNION ALL (SELECT shape${nulls(inputFields.length)}${columnsIn('other', overlayFields)} FROM ${overlayRest.table} AS other ORDER BY "OBJECTID")`,
     })
     return { outputLayer }
   },

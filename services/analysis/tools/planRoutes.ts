@@ -124,16 +124,16 @@ export default tool({
         renderer: colorByRoute(names, (color) => line(color, 3)),
         select: (
           values,
-        ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int
-          FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY place`,
+        ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), record->>1, (record->>2)::float8, (record->>3)::float8, (record->>4)::int
+          FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY index`,
       }),
       assignedStopsLayer: await workspace.createTable({
         name: `${input.name} by route`,
         geometryType: input.geometryType,
         fields: withColumnNames([...copied, ...stopFields]),
         renderer: colorByRoute(names, (color) => marker(color, 8)),
-        select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::int
-          FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>0)::int ORDER BY place`,
+        select: (values) => `SELECT input.shape${columnsIn('input', copied)}, record->>1, (record->>2)::int
+          FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (record->>0)::int ORDER BY index`,
       }),
     }
   },

@@ -27,7 +27,7 @@ export default tool({
     const areas =
       nearType === straightLine
         ? await createSeparateBuffers(workspace, locations, readDistances(distances, units), {
-            unit: metersIn(units),
+            metersPerUnit: metersIn(units),
           })
         : await createReachableAreas(workspace, locations, {
             travelMode: nearType,

@@ -116,7 +116,7 @@ const service: ServiceEntry = {
         ]),
       ),
       typeIdField: 'KIND',
-      types: Object.entries(furnitureKinds).map(([code, { name, models, places }]) => ({
+      types: Object.entries(furnitureKinds).map(([code, { name, models, capacity }]) => ({
         id: Number(code),
         name,
         domains: {
@@ -125,13 +125,13 @@ const service: ServiceEntry = {
             models.map((model, index) => [index + 1, model]),
           ),
           STATE: { type: 'inherited' },
-          ...(places && { PLACES: { type: 'range', name: `${name} places`, range: places } }),
+          ...(capacity && { PLACES: { type: 'range', name: `${name} places`, range: capacity } }),
         },
         templates: models.map((model, index) =>
           template(`${name}: ${model.toLowerCase()}`, 'Point', {
             KIND: Number(code),
             MODEL: index + 1,
-            PLACES: places?.[0] ?? null,
+            PLACES: capacity?.[0] ?? null,
             STATE: 'good',
           }),
         ),

@@ -1,6 +1,6 @@
 import { coded, integer, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { type Lot, lots, Random, rectangle } from '../town'
+import { createLots, type Lot, Random, rectangle } from '../town'
 
 export interface Building {
   number: number
@@ -12,10 +12,10 @@ export interface Building {
 }
 
 /** The buildings of the town. Some lots are empty. */
-export function buildings(): Building[] {
+export function createBuildings(): Building[] {
   const random = new Random(41)
   const result: Building[] = []
-  for (const lot of lots()) {
+  for (const lot of createLots()) {
     const [stories, width, depth] = sizeOf(lot, random)
     const built = random.integer(1890, 2024)
     if (random.next() < 0.07) continue
@@ -58,7 +58,7 @@ const table: Table = {
     smallInteger('YEAR_BUILT', 'Year built'),
   ],
   *records() {
-    for (const building of buildings()) {
+    for (const building of createBuildings()) {
       const { number, lot, stories, built } = building
       const { west, south, width, height } = footprintOf(building)
       yield {

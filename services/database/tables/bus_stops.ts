@@ -1,6 +1,6 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { streets, toDegrees } from '../town'
+import { createStreets, toDegrees } from '../town'
 
 /** The number of blocks between stops. */
 const step = 3
@@ -11,7 +11,7 @@ const table: Table = {
   geometryType: 'corvaneGeometryPoint',
   fields: [objectId, text('NAME', 'Name', 80), text('LINE', 'Line', 20), text('EVERY', 'Frequency', 40)],
   *records() {
-    const allStreets = streets()
+    const allStreets = createStreets()
     const runsEast = ({ from, to }: (typeof allStreets)[number]) => from[1] === to[1]
     const lines = allStreets.filter(({ kind }) => kind === 'arterial')
     for (const [index, line] of lines.entries()) {

@@ -1,6 +1,6 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { centerOf, createPersonName, lots, Random } from '../town'
+import { centerOf, createLots, createPersonName, Random } from '../town'
 
 const specialties = [
   'General practice',
@@ -24,9 +24,9 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(223)
-    const houses = lots().filter(({ zone }) => zone !== 'I-1' && zone !== 'R-2')
+    const lots = createLots().filter(({ zone }) => zone !== 'I-1' && zone !== 'R-2')
     for (let index = 0; index < 30; index++) {
-      const lot = random.pick(houses)
+      const lot = random.pick(lots)
       yield {
         geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'closures',
@@ -23,12 +23,12 @@ const table: Table = {
   *records() {
     const random = new Random(163)
     const reasons = ['Street market', 'Crane on the road', 'New water main', 'Marathon', 'Facade repairs']
-    const allStreets = streets()
+    const allStreets = createStreets()
     for (let i = 0; i < 24; i++) {
       const { from, to } = random.pick(allStreets)
       const start = random.between(0.3, 0.62)
       const closed = random.pick(['lane', 'sidewalk', 'road'])
-      const first = Date.UTC(2026, random.integer(0, 11), random.integer(1, 28), 13)
+      const startDate = Date.UTC(2026, random.integer(0, 11), random.integer(1, 28), 13)
       yield {
         geometry: {
           type: 'LineString',
@@ -40,8 +40,8 @@ const table: Table = {
           CLOSED: closed,
           REASON: random.pick(reasons),
           DETOUR: closed === 'road' ? 'signed' : 'none',
-          FROM_DATE: first,
-          TO_DATE: first + random.integer(1, 40) * 86_400_000,
+          FROM_DATE: startDate,
+          TO_DATE: startDate + random.integer(1, 40) * 86_400_000,
         },
       }
     }

@@ -1,15 +1,15 @@
 import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { blocks, Random, toDegrees } from '../town'
+import { createBlocks, Random, toDegrees } from '../town'
 
 /** The same model number means something else for each type. */
 export const furnitureKinds = {
-  1: { name: 'Bench', models: ['With backrest', 'Without backrest', 'Around a tree'], places: [1, 12] },
-  2: { name: 'Trash can', models: ['60 liters', '120 liters', 'With recycling'], places: null },
-  3: { name: 'Bicycle rack', models: ['Hoops', 'Grid', 'Lockers'], places: [2, 60] },
-  4: { name: 'Drinking fountain', models: ['For people', 'For people and dogs'], places: null },
-  5: { name: 'Planter', models: ['Concrete', 'Oak'], places: null },
-} satisfies Record<number, { name: string; models: string[]; places: [number, number] | null }>
+  1: { name: 'Bench', models: ['With backrest', 'Without backrest', 'Around a tree'], capacity: [1, 12] },
+  2: { name: 'Trash can', models: ['60 liters', '120 liters', 'With recycling'], capacity: null },
+  3: { name: 'Bicycle rack', models: ['Hoops', 'Grid', 'Lockers'], capacity: [2, 60] },
+  4: { name: 'Drinking fountain', models: ['For people', 'For people and dogs'], capacity: null },
+  5: { name: 'Planter', models: ['Concrete', 'Oak'], capacity: null },
+} satisfies Record<number, { name: string; models: string[]; capacity: [number, number] | null }>
 
 const table: Table = {
   name: 'furniture',
@@ -38,11 +38,11 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(151)
-    for (const { zone, west, south } of blocks()) {
+    for (const { zone, west, south } of createBlocks()) {
       const count = zone === 'P' ? 4 : zone.startsWith('B') ? 2 : 0
       for (let i = 0; i < count; i++) {
         const kind = random.pick([1, 2, 3, 4, 5] as const, 0.8)
-        const { models, places } = furnitureKinds[kind]
+        const { models, capacity } = furnitureKinds[kind]
         const state = random.pick(['good', 'good', 'worn', 'broken'], 0.7)
         yield {
           geometry: {
@@ -55,7 +55,7 @@ const table: Table = {
           attributes: {
             KIND: kind,
             MODEL: random.integer(1, models.length),
-            PLACES: places && random.integer(places[0], places[1] / 2),
+            PLACES: capacity && random.integer(capacity[0], capacity[1] / 2),
             STATE: state,
             REMARK: state === 'broken' ? random.pick(['Hit by a car', 'Graffiti', 'Vandalized']) : null,
             INSPECTED: Date.UTC(2025, random.integer(0, 11), random.integer(1, 28), 15),

@@ -1,6 +1,6 @@
 import { coded, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { blocks, Random, rectangle } from '../town'
+import { createBlocks, Random, rectangle } from '../town'
 
 export const greeneryKinds = {
   lawn: 'Lawn',
@@ -29,7 +29,7 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(167)
-    for (const { zone, west, south } of blocks()) {
+    for (const { zone, west, south } of createBlocks()) {
       if (zone !== 'P') continue
       const [width, height] = [random.integer(30, 70), random.integer(30, 70)]
       const beds: [string, [number, number, number, number]][] = [

@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blocks, Random, toDegrees } from '../town'
+import { createBlocks, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'hydrants',
@@ -13,7 +13,7 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(101)
-    for (const { column, row, west, south } of blocks()) {
+    for (const { column, row, west, south } of createBlocks()) {
       if ((column + row) % 2) continue
       yield {
         geometry: { type: 'Point', coordinates: toDegrees(west + 11, south + 11) },

@@ -1,7 +1,7 @@
 import { coded, date, decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 import { createPersonName, Random } from '../town'
-import { buildings } from './buildings'
+import { createBuildings } from './buildings'
 
 const notes = [
   '',
@@ -40,7 +40,7 @@ const table: Table = {
   *records() {
     const random = new Random(53)
     const inspectors = Array.from({ length: 8 }, () => createPersonName(random))
-    for (const { number } of buildings()) {
+    for (const { number } of createBuildings()) {
       const count = random.next() < 0.4 ? random.integer(1, 4) : 0
       for (let i = 0; i < count; i++) {
         yield {

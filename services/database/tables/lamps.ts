@@ -1,6 +1,6 @@
 import { coded, date, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'lamps',
@@ -22,7 +22,7 @@ const table: Table = {
   *records() {
     const random = new Random(157)
     let number = 1000
-    for (const { name, kind, from, to } of streets()) {
+    for (const { name, kind, from, to } of createStreets()) {
       if (kind !== 'arterial') continue
       const length = Math.hypot(to[0] - from[0], to[1] - from[1])
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]

@@ -1,6 +1,6 @@
 import { objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blockSize, centerOf, lots } from '../town'
+import { blockSize, centerOf, createLots } from '../town'
 import { districts } from './districts'
 
 /** Where council members meet residents, in blocks east and north of the town's center. */
@@ -29,12 +29,14 @@ const table: Table = {
     text('PHONE', 'Phone', 20),
   ],
   *records() {
-    const houses = lots()
+    const lots = createLots()
     for (const [index, [hall, day, east, north]] of meetings.entries()) {
       const { number, councilMember } = districts[index]
       const distanceTo = ({ west, south }: { west: number; south: number }) =>
         Math.hypot(west - east * blockSize, south - north * blockSize)
-      const lot = houses.reduce((best, house) => (distanceTo(house) < distanceTo(best) ? house : best))
+      const lot = lots.reduce((best, candidate) =>
+        distanceTo(candidate) < distanceTo(best) ? candidate : best,
+      )
       yield {
         geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {

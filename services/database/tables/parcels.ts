@@ -1,6 +1,6 @@
 import { integer, objectId, text } from '../fields'
 import type Table from '../Table'
-import { lots, Random, rectangle } from '../town'
+import { createLots, Random, rectangle } from '../town'
 import { zones } from './zoning'
 
 const table: Table = {
@@ -17,7 +17,7 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(31)
-    for (const lot of lots()) {
+    for (const lot of createLots()) {
       const nearness = 1 + 8 / (1 + Math.hypot(lot.west, lot.south) / 400)
       yield {
         geometry: rectangle(lot.west, lot.south, lot.width, lot.height),

@@ -1,6 +1,6 @@
 import { objectId, text } from '../fields'
 import type Table from '../Table'
-import { blocks, Random, rectangle } from '../town'
+import { createBlocks, Random, rectangle } from '../town'
 
 export const parkNames =
   'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'
@@ -14,7 +14,7 @@ const table: Table = {
   fields: [objectId, text('NAME', 'Name', 60), text('OFFERS', 'Features', 80), text('OPEN', 'Hours', 40)],
   *records() {
     const random = new Random(227)
-    const parks = blocks().filter(({ zone }) => zone === 'P')
+    const parks = createBlocks().filter(({ zone }) => zone === 'P')
     for (const [index, { west, south }] of parks.entries()) {
       const name = parkNames[index] ?? parkNames[index % parkNames.length].replace('Park', 'Gardens')
       yield {

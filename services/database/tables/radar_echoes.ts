@@ -2,7 +2,7 @@ import { contours } from 'd3-contour'
 import { objectId, smallInteger } from '../fields'
 import type Table from '../Table'
 
-const [west, north, columns, rows, perDegree] = [-126, 50, 900, 390, 15]
+const [west, north, columns, rows, cellsPerDegree] = [-126, 50, 900, 390, 15]
 
 /** Made-up rain, as a radar shows it. */
 const table: Table = {
@@ -11,7 +11,7 @@ const table: Table = {
   fields: [objectId, smallInteger('DBZ', 'Echo strength (dBZ)')],
   *records() {
     const strengths = Array.from({ length: columns * rows }, (_, cell) =>
-      strengthAt((cell % columns) / perDegree, Math.floor(cell / columns) / perDegree),
+      strengthAt((cell % columns) / cellsPerDegree, Math.floor(cell / columns) / cellsPerDegree),
     )
     const levels = contours().size([columns, rows]).thresholds([10, 20, 30, 40, 50])(strengths)
     for (const { value, coordinates } of levels) {
@@ -20,7 +20,7 @@ const table: Table = {
           geometry: {
             type: 'Polygon',
             coordinates: polygon.map((ring) =>
-              ring.map(([x, y]) => [west + x / perDegree, north - y / perDegree]),
+              ring.map(([x, y]) => [west + x / cellsPerDegree, north - y / cellsPerDegree]),
             ),
           },
           attributes: { DBZ: value },
@@ -45,8 +45,8 @@ function strengthAt(x: number, y: number): number {
     amplitude *= 0.58
   }
   const centerDistance = Math.max(
-    Math.abs((2 * x * perDegree) / columns - 1),
-    Math.abs((2 * y * perDegree) / rows - 1),
+    Math.abs((2 * x * cellsPerDegree) / columns - 1),
+    Math.abs((2 * y * cellsPerDegree) / rows - 1),
   )
   return (sum - 0.67) * 190 - 60 * centerDistance ** 8
 }

@@ -53,7 +53,7 @@ const table: Table = {
     ]
     for (let i = 0; i < 400; i++) {
       const kind = random.pick([1, 2, 3, 4] as const, 0.8)
-      const reported = Date.UTC(
+      const reportedAt = Date.UTC(
         2025,
         random.integer(0, 11),
         random.integer(1, 28),
@@ -72,11 +72,11 @@ const table: Table = {
           PRIORITY: random.integer(1, 5),
           DESCRIPTION: random.pick(requestKinds[kind][1]),
           REPORTED_BY: random.pick(reporters),
-          REPORTED: reported,
+          REPORTED: reportedAt,
           [tracking.creatorField]: 'publisher',
-          [tracking.creationDateField]: reported,
+          [tracking.creationDateField]: reportedAt,
           [tracking.editorField]: 'publisher',
-          [tracking.editDateField]: reported + (status === 'done' ? 3 * 86_400_000 : 0),
+          [tracking.editDateField]: reportedAt + (status === 'done' ? 3 * 86_400_000 : 0),
         },
       }
     }

@@ -9,7 +9,7 @@ import signs from './signs'
 
 type Problem = [problem: string, notes: string, severity: number]
 
-const sources: [layer: string, table: Table, reports: number, problems: Problem[]][] = [
+const sources: [layer: string, table: Table, reportCount: number, problems: Problem[]][] = [
   [
     'Hydrants',
     hydrants,
@@ -45,9 +45,9 @@ const sources: [layer: string, table: Table, reports: number, problems: Problem[
 
 function* records(): Iterable<TableRecord> {
   const random = new Random(307)
-  for (const [layer, table, reports, problems] of sources) {
+  for (const [layer, table, reportCount, problems] of sources) {
     const features = [...table.records()]
-    for (let i = 0; i < reports; i++) {
+    for (let i = 0; i < reportCount; i++) {
       const feature = random.integer(1, features.length)
       const { geometry } = features[feature - 1]
       if (geometry?.type !== 'Point') continue

@@ -1,6 +1,6 @@
 import { coded, date, objectId, text } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'roadworks',
@@ -22,7 +22,7 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(83)
-    const allStreets = streets()
+    const allStreets = createStreets()
     const firms = ["O'Brien & Sons", 'Platte Paving', 'Prairie Utilities', 'Keller Bridgeworks']
     for (let i = 0; i < 180; i++) {
       const { name, from, to } = random.pick(allStreets)

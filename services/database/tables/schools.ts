@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { centerOf, createPersonName, lots, Random } from '../town'
+import { centerOf, createLots, createPersonName, Random } from '../town'
 
 const kinds = { primary: 'Elementary School', middle: 'Middle School', high: 'High School' }
 const names =
@@ -22,10 +22,10 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(211)
-    const houses = lots().filter(({ zone }) => zone.startsWith('R'))
+    const lots = createLots().filter(({ zone }) => zone.startsWith('R'))
     for (const [index, name] of names.entries()) {
       const kind = (['primary', 'middle', 'primary', 'high'] as const)[index % 4]
-      const lot = random.pick(houses)
+      const lot = random.pick(lots)
       yield {
         geometry: { type: 'Point', coordinates: centerOf(lot) },
         attributes: {

@@ -1,6 +1,6 @@
 import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 /** The text on each sign, and what people call it. */
 export const signs = {
@@ -45,7 +45,7 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(149)
-    const record = (sign: Sign, east: number, north: number) => ({
+    const createRecord = (sign: Sign, east: number, north: number) => ({
       geometry: { type: 'Point' as const, coordinates: toDegrees(east, north) },
       attributes: {
         SIGN: sign,
@@ -54,12 +54,12 @@ const table: Table = {
         MOUNTED: Date.UTC(random.integer(2004, 2025), random.integer(0, 11), random.integer(1, 28), 15),
       },
     })
-    for (const { kind, from, to } of streets()) {
+    for (const { kind, from, to } of createStreets()) {
       const runsEast = from[1] === to[1]
       const sign = kind === 'local' ? random.pick(['stop', 'stop', 'yield'] as const) : speedSigns[kind]
       for (const end of kind === 'local' ? [random.pick([-1, 1])] : [-1, 1]) {
         const offset = end * random.integer(1, 9) * 120 + (kind === 'local' ? -12 : 45)
-        yield runsEast ? record(sign, offset, from[1] - 9) : record(sign, from[0] + 9, offset)
+        yield runsEast ? createRecord(sign, offset, from[1] - 9) : createRecord(sign, from[0] + 9, offset)
       }
     }
     const facilitySigns: [Sign, number][] = [
@@ -70,7 +70,7 @@ const table: Table = {
     ]
     for (const [sign, count] of facilitySigns)
       for (let i = 0; i < count; i++)
-        yield record(sign, random.integer(-9, 9) * 120 + 60, random.integer(-7, 7) * 120 + 11)
+        yield createRecord(sign, random.integer(-9, 9) * 120 + 60, random.integer(-7, 7) * 120 + 11)
   },
 }
 export default table

@@ -1,6 +1,6 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { speedLimits, streets, toDegrees } from '../town'
+import { createStreets, speedLimits, toDegrees } from '../town'
 
 const lanes = { arterial: 4, collector: 2, local: 2 }
 
@@ -23,13 +23,13 @@ const table: Table = {
     }),
   ],
   *records() {
-    const parts = 5
-    for (const { name, kind, from, to, oneWay } of streets()) {
-      for (let part = 0; part < parts; part++) {
+    const partCount = 5
+    for (const { name, kind, from, to, oneWay } of createStreets()) {
+      for (let part = 0; part < partCount; part++) {
         const ends = [part, part + 1].map((step) =>
           toDegrees(
-            from[0] + ((to[0] - from[0]) * step) / parts,
-            from[1] + ((to[1] - from[1]) * step) / parts,
+            from[0] + ((to[0] - from[0]) * step) / partCount,
+            from[1] + ((to[1] - from[1]) * step) / partCount,
           ),
         )
         yield {

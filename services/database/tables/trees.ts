@@ -1,6 +1,6 @@
 import { coded, decimal, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'trees',
@@ -26,7 +26,7 @@ const table: Table = {
       'Linden',
       'Red Oak',
     ]
-    for (const { from, to } of streets()) {
+    for (const { from, to } of createStreets()) {
       const length = Math.hypot(to[0] - from[0], to[1] - from[1])
       const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
       const kind = random.pick(species, 0.8)

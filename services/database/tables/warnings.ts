@@ -10,7 +10,7 @@ type Circle = [longitude: number, latitude: number, radius: number]
 /**
  * Made-up weather warnings, with the codes that weather offices use for them, and the areas around which they apply.
  */
-const onLand: [product: string, phenomenon: string, ...around: Circle[]][] = [
+const landWarnings: [product: string, phenomenon: string, ...around: Circle[]][] = [
   ['Areal Flood Watch', 'FA.A', [-85, 38, 4.5], [-92, 33, 3]],
   ['Areal Flood Advisory', 'FA.Y', [-84, 39, 2.5], [-121, 38, 2]],
   ['Areal Flood Warning', 'FA.W', [-86, 37, 1.6]],
@@ -27,7 +27,7 @@ const onLand: [product: string, phenomenon: string, ...around: Circle[]][] = [
   ['Dense Fog Advisory', 'FG.Y', [-95, 31, 2.5], [-78, 37, 2]],
 ]
 
-const atSea: typeof onLand = [
+const seaWarnings: typeof landWarnings = [
   ['Gale Warning', 'GL.W', [-125, 43, 4], [-70, 41, 3.5]],
   ['Gale Watch', 'GL.A', [-75, 36, 3.5]],
   ['Hazardous Seas Warning', 'SE.W', [-125, 47, 3]],
@@ -42,7 +42,7 @@ const atSea: typeof onLand = [
 ]
 
 const source = 'Fictional data for testing'
-const issued = Date.UTC(2017, 2, 18, 20)
+const issuedAt = Date.UTC(2017, 2, 18, 20)
 const hour = 3_600_000
 
 const table: Table = {
@@ -80,14 +80,14 @@ const table: Table = {
     const atlas = readUnitedStates()
     const counties = feature(atlas, atlas.objects.counties).features.map(({ geometry }) => geometry as Shape)
     for (const [products, shapes] of [
-      [onLand, counties],
-      [atSea, [...seaZones()]],
+      [landWarnings, counties],
+      [seaWarnings, [...seaZones()]],
     ] as const) {
       for (const [product, code, ...circles] of products) {
         const [phenom, sig] = code.split('.')
         for (const circle of circles) {
           const [number, office] = [random.integer(1, 99), `K${random.integer(100, 999)}`]
-          const [from, hours] = [issued - random.integer(0, 9) * hour, random.integer(6, 48)]
+          const [from, hours] = [issuedAt - random.integer(0, 9) * hour, random.integer(6, 48)]
           for (const geometry of shapes.filter((shape) => isWithin(shape, circle))) {
             yield {
               geometry,
@@ -103,9 +103,9 @@ const table: Table = {
                 msg_type: random.pick(['NEW', 'CON', 'EXT']),
                 prod_type: product,
                 IDP_Source: source,
-                IDP_Subset: products === atSea ? 'sea' : 'land',
-                IDP_FileDate: issued,
-                IDP_IngestDate: issued,
+                IDP_Subset: products === seaWarnings ? 'sea' : 'land',
+                IDP_FileDate: issuedAt,
+                IDP_IngestDate: issuedAt,
                 IDP_IssuedDate: from,
                 IDP_ValidTime: from,
                 IDP_ValidEndTime: from + hours * hour,

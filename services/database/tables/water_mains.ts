@@ -1,6 +1,6 @@
 import { globalId, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { Random, streets, toDegrees } from '../town'
+import { createStreets, Random, toDegrees } from '../town'
 
 const table: Table = {
   name: 'water_mains',
@@ -15,14 +15,14 @@ const table: Table = {
   ],
   *records() {
     const random = new Random(97)
-    const widths = { arterial: 600, collector: 300, local: 150 }
-    for (const { name, kind, from, to } of streets()) {
+    const diameters = { arterial: 600, collector: 300, local: 150 }
+    for (const { name, kind, from, to } of createStreets()) {
       yield {
         geometry: { type: 'LineString', coordinates: [from, to].map(([x, y]) => toDegrees(x + 3, y + 3)) },
         attributes: {
           STREET: name,
           MATERIAL: random.pick(['Cast iron', 'Ductile iron', 'PVC']),
-          DIAMETER_MM: widths[kind],
+          DIAMETER_MM: diameters[kind],
           LAID: random.integer(1910, 2020),
         },
       }

@@ -1,6 +1,6 @@
 import { coded, decimal, objectId, text } from '../fields'
 import type Table from '../Table'
-import { blockSize, blocks, rectangle } from '../town'
+import { blockSize, createBlocks, rectangle } from '../town'
 
 export const zones = coded('Zone', {
   'B-4': 'Central business',
@@ -32,7 +32,7 @@ const table: Table = {
     text('ORDINANCE', 'Ordinance', 12),
   ],
   *records() {
-    for (const { zone, west, south, row } of blocks()) {
+    for (const { zone, west, south, row } of createBlocks()) {
       yield {
         geometry: rectangle(west, south, blockSize, blockSize),
         attributes: { ZONE: zone, MAX_HEIGHT: maxHeights[zone], ORDINANCE: `${19000 + row * 7}` },

@@ -69,7 +69,7 @@ function writeMask(writer: Writer, mask: Uint8Array | null): void {
   const isEmpty = !!mask && !mask.some(Boolean)
   writer.int32(0)
   writer.int32(0)
-  const size = writer.length
+  const sizeOffset = writer.length
   writer.int32(0)
   writer.float(isEmpty ? 0 : 1)
   if (!mask || isFull || isEmpty) return
@@ -77,19 +77,19 @@ function writeMask(writer: Writer, mask: Uint8Array | null): void {
   const bits = new Uint8Array(Math.ceil(mask.length / 8))
   for (let i = 0; i < mask.length; i++) if (mask[i]) bits[i >> 3] |= 128 >> (i & 7)
   writeRuns(writer, bits)
-  writer.int32(writer.length - from, size)
+  writer.int32(writer.length - from, sizeOffset)
 }
 
 /** Repeated bytes are written once, after their count as a negative number. */
 function writeRuns(writer: Writer, bytes: Uint8Array): void {
-  const runAt = (from: number) => {
+  const runLengthAt = (from: number) => {
     let end = from + 1
     while (end < bytes.length && bytes[end] === bytes[from] && end - from < 32767) end++
     return end - from
   }
   let offset = 0
   while (offset < bytes.length) {
-    const run = runAt(offset)
+    const run = runLengthAt(offset)
     if (run > 4) {
       writer.int16(-run)
       writer.byte(bytes[offset])
@@ -98,7 +98,7 @@ function writeRuns(writer: Writer, bytes: Uint8Array): void {
     }
     const from = offset
     while (offset < bytes.length && offset - from < 32000) {
-      const next = runAt(offset)
+      const next = runLengthAt(offset)
       if (next > 4) break
       offset += next
     }
@@ -122,7 +122,7 @@ function writeBand(
   ]
   writer.int32(blockRows)
   writer.int32(blockColumns)
-  const size = writer.length
+  const sizeOffset = writer.length
   writer.int32(0)
   writer.float(0)
   const from = writer.length
@@ -130,12 +130,16 @@ function writeBand(
   const values = new Float32Array(
     (Math.floor(width / blockColumns) + 1) * (Math.floor(height / blockRows) + 1),
   )
-  const [columns, rows] = [Math.floor(width / blockColumns), Math.floor(height / blockRows)]
-  for (let top = 0; top < height; top += rows) {
-    for (let left = 0; left < width; left += columns) {
+  const [blockWidth, blockHeight] = [Math.floor(width / blockColumns), Math.floor(height / blockRows)]
+  for (let top = 0; top < height; top += blockHeight) {
+    for (let left = 0; left < width; left += blockWidth) {
       let count = 0
-      for (let row = top; row < Math.min(height, top + rows); row++) {
-        for (let index = row * width + left; index < row * width + Math.min(width, left + columns); index++)
+      for (let row = top; row < Math.min(height, top + blockHeight); row++) {
+        for (
+          let index = row * width + left;
+          index < row * width + Math.min(width, left + blockWidth);
+          index++
+        )
           if (!mask || mask[index]) values[count++] = band[index]
       }
       const block = values.subarray(0, count)
@@ -143,8 +147,8 @@ function writeBand(
       writeBlock(writer, block, tolerance)
     }
   }
-  writer.int32(writer.length - from, size)
-  writer.float(max === -Infinity ? 0 : max, size + 4)
+  writer.int32(writer.length - from, sizeOffset)
+  writer.float(max === -Infinity ? 0 : max, sizeOffset + 4)
 }
 
 /** Writes one block: nothing, a single value, steps from the smallest value, or the values as they are. */

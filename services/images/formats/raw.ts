@@ -8,18 +8,18 @@ function noDataValueOf({ pixelType }: Block): number {
 }
 
 /** Encodes values without a header, either band by band or pixel by pixel. */
-export default function encodeRaw(block: Block, isByPixel: boolean, noData?: number): Uint8Array {
+export default function encodeRaw(block: Block, isInterleaved: boolean, noData?: number): Uint8Array {
   const { bands, mask, pixelType } = block
   const defaultNoDataValue = noDataValueOf(block)
   // Clients that read bytes recognize only this value as missing data.
   const noDataValue = pixelType === 'U8' ? defaultNoDataValue : (noData ?? defaultNoDataValue)
   const length = bands[0].length
   const values = createValues(pixelType, length * bands.length)
-  for (const [band, from] of bands.entries()) {
+  for (const [band, source] of bands.entries()) {
     for (let i = 0; i < length; i++) {
       const value =
-        mask && !mask[i] ? noDataValue : from[i] === noDataValue ? avoidNoDataValue(noDataValue) : from[i]
-      values[isByPixel ? i * bands.length + band : band * length + i] = value
+        mask && !mask[i] ? noDataValue : source[i] === noDataValue ? avoidNoDataValue(noDataValue) : source[i]
+      values[isInterleaved ? i * bands.length + band : band * length + i] = value
     }
   }
   return new Uint8Array(values.buffer)

@@ -108,9 +108,9 @@ const aerial: Raster = {
     const bands = Array.from({ length: 4 }, () =>
       combine ? new Uint16Array(length) : new Uint8Array(length),
     )
-    let missing = length
+    let missingCount = length
     for (const image of images) {
-      if (!missing && !combine) break
+      if (!missingCount && !combine) break
       const [xmin, ymin, xmax, ymax] = boxOf(boundsOf(image))
       if (xs[0] > xmax || xs[width - 1] < xmin || ys[0] < ymin || ys[height - 1] > ymax) continue
       const rendered = getRenderedImage(image, level)
@@ -127,11 +127,11 @@ const aerial: Raster = {
             const value = rendered.bytes[from + band]
             bands[band][index] = combine && counts[index] ? combine(bands[band][index], value) : value
           }
-          if (!counts[index]++) missing--
+          if (!counts[index]++) missingCount--
         }
       }
     }
-    const mask = missing ? counts.map((count) => (count ? 1 : 0)) : null
+    const mask = missingCount ? counts.map((count) => (count ? 1 : 0)) : null
     if (!combine) return { width, height, pixelType: 'U8', bands, mask }
     const isMean = operation === 'MT_MEAN' || operation === 'MT_BLEND'
     const combined = bands.map((sums) => {

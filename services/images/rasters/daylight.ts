@@ -11,15 +11,16 @@ const times = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month, 15)
 export function daylightAt(latitude: number, time: number): number {
   const radians = Math.PI / 180
   const dayOfYear = (time - Date.UTC(new Date(time).getUTCFullYear(), 0, 0)) / day
-  const declination = Math.asin(
+  const declination = -Math.asin(
     0.39779 *
       Math.cos(
         radians * (0.98565 * (dayOfYear + 10) + 1.914 * Math.sin(radians * 0.98565 * (dayOfYear - 2))),
       ),
   )
   const [sine, cosine] = [Math.sin(latitude * radians), Math.cos(latitude * radians)]
-  const hour = (Math.sin(-0.833 * radians) + sine * Math.sin(declination)) / (-cosine * Math.cos(declination))
-  return Math.round((Math.acos(Math.max(-1, Math.min(1, -hour))) / Math.PI) * 1440)
+  const hourAngleCosine =
+    (Math.sin(-0.833 * radians) - sine * Math.sin(declination)) / (cosine * Math.cos(declination))
+  return Math.round((Math.acos(Math.max(-1, Math.min(1, hourAngleCosine))) / Math.PI) * 1440)
 }
 
 /** The length of the day in the middle of each month. */

@@ -1,7 +1,7 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import type { AerialImage, Flight } from '../../database/tables/aerial_pictures'
 import trees from '../../database/tables/trees'
-import { Random, streets, toMeters } from '../../database/town'
+import { createStreets, Random, toMeters } from '../../database/town'
 import { blocksIn, type PlacedBuilding, roadWidths, storyHeight } from './town'
 
 /** How much of each kind of light a material reflects. */
@@ -107,25 +107,25 @@ function draw(image: AerialImage, width: number, height: number, toColor: ToColo
   context.setTransform(width / image.width, 0, 0, -height / image.height, 0, height)
   context.translate(-west, -south)
   const vegetation = new Date(flight.taken).getUTCMonth() < 9 ? summer : autumn
-  const fill = (material: Material, light = 1) => {
+  const setFill = (material: Material, light = 1) => {
     context.fillStyle = toColor(material, light)
   }
-  fill(vegetation.field)
+  setFill(vegetation.field)
   context.fillRect(west, south, image.width, image.height)
 
   const nearbyBlocks = [...blocksIn([west - 60, south - 60, east + 60, north + 60])]
   for (const { block } of nearbyBlocks) {
     const isGreen = block.zone.startsWith('R')
-    fill(block.zone === 'P' ? vegetation.park : isGreen ? vegetation.lawn : yard)
+    setFill(block.zone === 'P' ? vegetation.park : isGreen ? vegetation.lawn : yard)
     context.fillRect(block.west, block.south, 120.5, 120.5)
   }
   for (const [margin, material] of [
     [4, pavement],
     [0, asphalt],
   ] as const) {
-    for (const { kind, from, to } of streets()) {
+    for (const { kind, from, to } of createStreets()) {
       const halfWidth = (roadWidths[kind] + margin) / 2
-      fill(material)
+      setFill(material)
       context.fillRect(
         from[0] - halfWidth,
         from[1] - halfWidth,
@@ -141,18 +141,20 @@ function draw(image: AerialImage, width: number, height: number, toColor: ToColo
     (tree) =>
       tree.east > west - 20 && tree.east < east + 20 && tree.north > south - 20 && tree.north < north + 20,
   )
-  const groves = nearbyBlocks.filter(({ block }) => block.zone === 'P').flatMap(({ block }) => grove(block))
-  drawShadows(context, houses, [...visibleTrees, ...groves], shadowOf(flight))
+  const parkTrees = nearbyBlocks
+    .filter(({ block }) => block.zone === 'P')
+    .flatMap(({ block }) => createGrove(block))
+  drawShadows(context, houses, [...visibleTrees, ...parkTrees], shadowOf(flight))
   const random = new Random(image.id)
-  for (const { east: x, north: y, size } of [...visibleTrees, ...groves]) {
-    fill(vegetation.tree, random.between(0.8, 1.2))
+  for (const { east: x, north: y, size } of [...visibleTrees, ...parkTrees]) {
+    setFill(vegetation.tree, random.between(0.8, 1.2))
     fillCircle(context, x, y, size * 0.28)
   }
-  drawHouses(context, houses, leanOf(flight), fill)
+  drawHouses(context, houses, leanOf(flight), setFill)
   return context.getImageData(0, 0, width, height).data
 }
 
-function grove({
+function createGrove({
   column,
   row,
   west,
@@ -196,25 +198,25 @@ function drawHouses(
   context: SKRSContext2D,
   houses: PlacedBuilding[],
   [x, y]: [number, number],
-  fill: (material: Material, light?: number) => void,
+  setFill: (material: Material, light?: number) => void,
 ): void {
   // Buildings that lean over their neighbors are drawn later, to hide them.
   const sorted = [...houses].sort((a, b) => (b.west - a.west) * x + (b.south - a.south) * y)
   for (const house of sorted) {
     const { stories, number, lot } = house.building
     const [dx, dy] = [x * stories * storyHeight, y * stories * storyHeight]
-    const kind = roofs[lot.zone.startsWith('R') ? 'pitched' : 'flat']
-    const roof = kind[number % kind.length]
-    fill(roof, 0.62)
+    const materials = roofs[lot.zone.startsWith('R') ? 'pitched' : 'flat']
+    const roof = materials[number % materials.length]
+    setFill(roof, 0.62)
     context.beginPath()
     sweep(context, house, dx, dy)
     context.fill()
     const light = 0.92 + (number % 7) * 0.025
-    fill(roof, light)
+    setFill(roof, light)
     context.fillRect(house.west + dx, house.south + dy, house.width, house.height)
-    if (kind === roofs.flat) continue
+    if (materials === roofs.flat) continue
     // The side of the roof that faces away from the sun.
-    fill(roof, light * 0.82)
+    setFill(roof, light * 0.82)
     context.fillRect(house.west + dx, house.south + dy + house.height / 2, house.width, house.height / 2)
   }
 }
@@ -233,9 +235,9 @@ function sweep(
     [west, south + height],
   ]
   const first = dy >= 0 ? (dx >= 0 ? 0 : 1) : dx >= 0 ? 3 : 2
-  const cornerAt = (index: number, moved: boolean) => {
+  const cornerAt = (index: number, isMoved: boolean) => {
     const [x, y] = corners[(first + index) % 4]
-    return moved ? ([x + dx, y + dy] as const) : ([x, y] as const)
+    return isMoved ? ([x + dx, y + dy] as const) : ([x, y] as const)
   }
   context.moveTo(...cornerAt(0, false))
   for (const point of [

@@ -1,6 +1,14 @@
 import addTo from '../../addTo'
-import { type Building, buildings, footprintOf } from '../../database/tables/buildings'
-import { type Block, blockSize, blocks, streets, toDegrees, toMeters, townSize } from '../../database/town'
+import { type Building, createBuildings, footprintOf } from '../../database/tables/buildings'
+import {
+  type Block,
+  blockSize,
+  createBlocks,
+  createStreets,
+  toDegrees,
+  toMeters,
+  townSize,
+} from '../../database/town'
 import type { Box } from '../../maps/readMap'
 import { xOf, yOf } from '../Frame'
 
@@ -31,18 +39,18 @@ let cachedPlan: TownPlan | undefined
 function getPlan(): TownPlan {
   if (cachedPlan) return cachedPlan
   const houses = new Map<string, PlacedBuilding[]>()
-  for (const building of buildings()) {
+  for (const building of createBuildings()) {
     const { west, south } = building.lot
     addTo(houses, keyOf(west, south), { building, ...footprintOf(building) })
   }
-  const allStreets = streets()
+  const allStreets = createStreets()
   const halfWidths = (isEastWest: boolean) =>
     allStreets
       .filter(({ from, to }) => (from[1] === to[1]) === isEastWest)
       .map(({ kind }) => roadWidths[kind] / 2)
   cachedPlan = {
     houses,
-    blocks: new Map(blocks().map((block) => [keyOf(block.west + 1, block.south + 1), block])),
+    blocks: new Map(createBlocks().map((block) => [keyOf(block.west + 1, block.south + 1), block])),
     westHalfWidths: halfWidths(false),
     southHalfWidths: halfWidths(true),
   }

@@ -30,11 +30,11 @@ function addTown(values: Float32Array, people: number, longitude: number, latitu
   const rowSize = step * kilometersPerDegree
   const columnSize = rowSize * Math.cos((latitude * Math.PI) / 180)
   const [column, row] = [(longitude + 180) / step - 0.5, (north - latitude) / step - 0.5]
-  const [columnReach, rowReach] = [(3 * radius) / columnSize, (3 * radius) / rowSize]
+  const [columnRadius, rowRadius] = [(3 * radius) / columnSize, (3 * radius) / rowSize]
   const cells: [index: number, weight: number][] = []
   let sum = 0
-  for (let y = Math.max(0, Math.ceil(row - rowReach)); y <= Math.min(height - 1, row + rowReach); y++) {
-    for (let x = Math.ceil(column - columnReach); x <= column + columnReach; x++) {
+  for (let y = Math.max(0, Math.ceil(row - rowRadius)); y <= Math.min(height - 1, row + rowRadius); y++) {
+    for (let x = Math.ceil(column - columnRadius); x <= column + columnRadius; x++) {
       const distance = Math.hypot((x - column) * columnSize, (y - row) * rowSize) / radius
       const weight = Math.exp(-0.5 * distance ** 2)
       cells.push([y * width + ((x + width) % width), weight])

@@ -163,12 +163,12 @@ function drawLabel(context: SKRSContext2D, label: Label, style: Style, left: num
   if (dot) {
     context.beginPath()
     context.arc(dot.x - left, dot.y - top, dot.radius, 0, 2 * Math.PI)
-    context.fillStyle = dot.ring ? style.halo : style.dot
-    context.strokeStyle = dot.ring ? style.capital : style.halo
-    context.lineWidth = dot.ring ? 1.5 : 1
-    if (!dot.ring) context.stroke()
+    context.fillStyle = dot.isRing ? style.halo : style.dot
+    context.strokeStyle = dot.isRing ? style.capital : style.halo
+    context.lineWidth = dot.isRing ? 1.5 : 1
+    if (!dot.isRing) context.stroke()
     context.fill()
-    if (dot.ring) context.stroke()
+    if (dot.isRing) context.stroke()
   }
   context.font = fontText(font)
   context.letterSpacing = `${label.spacing}px`

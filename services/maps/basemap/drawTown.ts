@@ -1,6 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
-import { buildings, footprintOf } from '../../database/tables/buildings'
-import { blockSize, blocks, type Street, streets, toDegrees, townSize } from '../../database/town'
+import { createBuildings, footprintOf } from '../../database/tables/buildings'
+import { blockSize, createBlocks, createStreets, type Street, toDegrees, townSize } from '../../database/town'
 import type { Section } from './drawTile'
 import { type Box, toWorld } from './geodata'
 
@@ -75,16 +75,16 @@ function readTown() {
     return [left, top, right, bottom]
   }
   const linesOf = (kind: Street['kind']) =>
-    streets()
+    createStreets()
       .filter((street) => street.kind === kind)
       .map(({ from, to }) => box(from[0], from[1], to[0], to[1]))
   const ground = box(-width / 2, -height / 2, width / 2, height / 2)
   return {
     ground,
-    parks: blocks()
+    parks: createBlocks()
       .filter(({ zone }) => zone === 'P')
       .map(({ west, south }) => box(west, south, west + blockSize, south + blockSize)),
-    houses: buildings().map((building) => {
+    houses: createBuildings().map((building) => {
       const { west, south, width, height } = footprintOf(building)
       return box(west, south, west + width, south + height)
     }),

@@ -26,14 +26,15 @@ export default function findInnerPoint({ line, box }: BoxedLine): [number, numbe
 
 /** Labels are wide, so they need more room at the sides than above and below. */
 function clearanceAt(line: Float64Array, x: number, y: number): number {
-  let minDistance = Infinity
+  let minSquaredDistance = Infinity
   for (let i = 0, j = line.length - 2; i < line.length; j = i, i += 2) {
     const [ax, ay, bx, by] = [line[j], line[j + 1], line[i], line[i + 1]]
     const [dx, dy] = [bx - ax, by - ay]
-    const length = dx * dx + dy * dy
-    const fraction = length && Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / length))
-    const distance = ((x - ax - fraction * dx) * 0.6) ** 2 + (y - ay - fraction * dy) ** 2
-    if (distance < minDistance) minDistance = distance
+    const squaredLength = dx * dx + dy * dy
+    const fraction =
+      squaredLength && Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / squaredLength))
+    const squaredDistance = ((x - ax - fraction * dx) * 0.6) ** 2 + (y - ay - fraction * dy) ** 2
+    if (squaredDistance < minSquaredDistance) minSquaredDistance = squaredDistance
   }
-  return contains(line, x, y) ? Math.sqrt(minDistance) : -Math.sqrt(minDistance)
+  return contains(line, x, y) ? Math.sqrt(minSquaredDistance) : -Math.sqrt(minSquaredDistance)
 }

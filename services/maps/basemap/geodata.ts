@@ -105,17 +105,17 @@ export function countryGroups(level: number, count: number): BoxedLine[][] {
 /** Assigns a group to each area, so that neighbors are in different ones. The groups grow evenly. */
 function assignGroups(neighborLists: number[][], count: number): number[] {
   const sizes = new Array<number>(count).fill(0)
-  const group: number[] = []
+  const assignedGroups: number[] = []
   // The area with the most neighbors goes first.
   const order = [...neighborLists.keys()].sort((a, b) => neighborLists[b].length - neighborLists[a].length)
   for (const area of order) {
-    const usedGroups = new Set(neighborLists[area].map((other) => group[other]))
+    const usedGroups = new Set(neighborLists[area].map((other) => assignedGroups[other]))
     const free = [...sizes.keys()].filter((index) => !usedGroups.has(index))
     const smallest = (free.length ? free : [0]).reduce((a, b) => (sizes[b] < sizes[a] ? b : a))
-    group[area] = smallest
+    assignedGroups[area] = smallest
     sizes[smallest]++
   }
-  return group
+  return assignedGroups
 }
 
 function readWorld() {

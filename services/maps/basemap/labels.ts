@@ -17,7 +17,7 @@ export interface Label {
   /** The center of the text, in pixels of the level's whole world. */
   x: number
   y: number
-  dot?: { x: number; y: number; radius: number; ring: boolean }
+  dot?: { x: number; y: number; radius: number; isRing: boolean }
 }
 
 /** Labels, by the tiles that they touch. */
@@ -25,10 +25,10 @@ type Labels = Map<number, Label[]>
 
 interface Candidate extends Omit<Label, 'x' | 'y' | 'dot'> {
   position: [number, number]
-  dot?: { radius: number; ring: boolean }
+  dot?: { radius: number; isRing: boolean }
 }
 
-const levels = new Map<number, Labels>()
+const labelsByLevel = new Map<number, Labels>()
 const ruler = createCanvas(1, 1).getContext('2d')
 const widths: Record<string, Map<string, number>> = {}
 
@@ -44,10 +44,10 @@ export default function labelsOf(level: number, row: number, column: number): La
   const tile = column * cellRows + row
   if (level >= firstLocalLevel)
     return placeLabels(candidatesOf(level, townsAround(level, row, column)), size).get(tile) ?? []
-  let labels = levels.get(level)
+  let labels = labelsByLevel.get(level)
   if (!labels) {
     labels = placeLabels(candidatesOf(level, towns()), size)
-    levels.set(level, labels)
+    labelsByLevel.set(level, labels)
   }
   return labels.get(tile) ?? []
 }
@@ -123,7 +123,7 @@ export interface Town {
   name: string
   population: number
   position: [number, number]
-  capital: boolean
+  isCapital: boolean
   /** The last level that shows the name. On closer ones, the town's streets are visible. */
   maxLevel: number
 }
@@ -138,7 +138,7 @@ export function readTowns(): Town[] {
       name,
       population,
       position: toWorld(...loc.coordinates),
-      capital: featureCode === 'PPLC',
+      isCapital: featureCode === 'PPLC',
       maxLevel: cityId === sampleCityId ? 12 : lastLevel,
     }))
     .sort(byImportance)
@@ -151,8 +151,8 @@ export function towns(): Town[] {
   return (allTowns ??= readTowns())
 }
 
-/** The towns by tiles of this level, in order of importance. */
 const townLevel = 7
+/** The towns by tiles of `townLevel`, in order of importance. */
 const townsByTile = new Map<number, Town[]>()
 
 /** The towns up to two tiles away. Labels that are farther away don't affect those of the tile. */
@@ -171,7 +171,7 @@ function townsAround(level: number, row: number, column: number): Town[] {
 }
 
 function byImportance(a: Town, b: Town): number {
-  return Number(b.capital) - Number(a.capital) || b.population - a.population
+  return Number(b.isCapital) - Number(a.isCapital) || b.population - a.population
 }
 
 /**
@@ -181,23 +181,23 @@ function cityLabels(level: number, towns: Town[], areCapitals: boolean): Candida
   const minPopulation = minPopulations[Math.min(level, minPopulations.length - 1)]
   return towns
     .filter(
-      ({ capital, population, maxLevel }) =>
-        capital === areCapitals &&
-        population >= (capital ? minPopulation / 8 : minPopulation) &&
+      ({ isCapital, population, maxLevel }) =>
+        isCapital === areCapitals &&
+        population >= (isCapital ? minPopulation / 8 : minPopulation) &&
         level <= maxLevel,
     )
-    .map(({ name, population, position, capital }) => {
+    .map(({ name, population, position, isCapital }) => {
       const size = Math.min(
         17,
         9.5 + Math.max(0, Math.log10(population + 1) - 4.6) * 1.5 + Math.max(0, level - 5) * 0.45,
       )
       return {
         lines: [name],
-        font: { size, bold: capital },
-        color: capital ? 'capital' : 'city',
+        font: { size, bold: isCapital },
+        color: isCapital ? 'capital' : 'city',
         spacing: 0,
         position,
-        dot: { radius: capital ? 2.6 : population > 1e6 ? 2.3 : 1.8, ring: capital },
+        dot: { radius: isCapital ? 2.6 : population > 1e6 ? 2.3 : 1.8, isRing: isCapital },
       }
     })
 }

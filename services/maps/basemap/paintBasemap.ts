@@ -18,9 +18,9 @@ export default function paintBasemap(context: SKRSContext2D, view: View, styleNa
   const style = styles[styleName]
   const resolution = (box[2] - box[0]) / width
   const level = levelFor((resolution * dpi) / 96)
-  const world = tileSize * 2 ** level
+  const worldSize = tileSize * 2 ** level
   /** Pixels of the level per unit of the map. */
-  const pixelsPerUnit = world / (2 * halfWorld)
+  const pixelsPerUnit = worldSize / (2 * halfWorld)
   const [left, right] = [box[0], box[2]].map((x) => (x + halfWorld) * pixelsPerUnit)
   const [top, bottom] = [box[3], box[1]].map((y) => (halfWorld - y) * pixelsPerUnit)
   context.save()
@@ -29,19 +29,19 @@ export default function paintBasemap(context: SKRSContext2D, view: View, styleNa
   context.fillStyle = style.water
   context.fillRect(0, 0, right - left, bottom - top)
   const labels = new Map<string, Label>()
-  for (let copy = Math.floor(left / world); copy * world < right; copy++) {
-    const from = Math.max(left - copy * world, 0)
-    const to = Math.min(right - copy * world, world)
+  for (let copy = Math.floor(left / worldSize); copy * worldSize < right; copy++) {
+    const from = Math.max(left - copy * worldSize, 0)
+    const to = Math.min(right - copy * worldSize, worldSize)
     context.save()
-    context.translate(from + copy * world - left, 0)
+    context.translate(from + copy * worldSize - left, 0)
     paintLandAndWater(context, { level, left: from, top, width: to - from, height: bottom - top }, style)
     context.restore()
     const [firstRow, lastRow] = [top, bottom - 1e-6].map((y) => tileAt(y, level))
     for (let row = firstRow; row <= lastRow; row++) {
       for (let column = tileAt(from, level); column <= tileAt(to - 1e-6, level); column++) {
         for (const label of labelsOf(level, row, column)) {
-          const x = label.x + copy * world
-          const dot = label.dot && { ...label.dot, x: label.dot.x + copy * world }
+          const x = label.x + copy * worldSize
+          const dot = label.dot && { ...label.dot, x: label.dot.x + copy * worldSize }
           labels.set([Math.round(x), Math.round(label.y), ...label.lines].join(), { ...label, x, dot })
         }
       }
@@ -66,8 +66,8 @@ export default function paintBasemap(context: SKRSContext2D, view: View, styleNa
 }
 
 /** The level at which a pixel on the screen shows about this many map units. */
-function levelFor(pixel: number): number {
-  return Math.min(lastLevel, Math.max(0, Math.round(Math.log2((2 * halfWorld) / tileSize / pixel))))
+function levelFor(pixelSize: number): number {
+  return Math.min(lastLevel, Math.max(0, Math.round(Math.log2((2 * halfWorld) / tileSize / pixelSize))))
 }
 
 function tileAt(position: number, level: number): number {

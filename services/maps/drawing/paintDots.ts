@@ -3,7 +3,7 @@ import { numberOf } from '../../../rules/drawing/attributes'
 import { dotsInSwatch, isInside, scatter } from '../../../rules/drawing/dots'
 import type { View } from '../readMap'
 import { boundsOf, type Shape } from './shapes'
-import { css } from './symbols'
+import { toCss } from './symbols'
 import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
 /** How many sides of areas the dots can be compared with. A request can ask for any number of dots. */
@@ -18,7 +18,7 @@ export function dotSymbol({ dotSize, legendOptions }: Renderer, color: Color): M
   const canvas = createCanvas(4 * swatchSize, 4 * swatchSize)
   const context = canvas.getContext('2d')
   context.scale(4, 4)
-  context.fillStyle = css(color)
+  context.fillStyle = toCss(color)
   const size = Number(dotSize) || 2
   for (const [x, y] of dotsInSwatch(swatchSize, size, legendOptions?.dotCoverage)) {
     context.beginPath()
@@ -37,17 +37,17 @@ export default function paintDots(
   { fields = [], dotValue, dotSize }: Renderer,
 ) {
   const radius = ((Number(dotSize) || 2) * dpi) / 96 / 2
-  let sides = 0
+  let comparedSides = 0
   for (const { shape, attributes } of features) {
     const { lines } = shape
-    const length = lines.reduce((sum, line) => sum + line.length / 2, 0)
+    const sideCount = lines.reduce((sum, line) => sum + line.length / 2, 0)
     const counts = fields.map(({ name }) =>
       Math.max(0, Math.round((numberOf(name, { attributes }) ?? 0) / (Number(dotValue) || 1))),
     )
     const [xmin, ymax, xmax, ymin] = boundsOf(lines)
     const dots = scatter(counts, { xmin, ymin, xmax, ymax }, (x, y) => {
-      sides += length
-      if (sides > maxSides) throw new RangeError('The layer has too many dots.')
+      comparedSides += sideCount
+      if (comparedSides > maxSides) throw new RangeError('The layer has too many dots.')
       return isInside(lines, x, y)
     })
     for (const [index, coordinates] of dots.entries()) {
@@ -56,7 +56,7 @@ export default function paintDots(
         context.moveTo(coordinates[i] + radius, coordinates[i + 1])
         context.arc(coordinates[i], coordinates[i + 1], radius, 0, 2 * Math.PI)
       }
-      context.fillStyle = css(fields[index].color)
+      context.fillStyle = toCss(fields[index].color)
       context.fill()
     }
   }

@@ -11,7 +11,7 @@ import {
 } from '../../../rules/drawing/heat'
 import type { View } from '../readMap'
 import type { Shape } from './shapes'
-import { css } from './symbols'
+import { toCss } from './symbols'
 import TimeSlice from './TimeSlice'
 import type { Attributes, Color, MapSymbol, Renderer } from './types'
 
@@ -92,7 +92,7 @@ function fillWithHeat(context: SKRSContext2D, renderer: Renderer, width = contex
   const gradient = context.createLinearGradient(0, 0, width, 0)
   const hasColors = renderer.colorStops?.length || renderer.colors?.length
   for (const { ratio, color } of heatRatios<Color>(hasColors ? renderer : { colors: defaultHeatColors }))
-    gradient.addColorStop(Math.min(1, Math.max(0, Number(ratio) || 0)), css(color))
+    gradient.addColorStop(Math.min(1, Math.max(0, Number(ratio) || 0)), toCss(color))
   context.fillStyle = gradient
   context.fillRect(0, 0, width, context.canvas.height)
 }

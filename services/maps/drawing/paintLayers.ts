@@ -41,7 +41,7 @@ interface Feature {
   size: number
 }
 
-interface FeatureLabel {
+interface LoadedLabelClass {
   labelClass: LabelClass
   textOf(attributes: Attributes): string
 }
@@ -49,7 +49,7 @@ interface FeatureLabel {
 /** The features of a layer that were drawn, and the labels that belong to them. */
 export interface DrawnLayer {
   features: Feature[]
-  labelClasses: FeatureLabel[]
+  labelClasses: LoadedLabelClass[]
 }
 
 /** Draws layers above each other, and then the labels of all of them. The list starts with the topmost layer. */
@@ -80,7 +80,7 @@ export async function paintShapes(
     }
     if (transparency) await paintWithOpacity(context, view, 1 - transparency / 100, paint)
     else await paint(context)
-    drawnLayers.push({ features, labelClasses: labelsOf(layer) })
+    drawnLayers.push({ features, labelClasses: loadLabelClasses(layer) })
   }
   return drawnLayers
 }
@@ -119,7 +119,7 @@ export async function paintLabels(
   labels.draw(context)
 }
 
-function labelsOf({ drawingInfo, fieldInfo, localeOptions }: LoadedLayer): FeatureLabel[] {
+function loadLabelClasses({ drawingInfo, fieldInfo, localeOptions }: LoadedLayer): LoadedLabelClass[] {
   return (drawingInfo.labelingInfo ?? []).flatMap((label) => {
     try {
       return { labelClass: label, textOf: readLabel(label, fieldInfo, localeOptions) }

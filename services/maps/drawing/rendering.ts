@@ -96,11 +96,11 @@ export function fieldsOf(renderer: Renderer): string[] {
 }
 
 /** The field by which a renderer distinguishes large features from small ones. */
-export function weightField(renderer: Renderer): string | undefined {
+export function weightFieldOf(renderer: Renderer): string | undefined {
   const sizeField = renderer.visualVariables?.find(({ type }) => type === 'sizeInfo')?.field
   return sizeField ?? (renderer.type === 'classBreaks' ? renderer.field : undefined)
 }
 
 export function weightOf(renderer: Renderer, attributes: Attributes): number | null {
-  return numberOf(weightField(renderer), { attributes })
+  return numberOf(weightFieldOf(renderer), { attributes })
 }

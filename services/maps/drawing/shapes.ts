@@ -9,12 +9,12 @@ export interface Shape {
 export type ToPixels = (x: number, y: number) => [number, number]
 
 export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
-  const line = (points: number[][]) => Float64Array.from(points.flatMap(([x, y]) => toPixels(x, y)))
-  if ('rings' in geometry) return { kind: 'polygon', lines: geometry.rings.map(line) }
-  if ('paths' in geometry) return { kind: 'line', lines: geometry.paths.map(line) }
-  if ('points' in geometry) return { kind: 'point', lines: geometry.points.map((point) => line([point])) }
-  if ('x' in geometry) return { kind: 'point', lines: [line([[Number(geometry.x), Number(geometry.y)]])] }
-  return { kind: 'polygon', lines: [line(outlineOf(geometry))] }
+  const toLine = (points: number[][]) => Float64Array.from(points.flatMap(([x, y]) => toPixels(x, y)))
+  if ('rings' in geometry) return { kind: 'polygon', lines: geometry.rings.map(toLine) }
+  if ('paths' in geometry) return { kind: 'line', lines: geometry.paths.map(toLine) }
+  if ('points' in geometry) return { kind: 'point', lines: geometry.points.map((point) => toLine([point])) }
+  if ('x' in geometry) return { kind: 'point', lines: [toLine([[Number(geometry.x), Number(geometry.y)]])] }
+  return { kind: 'polygon', lines: [toLine(outlineOf(geometry))] }
 }
 
 /** Reads consecutive geometries in the database's binary format, and converts them to pixels. */
@@ -62,9 +62,9 @@ export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
       kind = 'line'
       readLine(readCount())
     } else if (type === 3) {
-      for (let rings = readCount(); rings > 0; rings--) readLine(readCount())
+      for (let ringsLeft = readCount(); ringsLeft > 0; ringsLeft--) readLine(readCount())
       kind = 'polygon'
-    } else for (let parts = readCount(); parts > 0; parts--) read()
+    } else for (let partsLeft = readCount(); partsLeft > 0; partsLeft--) read()
   }
 }
 

@@ -79,7 +79,7 @@ export default class Symbols {
     const style = styleOf(symbol.style, 'circle')
     const shape = createMarkerShape(style, size * this.pixelsPerPoint, path)
     if (color && color[3] !== 0 && !isOpen(style)) {
-      context.fillStyle = css(color)
+      context.fillStyle = toCss(color)
       context.fill(shape)
     }
     this.#stroke(outline ?? (isOpen(style) ? { color, width: 0.75 } : null), shape)
@@ -133,7 +133,7 @@ export default class Symbols {
       const hatch = hatches[style]
       context.fillStyle = hatch
         ? context.createPattern(this.#hatch(hatch, symbol.color), 'repeat')!
-        : css(symbol.color)
+        : toCss(symbol.color)
     }
     context.fill('evenodd')
   }
@@ -146,7 +146,7 @@ export default class Symbols {
       tile = createCanvas(side, side)
       const context = tile.getContext('2d')
       context.scale(side / hatchSide, side / hatchSide)
-      context.strokeStyle = css(color)
+      context.strokeStyle = toCss(color)
       context.stroke(new Path2D(path))
       this.#hatches.set(key, tile)
     }
@@ -161,7 +161,7 @@ export default class Symbols {
     const pixels = width * this.pixelsPerPoint
     const pattern = dashes[style]
     const unit = Math.max(1, pixels)
-    context.strokeStyle = css(color, opacity)
+    context.strokeStyle = toCss(color, opacity)
     context.lineWidth = pixels
     context.lineJoin = 'round'
     context.lineCap = pattern ? 'butt' : 'round'
@@ -189,15 +189,15 @@ export default class Symbols {
     const size = this.setFont(symbol)
     context.fontKerning = symbol.kerning === false ? 'none' : 'auto'
     const outlineOf = (color: Color | null | undefined, width = 0) =>
-      color && width > 0 ? { color: css(color), size: width * pixelsPerPoint } : null
+      color && width > 0 ? { color: toCss(color), size: width * pixelsPerPoint } : null
     const { horizontalAlignment, verticalAlignment, font, backgroundColor } = symbol
     layOutText(context, {
       text: String(text),
       size,
       pixelRatio: pixelsPerPoint * 0.75,
-      color: css(symbol.color ?? [0, 0, 0, 255]),
+      color: toCss(symbol.color ?? [0, 0, 0, 255]),
       halo: outlineOf(symbol.haloColor, symbol.haloSize),
-      background: backgroundColor ? css(backgroundColor) : null,
+      background: backgroundColor ? toCss(backgroundColor) : null,
       border: outlineOf(symbol.borderLineColor, symbol.borderLineSize),
       horizontalAlignment,
       verticalAlignment,
@@ -231,7 +231,7 @@ function clampSide(pixels: number): number {
   return Math.min(1024, Math.max(1, Math.round(pixels)))
 }
 
-export function css(color: Color, opacity = 1): string {
+export function toCss(color: Color, opacity = 1): string {
   if (!Array.isArray(color)) throw new ServiceFault(400, 'A color must be a list of numbers.')
   const [red, green, blue, alpha = 255] = color
   return `rgba(${red},${green},${blue},${(alpha / 255) * opacity})`

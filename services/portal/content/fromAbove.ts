@@ -7,12 +7,12 @@ interface Imagery {
   title: string
   service: string
   /** The labels of a pixel's values in the pop-up, by field name. */
-  values?: Record<string, string>
+  fieldLabels?: Record<string, string>
   [member: string]: unknown
 }
 
-function imageryLayer({ service, title, values = {}, ...properties }: Imagery) {
-  const fieldInfos = Object.entries(values).map(([name, label]) => ({
+function imageryLayer({ service, title, fieldLabels = {}, ...properties }: Imagery) {
+  const fieldInfos = Object.entries(fieldLabels).map(([name, label]) => ({
     fieldName: `Raster.${name}`,
     label,
     visible: true,
@@ -66,27 +66,27 @@ const map: WebMap = {
       title: 'Elevation',
       service: 'Heights',
       layerType: 'RasterLayer',
-      values: { ServicePixelValue: 'Meters above sea level' },
+      fieldLabels: { ServicePixelValue: 'Meters above sea level' },
     }),
     imageryLayer({
       id: 'relief',
       title: 'Relief',
       service: 'Heights',
       renderingRule: { rasterFunction: 'Shaded Relief' },
-      values: { 'ServicePixelValue.Raw': 'Meters above sea level' },
+      fieldLabels: { 'ServicePixelValue.Raw': 'Meters above sea level' },
     }),
     imageryLayer({
       id: 'cover',
       title: 'Land Cover',
       service: 'LandCover',
-      values: { ClassName: 'Land cover' },
+      fieldLabels: { ClassName: 'Land cover' },
     }),
     imageryLayer({
       id: 'runoff',
       title: 'Runoff',
       service: 'Runoff',
       layerType: 'RasterLayer',
-      values: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
+      fieldLabels: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
     }),
     imageryLayer({
       id: 'older',
@@ -97,7 +97,7 @@ const map: WebMap = {
     }),
     imageryLayer({
       id: 'pictures',
-      // Stored applications know the layer to measure in only by this title.
+      // Stored applications find the layer for measurements by this title.
       title: 'Aerial Pictures',
       service: 'AerialPictures',
       popupInfo: imagePopup,
@@ -107,7 +107,7 @@ const map: WebMap = {
       title: 'Runoff as Arrows',
       service: 'Runoff',
       layerType: 'OrluneImageServiceVectorLayer',
-      values: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
+      fieldLabels: { Magnitude: 'Meters per second', Direction: 'Direction (°)' },
     }),
     vectorTileLayer('street-names', 'Street Names', 'names'),
   ],

@@ -11,13 +11,13 @@ export interface FeedLocation {
 /** The locations of an entry in all notations. Many entries repeat the same location in several. */
 export default function locationsOf(item: Element): FeedLocation[] {
   // Shapes are in a `where` element or directly in the entry.
-  const shapes = (name: string) =>
+  const findShapes = (name: string) =>
     [item, ...elementsOf(item.where)].flatMap((parent) => elementsOf(parent[name]))
   const create =
     (kind: FeedLocation['kind']) =>
     (...parts: Position[][]): FeedLocation => ({ kind, parts })
   const [point, line, area] = [create('Point'), create('Polyline'), create('Polygon')]
-  const pair = ({ lat, long }: Element) => point(positionsOf(`${textOf(lat)} ${textOf(long)}`))
+  const readLatLong = ({ lat, long }: Element) => point(positionsOf(`${textOf(lat)} ${textOf(long)}`))
   const notations: FeedLocation[][] = [
     [
       ...listOf(item.point).map((text) => point(positionsOf(text))),
@@ -26,21 +26,21 @@ export default function locationsOf(item: Element): FeedLocation[] {
       ...listOf(item.box).map((text) => area(boxOf(positionsOf(text)))),
     ],
     [
-      ...shapes('Point').map(({ pos }) => point(positionsOf(pos))),
-      ...shapes('LineString').map((shape) => line(pathOf(shape))),
-      ...shapes('Polygon').map(({ exterior, interior }) =>
+      ...findShapes('Point').map(({ pos }) => point(positionsOf(pos))),
+      ...findShapes('LineString').map((shape) => line(pathOf(shape))),
+      ...findShapes('Polygon').map(({ exterior, interior }) =>
         area(
           ...[...elementsOf(exterior), ...elementsOf(interior)].flatMap(({ LinearRing }) =>
             elementsOf(LinearRing).map(pathOf),
           ),
         ),
       ),
-      ...shapes('Envelope').map(({ lowerCorner, upperCorner }) =>
+      ...findShapes('Envelope').map(({ lowerCorner, upperCorner }) =>
         area(boxOf(positionsOf(`${textOf(lowerCorner)} ${textOf(upperCorner)}`))),
       ),
     ],
-    shapes('Point').map(pair),
-    [pair(item)],
+    findShapes('Point').map(readLatLong),
+    [readLatLong(item)],
   ]
   const distinct: FeedLocation[] = []
   for (const locations of notations) {

@@ -54,14 +54,19 @@ function clipLayer(
   { box, width }: View,
 ): Printable {
   const [left, bottom, right, top] = box
-  const pixel = (right - left) / width
+  const pixelSize = (right - left) / width
   const { xmin = left, ymin = bottom, xmax = right, ymax = top } = clip
   return {
     ...printable,
     paint: async (context) => {
       context.save()
       context.beginPath()
-      context.rect((xmin - left) / pixel, (top - ymax) / pixel, (xmax - xmin) / pixel, (ymax - ymin) / pixel)
+      context.rect(
+        (xmin - left) / pixelSize,
+        (top - ymax) / pixelSize,
+        (xmax - xmin) / pixelSize,
+        (ymax - ymin) / pixelSize,
+      )
       context.clip()
       await printable.paint(context)
       context.restore()

@@ -5,13 +5,13 @@ import type { Box, View } from '../../maps/readMap'
 import ServiceFault from '../../ServiceFault'
 
 /** An image is divided into this many pieces per side. Each piece is only moved, rotated, and stretched. */
-const pieces = 40
+const piecesPerSide = 40
 
 /** A view in another coordinate system. */
 export interface ProjectedView {
-  /** The extent of the whole view there. */
+  /** The view's extent in that system. */
   box: Box
-  /** The corners of all pieces there, row by row from the top left. */
+  /** The corners of all pieces in that system, row by row from the top left. */
   corners: { x: number; y: number }[]
 }
 
@@ -21,15 +21,15 @@ export async function projectView(
   to: SpatialReference,
 ): Promise<ProjectedView> {
   const [left, bottom, right, top] = box
-  const steps = Array.from({ length: pieces + 1 }, (_, step) => step / pieces)
-  const positions = steps.flatMap((down) =>
-    steps.map((across) => [left + (right - left) * across, top - (top - bottom) * down]),
+  const fractions = Array.from({ length: piecesPerSide + 1 }, (_, step) => step / piecesPerSide)
+  const positions = fractions.flatMap((down) =>
+    fractions.map((across) => [left + (right - left) * across, top - (top - bottom) * down]),
   )
   const corners = await database
     .query<{ x: number; y: number }>(
       `SELECT ST_X(p) AS x, ST_Y(p) AS y FROM (
         SELECT index, ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
-        FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, index)) AS places ORDER BY index`,
+        FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, index)) AS points ORDER BY index`,
       [JSON.stringify(positions), reference.srid, to.srid],
     )
     .catch(() => [])
@@ -38,7 +38,7 @@ export async function projectView(
   // Let longitudes continue beyond the date line, where the database starts over.
   if (to.geographic) {
     for (const [index, corner] of corners.entries()) {
-      const previous = corners[index % (pieces + 1) ? index - 1 : index - pieces - 1]
+      const previous = corners[index % (piecesPerSide + 1) ? index - 1 : index - piecesPerSide - 1]
       if (previous) corner.x += Math.round((previous.x - corner.x) / 360) * 360
     }
   }
@@ -57,15 +57,15 @@ export function reprojectImage(
   const context = canvas.getContext('2d')
   const [left, bottom, right, top] = box
   const cornerOf = (row: number, column: number) => {
-    const { x, y } = corners[row * (pieces + 1) + column]
+    const { x, y } = corners[row * (piecesPerSide + 1) + column]
     return [((x - left) / (right - left)) * image.width, ((top - y) / (top - bottom)) * image.height]
   }
   // Use whole pixels, so that no seams are visible.
   const edges = (length: number) =>
-    Array.from({ length: pieces + 1 }, (_, step) => Math.round((step * length) / pieces))
+    Array.from({ length: piecesPerSide + 1 }, (_, step) => Math.round((step * length) / piecesPerSide))
   const [columns, rows] = [edges(width), edges(height)]
-  for (let row = 0; row < pieces; row++) {
-    for (let column = 0; column < pieces; column++) {
+  for (let row = 0; row < piecesPerSide; row++) {
+    for (let column = 0; column < piecesPerSide; column++) {
       const [x, y] = [columns[column], rows[row]]
       const [pieceWidth, pieceHeight] = [columns[column + 1] - x, rows[row + 1] - y]
       const [ax, ay] = cornerOf(row, column)

@@ -56,14 +56,14 @@ export default task({
         run.info(`Checked ${index} of ${blocks.length} blocks: ${gaps.length} pairs so far.`)
       gaps.push(
         ...(await database.query(
-          `SELECT first AS "FIRST", second AS "SECOND", round(metres::numeric, 2)::float8 AS "METRES", ${asGeoJson('gap', 3)} AS shape
-          FROM (SELECT *, ${lengthOf('gap')} AS metres FROM (
+          `SELECT first AS "FIRST", second AS "SECOND", round(meters::numeric, 2)::float8 AS "METRES", ${asGeoJson('gap', 3)} AS shape
+          FROM (SELECT *, ${lengthOf('gap')} AS meters FROM (
             SELECT one."ADDRESS" AS first, other."ADDRESS" AS second, ST_ShortestLine(one.shape, other.shape) AS gap
             FROM buildings AS one JOIN buildings AS other
             ON (one."OBJECTID" < other."OBJECTID" OR one."OBJECTID" > other."OBJECTID" AND NOT other."OBJECTID" = ANY($4::int[]))
               AND ST_DWithin(one.shape, other.shape, $2::float8 * 1.5)
             WHERE one."OBJECTID" = ANY($1::int[])) AS pairs) AS pairs
-          WHERE metres < $2`,
+          WHERE meters < $2`,
           [ids, min, reference.srid, buildingIds],
         )),
       )

@@ -1,4 +1,4 @@
-import ground from '../../files/ground'
+import getGroundRaster from '../../files/getGroundRaster'
 import { valueAt } from '../../formats/GeoRaster'
 import { readSpatialReference } from '../../geometry/references'
 import ServiceFault from '../../ServiceFault'
@@ -71,19 +71,30 @@ export default task({
     if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
     const reference = await outputReference(run)
     const line = await shapeParameters(database, Line, 'Line')
-    const raster = Surface ? await run.readRaster(Surface) : Measure === groundHeight && ground()
+    const raster = Surface ? await run.readRaster(Surface) : Measure === groundHeight && getGroundRaster()
     const srid = raster ? (await readSpatialReference(database, String(raster.wkid), 'Raster')).srid : 3857
     // Following a line with many corners can take long.
-    const rows = await database.compute<{ METRES: number; shape: string; x: number; y: number; at: string }>(
-      `WITH parts AS MATERIALIZED (SELECT geom AS line, ST_Length(geom) AS length, sum(ST_Length(geom)) OVER (ORDER BY path) AS until
-          FROM ${shapes} AS given, ST_Dump(shape) WHERE ST_Length(geom) > 0),
-        places AS (SELECT step, max(until) * (step - 1) / ($5::float8 - 1) AS begin, max(until) * step / ($5::float8 - 1) AS at
+    const rows = await database.compute<{
+      METRES: number
+      shape: string
+      x: number
+      y: number
+      point: string
+    }>(
+      `WITH parts AS MATERIALIZED (SELECT geom AS line, ST_Length(geom) AS length,
+            sum(ST_Length(geom)) OVER (ORDER BY path) AS part_end
+          FROM ${shapes} AS shapes, ST_Dump(shape) WHERE ST_Length(geom) > 0),
+        intervals AS (SELECT step, max(part_end) * (step - 1) / ($5::float8 - 1) AS step_start,
+            max(part_end) * step / ($5::float8 - 1) AS step_end
           FROM parts, generate_series(0, $5::int - 1) AS step GROUP BY step),
-        ways AS (SELECT step, until, line, greatest(0, 1 - (until - begin) / length) AS first, greatest(0, least(1, 1 - (until - at) / length)) AS last
-          FROM places JOIN parts ON at >= until - length AND begin < until),
-        steps AS MATERIALIZED (SELECT step, (array_agg(ST_LineInterpolatePoint(line, last) ORDER BY until DESC))[1] AS point,
-          sum(${lengthOf('ST_LineSubstring(line, first, last)')}) AS metres FROM ways GROUP BY step)
-      SELECT sum(metres) OVER (ORDER BY step) AS "METRES", point::text AS at,
+        sections AS (SELECT step, part_end, line, greatest(0, 1 - (part_end - step_start) / length) AS start_fraction,
+            greatest(0, least(1, 1 - (part_end - step_end) / length)) AS end_fraction
+          FROM intervals JOIN parts ON step_end >= part_end - length AND step_start < part_end),
+        steps AS MATERIALIZED (SELECT step,
+            (array_agg(ST_LineInterpolatePoint(line, end_fraction) ORDER BY part_end DESC))[1] AS point,
+            sum(${lengthOf('ST_LineSubstring(line, start_fraction, end_fraction)')}) AS meters
+          FROM sections GROUP BY step)
+      SELECT sum(meters) OVER (ORDER BY step) AS "METRES", point::text AS point,
         ${asGeoJson('point', 3)} AS shape, ST_X(ST_Transform(point, $4::int)) AS x, ST_Y(ST_Transform(point, $4::int)) AS y
       FROM steps ORDER BY step`,
       [...line, reference.srid, srid, Steps],
@@ -92,9 +103,9 @@ export default task({
       ? rows.map(({ x, y }) => ({ value: valueAt(raster, x, y) }))
       : await database.query<{ value: number | null }>(
           `SELECT ${measures[Measure]} AS value
-          FROM (SELECT at::geometry AS point, index FROM unnest($1::text[]) WITH ORDINALITY AS list(at, index) OFFSET 0) AS points
+          FROM (SELECT item::geometry AS point, index FROM unnest($1::text[]) WITH ORDINALITY AS list(item, index) OFFSET 0) AS points
           ORDER BY index`,
-          [rows.map(({ at }) => at)],
+          [rows.map(({ point }) => point)],
         )
     const profile = rows.map(({ METRES, shape }, index) => ({
       shape,

@@ -38,13 +38,14 @@ export default task({
     const { database } = run.context
     const reference = await outputReference(run)
     const rows = await database.query<{ listed: number | null }>(
-      `SELECT name AS "NAME", round(metres::numeric, 1)::float8 AS "METRES", ${asGeoJson('shape', 3)} AS shape,
+      `SELECT name AS "NAME", round(meters::numeric, 1)::float8 AS "METRES", ${asGeoJson('shape', 3)} AS shape,
         extract(epoch FROM listed)::float8 * 1000 AS listed
       FROM (SELECT "NAME" AS name, monuments.shape, "LISTED" AS listed,
-          min(${lengthOf('ST_ShortestLine(places.shape, monuments.shape)')}) AS metres
-        FROM monuments JOIN ${shapes} AS places ON ST_DWithin(places.shape, monuments.shape, $4::float8 * 1.5)
+          min(${lengthOf('ST_ShortestLine(shapes.shape, monuments.shape)')}) AS meters
+        FROM monuments JOIN ${shapes} AS shapes ON ST_DWithin(shapes.shape, monuments.shape, $4::float8 * 1.5)
         GROUP BY "OBJECTID") AS found
-      WHERE metres <= $4 AND ($5::float8 IS NULL OR listed < to_timestamp($5 / 1000) AT TIME ZONE 'UTC') ORDER BY metres`,
+      WHERE meters <= $4 AND ($5::float8 IS NULL OR listed < to_timestamp($5 / 1000) AT TIME ZONE 'UTC')
+      ORDER BY meters`,
       [
         ...(await shapeParameters(database, Place, 'Place')),
         reference.srid,

@@ -11,7 +11,7 @@ import task, { type FeatureSet } from '../Task'
 
 const webMercator = { wkid: 102100, latestWkid: 3857 }
 
-const reachFields = fieldsOf({}, { Distance: 'Distance (m)' })
+const searchAreaFields = fieldsOf({}, { Distance: 'Distance (m)' })
 
 function buildingsIn(catalog: Context['catalog']) {
   const service = catalog.findService('Planning/LandAndBuildings', false)!
@@ -41,7 +41,7 @@ export default task({
       label: 'Search area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
-      fields: reachFields,
+      fields: searchAreaFields,
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
     },
     Count: { label: 'Number of buildings', dataType: 'GPLong' },
@@ -83,7 +83,7 @@ export default task({
       Reach: {
         geometryType: 'corvaneGeometryPolygon',
         spatialReference,
-        fields: reachFields,
+        fields: searchAreaFields,
         features: searchArea.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
       },
       Buildings: buildings,

@@ -74,29 +74,33 @@ export default task({
     checkResponseSize(
       locatedFeatures(Places).length * maxPerType * new Set(Kinds).size * charactersPerFeature,
     )
-    const places = await shapeParameters(database, Places, 'Places')
-    const rows: { way: string; end: string; METRES: number; PLACE: number }[] = []
+    const locationParameters = await shapeParameters(database, Places, 'Places')
+    const rows: { connector: string; endpoint: string; METRES: number; PLACE: number }[] = []
     for (const kind of new Set(Kinds)) {
       run.signal.throwIfAborted()
       const featureType = featureTypes[kind]
       const found = await database.query<(typeof rows)[number]>(
-        `SELECT $4::text AS "KIND", name AS "NAME", index + 1 AS "PLACE", round(metres::numeric, 1)::float8 AS "METRES",
-          ${asGeoJson('way', 3)} AS way, ${asGeoJson('ST_EndPoint(way)', 3)} AS end
-        FROM (SELECT index, name, way, ${lengthOf('way')} AS metres FROM ${shapes} AS places,
-          LATERAL (SELECT ${nameSql(featureType, 'thing')} AS name, ST_ShortestLine(places.shape, thing.shape) AS way
-            FROM ${quote(featureType.table.name)} AS thing ORDER BY thing.shape <-> places.shape LIMIT $5::int) AS nearest) AS found
-        WHERE metres <= $6::float8 ORDER BY index, metres`,
-        [...places, reference.srid, kind, maxPerType, maxDistance],
+        `SELECT $4::text AS "KIND", name AS "NAME", index + 1 AS "PLACE", round(meters::numeric, 1)::float8 AS "METRES",
+          ${asGeoJson('connector', 3)} AS connector, ${asGeoJson('ST_EndPoint(connector)', 3)} AS endpoint
+        FROM (SELECT index, name, connector, ${lengthOf('connector')} AS meters FROM ${shapes} AS shapes,
+          LATERAL (SELECT ${nameSql(featureType, 'feature')} AS name,
+              ST_ShortestLine(shapes.shape, feature.shape) AS connector
+            FROM ${quote(featureType.table.name)} AS feature
+            ORDER BY feature.shape <-> shapes.shape LIMIT $5::int) AS nearest) AS found
+        WHERE meters <= $6::float8 ORDER BY index, meters`,
+        [...locationParameters, reference.srid, kind, maxPerType, maxDistance],
       )
       if (!found.length) run.warn(`No ${kind.toLowerCase()} were found within this distance.`)
       for (const row of found) rows.push(row)
     }
     rows.sort((a, b) => a.PLACE - b.PLACE || a.METRES - b.METRES)
-    const withShape = (column?: 'way' | 'end') =>
-      rows.map(({ way, end, ...row }) => (column ? { ...row, shape: { way, end }[column] } : row))
+    const withShape = (column?: 'connector' | 'endpoint') =>
+      rows.map(({ connector, endpoint, ...row }) =>
+        column ? { ...row, shape: { connector, endpoint }[column] } : row,
+      )
     return {
-      Ways: featuresFrom(withShape('way'), 'corvaneGeometryPolyline', reference, fields),
-      Nearest: featuresFrom(withShape('end'), 'corvaneGeometryPoint', reference, fields),
+      Ways: featuresFrom(withShape('connector'), 'corvaneGeometryPolyline', reference, fields),
+      Nearest: featuresFrom(withShape('endpoint'), 'corvaneGeometryPoint', reference, fields),
       Distances: tableFrom(withShape(), fields),
     }
   },

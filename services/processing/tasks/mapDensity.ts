@@ -83,9 +83,9 @@ export default task({
       north = Math.max(north, y + radius)
     }
     const [width, height] = [Math.ceil((east - west) / cellSize), Math.ceil((north - south) / cellSize)]
-    const cells = width * height
+    const cellCount = width * height
     const work = (radius / cellSize) ** 2 * 4 * points.length
-    if (!(cells >= 1 && cells <= maxCells && work <= maxWork))
+    if (!(cellCount >= 1 && cellCount <= maxCells && work <= maxWork))
       throw new ServiceFault(400, 'The raster would have too many cells. Enter a larger cell size.')
 
     const grid = { west, south: north - height * cellSize, cellSize, width, height }
@@ -93,7 +93,7 @@ export default task({
     const weighted = points.map(({ x, y }, index) => ({ x, y, weight: weights[index] * 1e6, stretch }))
     const density = await AnalysisThread.of(database).run(run.signal, 'densityOf', grid, weighted, meters)
     // Rasters start in the north.
-    const values = new Float32Array(cells)
+    const values = new Float32Array(cellCount)
     for (let row = 0; row < height; row++)
       values.set(density.subarray(row * width, (row + 1) * width), (height - 1 - row) * width)
     const maxIndex = values.reduce(

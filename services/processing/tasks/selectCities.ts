@@ -138,9 +138,9 @@ export default task({
     run.info(`Searching all cities.`)
     const matches = await inSlices(database, 'cities', writeCost, (first, last) =>
       database.query<{ x: number; y: number } & Record<string, string | number | null>>(
-        `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
+        `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(point) AS x, ST_Y(point) AS y
         FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,
-            ST_Transform(shape, $${parameters.length + 1}::int) AS place
+            ST_Transform(shape, $${parameters.length + 1}::int) AS point
           FROM (SELECT *, ST_Transform(shape, 4326) AS degrees FROM cities
             WHERE "OBJECTID" BETWEEN $${parameters.length + 2}::int AND $${parameters.length + 3}::int) AS cities) AS cities
         WHERE ${conditions.join(' AND ')} ORDER BY "OBJECTID"`,

@@ -13,9 +13,9 @@ import {
   fieldsOf,
   locatedFeatures,
   outputReference,
+  referenceJsonOf,
   shapeParameters,
   shapes,
-  systemOf,
   tableFrom,
 } from '../shapes'
 import task from '../Task'
@@ -88,7 +88,7 @@ export default task({
     const distance = metersOf(Distance, { min: hasOnlyPolygons ? 0 : 1, max: 5000 })
     const { geometries } = (await buffer(database, {
       geometries: JSON.stringify({ geometries: inputGeometries }),
-      inSR: systemOf(Area),
+      inSR: referenceJsonOf(Area),
       outSR: '102100',
       distances: String(distance),
       unit: '9001',
@@ -96,7 +96,7 @@ export default task({
     })) as { geometries: GeometryJson[] }
     const searchArea = await shapeParameters(database, { features: [{ geometry: geometries[0] }] }, 'Area')
     const [area] = await database.query<{ HECTARES: number }>(
-      `SELECT ${amountSql.ha} AS "HECTARES", ${asGeoJson('part', 3)} AS shape FROM (SELECT shape AS part FROM ${shapes} AS reach) AS reach`,
+      `SELECT ${amountSql.ha} AS "HECTARES", ${asGeoJson('part', 3)} AS shape FROM (SELECT shape AS part FROM ${shapes} AS shapes) AS search_area`,
       [...searchArea, reference.srid],
     )
     const summary = []
@@ -114,10 +114,12 @@ export default task({
           return database.query<{ amount: number; NAME: string; shape: string }>(
             `SELECT ${featureType.unit ? amountSql[featureType.unit] : '0'} AS amount, $5::text AS "KIND", name AS "NAME",
             ${asGeoJson('ST_PointOnSurface(part)', 3)} AS shape
-          FROM (SELECT ${nameSql(featureType, 'thing')} AS name, ${featureType.unit ? 'ST_Intersection(thing.shape, reach.shape)' : 'thing.shape'} AS part
-            FROM ${quote(featureType.table.name)} AS thing, ${shapes} AS reach WHERE ST_Intersects(thing.shape, reach.shape)
-            AND thing."OBJECTID" BETWEEN $6::int AND $7::int
-            AND ($4::float8 IS NULL OR ${featureType.dateField ? `thing.${quote(featureType.dateField)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'})) AS found`,
+          FROM (SELECT ${nameSql(featureType, 'feature')} AS name,
+              ${featureType.unit ? 'ST_Intersection(feature.shape, search_area.shape)' : 'feature.shape'} AS part
+            FROM ${quote(featureType.table.name)} AS feature, ${shapes} AS search_area
+            WHERE ST_Intersects(feature.shape, search_area.shape)
+            AND feature."OBJECTID" BETWEEN $6::int AND $7::int
+            AND ($4::float8 IS NULL OR ${featureType.dateField ? `feature.${quote(featureType.dateField)} >= to_timestamp($4 / 1000) AT TIME ZONE 'UTC'` : 'true'})) AS found`,
             [...searchArea, reference.srid, Since ?? null, kind, first, last],
           )
         },

@@ -2,14 +2,14 @@ import { type Color, classBreaks, marker } from '../../catalog/symbols'
 import { date, smallInteger, text } from '../../database/fields'
 import { Random } from '../../database/town'
 import positionAt from '../positionAt'
-import { roundTrip } from '../roundTrips'
+import { createRoundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
 const random = new Random(97)
 const cars = Array.from({ length: 1000 }, (_, index) => ({
   name: String(index + 1),
   ride: {
-    corners: roundTrip(random, 20),
+    corners: createRoundTrip(random, 20),
     stopSpacing: 120,
     driveSeconds: random.integer(9, 16),
     stopSeconds: random.integer(0, 8),

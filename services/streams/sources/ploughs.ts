@@ -2,14 +2,14 @@ import { type Color, marker, uniqueValues } from '../../catalog/symbols'
 import { coded, date, smallInteger, text } from '../../database/fields'
 import { Random } from '../../database/town'
 import positionAt from '../positionAt'
-import { roundTrip } from '../roundTrips'
+import { createRoundTrip } from '../roundTrips'
 import type Stream from '../Stream'
 
 const random = new Random(71)
 const plows = Array.from({ length: 14 }, (_, index) => ({
   name: `P-${String(index + 1).padStart(2, '0')}`,
   ride: {
-    corners: roundTrip(random, 9),
+    corners: createRoundTrip(random, 9),
     stopSpacing: 120,
     driveSeconds: 18,
     stopSeconds: 1,
@@ -18,7 +18,7 @@ const plows = Array.from({ length: 14 }, (_, index) => ({
 }))
 
 /** Seconds that a load of salt lasts, and seconds of plowing without salt before that. */
-const [salting, clearing] = [900, 300]
+const [saltingSeconds, clearingSeconds] = [900, 300]
 
 const stream: Stream = {
   geometryType: 'corvaneGeometryPoint',
@@ -42,11 +42,13 @@ const stream: Stream = {
   observe: (time) =>
     plows.map(({ name, ride }) => {
       const { geometry, heading, speed } = positionAt(ride, time)
-      const secondsInCycle = (time / 1000 + ride.secondsAhead) % (clearing + salting)
+      const secondsInCycle = (time / 1000 + ride.secondsAhead) % (clearingSeconds + saltingSeconds)
       const attributes = {
         PLOUGH: name,
-        TASK: secondsInCycle < clearing ? 'clearing' : 'salting',
-        SALT: Math.round(100 * Math.min(1, (clearing + salting - secondsInCycle) / salting)),
+        TASK: secondsInCycle < clearingSeconds ? 'clearing' : 'salting',
+        SALT: Math.round(
+          100 * Math.min(1, (clearingSeconds + saltingSeconds - secondsInCycle) / saltingSeconds),
+        ),
         SPEED: speed,
         HEADING: heading,
         OBSERVED: time,

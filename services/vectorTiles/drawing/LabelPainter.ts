@@ -91,8 +91,8 @@ export default class LabelPainter {
     this.#collisions.add(box)
 
     if (icon) {
-      const side = (icon.width / (icon.pixelRatio ?? 1)) * value<number>('icon-size') * pixelRatio
-      const iconHeight = (side * icon.height) / icon.width
+      const iconWidth = (icon.width / (icon.pixelRatio ?? 1)) * value<number>('icon-size') * pixelRatio
+      const iconHeight = (iconWidth * icon.height) / icon.width
       const { x: left, y: top, width, height } = icon
       context.drawImage(
         sprite!.image,
@@ -100,9 +100,9 @@ export default class LabelPainter {
         top,
         width,
         height,
-        x - side / 2,
+        x - iconWidth / 2,
         y - iconHeight / 2,
-        side,
+        iconWidth,
         iconHeight,
       )
     }

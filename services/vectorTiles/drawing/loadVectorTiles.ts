@@ -112,10 +112,10 @@ async function readTiles(
 async function readSprite(sprite: unknown, styleUrl: string, read: FetchUrl): Promise<Sprite | null> {
   if (typeof sprite !== 'string') return null
   const [path, query] = resolveUrl(sprite, styleUrl).split('?')
-  const file = (type: string) => `${path}@2x.${type}${query ? `?${query}` : ''}`
+  const spriteUrl = (type: string) => `${path}@2x.${type}${query ? `?${query}` : ''}`
   try {
-    const icons = await fetchJson<Sprite['icons']>(file('json'), read)
-    const image = await openImage(await read(file('png')))
+    const icons = await fetchJson<Sprite['icons']>(spriteUrl('json'), read)
+    const image = await openImage(await read(spriteUrl('png')))
     return image ? { icons, image } : null
   } catch {
     return null

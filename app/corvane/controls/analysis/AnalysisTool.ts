@@ -66,9 +66,9 @@ const pixelsPerKilometer = (96 / 0.0254) * 1000
 const template = `
 <div class="corvaneAnalysis">
   <form novalidate data-attach-point="form">
-    <p class="problem" role="status" data-attach-point="lacking"></p>
+    <p class="problem" role="status" data-attach-point="missingLayers"></p>
     <div class="fields" data-attach-point="fields"></div>
-    <div class="fields" data-attach-point="ending"></div>
+    <div class="fields" data-attach-point="commonFields"></div>
     <p class="credits" data-attach-point="credits"></p>
     <p class="problem" role="alert" data-attach-point="failure"></p>
     <div class="buttons"><button type="submit" class="toolkit-btn" data-attach-point="runButton">\${run}</button></div>
@@ -93,10 +93,10 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   readonly enableTravelModes: boolean
 
   #fields = new Map<string, Field>()
-  #result: ResultField | null = null
-  #useExtent = this.own(new CheckboxField(texts.useExtent))
+  #resultField: ResultField | null = null
+  #extentCheckbox = this.own(new CheckboxField(texts.useExtent))
   #runButton = this.attached<HTMLButtonElement>('runButton')
-  #drawing: DrawButton | null = null
+  #activeDrawButton: DrawButton | null = null
   #job: AnalysisJob | null = null
 
   constructor(
@@ -112,15 +112,15 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
       this.#runButton.disabled = true
       this.#showError(texts.runOff)
     }
-    const ending = this.attached('ending')
+    const commonFields = this.attached('commonFields')
     if (!options.returnFeatureCollection)
-      this.#result = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(ending)
-    this.#useExtent.isShown = !!options.showChooseExtent
-    this.#useExtent.placeAt(ending)
-    this.#useExtent.on('change', () => this.#updateForm())
+      this.#resultField = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(commonFields)
+    this.#extentCheckbox.isShown = !!options.showChooseExtent
+    this.#extentCheckbox.placeAt(commonFields)
+    this.#extentCheckbox.on('change', () => this.#updateForm())
     if (options.showHelp) {
-      this.#result?.addHelpLink('outputName')
-      this.#useExtent.addHelpLink('context')
+      this.#resultField?.addHelpLink('outputName')
+      this.#extentCheckbox.addHelpLink('context')
     }
     this.listen(this.attached('form'), 'submit', (event) => {
       event.preventDefault()
@@ -178,7 +178,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   /** Whether the analysis is limited to what the map shows. */
   protected get isLimitedToView(): boolean {
-    return this.#useExtent.isShown && this.#useExtent.value
+    return this.#extentCheckbox.isShown && this.#extentCheckbox.value
   }
 
   /** Called at the start and after each change, to show only the fields that apply. */
@@ -207,7 +207,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   /** Stops drawing, so that clicks on the map work as usual again. */
   stopDrawing(): void {
-    this.#drawing?.deactivate()
+    this.#activeDrawButton?.deactivate()
   }
 
   /** Shows or hides what was drawn for the tool on the map. The fields keep their values. */
@@ -251,7 +251,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     } finally {
       this.#job = null
       this.#runButton.disabled = false
-      void this.#result?.proposeNextName()
+      void this.#resultField?.proposeNextName()
     }
   }
 
@@ -259,8 +259,8 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   /** Only one button can be active at a time. */
   beginDrawing(button: DrawButton): void {
-    if (this.#drawing !== button) this.#drawing?.deactivate()
-    this.#drawing = button
+    if (this.#activeDrawButton !== button) this.#activeDrawButton?.deactivate()
+    this.#activeDrawButton = button
   }
 
   _browsedlg?: BrowseDialog
@@ -278,7 +278,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
         credits === undefined ? texts.noCredits : substitute({ credits }, texts.credits)
     // If the folders can't be loaded, results go to the root folder.
     if (user)
-      this.#result?.loadFolders({ portalUrl: this.portalUrl, ...user }).catch((error) => console.warn(error))
+      this.#resultField
+        ?.loadFolders({ portalUrl: this.portalUrl, ...user })
+        .catch((error) => console.warn(error))
     this.#updateForm()
   }
 
@@ -294,9 +296,9 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     // Fields report their first values before all of them have been created.
     if (!this.started || this.destroyed) return
     this.updateFields()
-    this.attached('lacking').textContent = this.#describeMissingLayers()
+    this.attached('missingLayers').textContent = this.#describeMissingLayers()
     const names = [...this.#fields].map(([parameter, { title }]) => [parameter, title])
-    void this.#result?.proposeName(substitute(Object.fromEntries(names), this.resultTitle))
+    void this.#resultField?.proposeName(substitute(Object.fromEntries(names), this.resultTitle))
   }
 
   /** Says which layers the map lacks for this tool. Empty if there are enough. */
@@ -316,7 +318,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
 
   /** Whether the form is valid. If not, shows the errors and focuses the first wrong field. */
   #reportValidity(): boolean {
-    const fields = [...this.#fields.values(), ...(this.#result ? [this.#result] : [])]
+    const fields = [...this.#fields.values(), ...(this.#resultField ? [this.#resultField] : [])]
     const invalidFields = fields.filter((field) => !field.reportValidity())
     invalidFields[0]?.focus()
     const message = this.#describeMissingLayers()
@@ -330,7 +332,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     const parts = visibleFields.map(([name, field]) => field.getParameters(name))
     const extent = this.isLimitedToView ? map.extent.toJson() : undefined
     const context = JSON.stringify({ extent, outSR: map.spatialReference.toJson() })
-    const all = { ...Object.assign({}, ...parts), context, OutputName: this.#result?.read() }
+    const all = { ...Object.assign({}, ...parts), context, OutputName: this.#resultField?.read() }
     return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined))
   }
 

@@ -17,24 +17,24 @@ const template = `
 /** A dialog that keeps its content while it is hidden. */
 export default class Dialog extends Control<{ show: object; hide: object }> {
   declare domNode: HTMLDialogElement
-  #opened?: Handle
+  #modal?: Handle
 
   constructor(readonly title: string) {
     super({ template, texts: { title, close: jsapi.common.close } })
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
-    this.own({ remove: () => this.#opened?.remove() })
+    this.own({ remove: () => this.#modal?.remove() })
     document.body.append(this.domNode)
   }
 
   show(): void {
     if (this.domNode.open) return
-    this.#opened = openModal(this.domNode, () => this.hide())
+    this.#modal = openModal(this.domNode, () => this.hide())
     this.emit('show', {})
   }
 
   hide(): void {
     if (!this.domNode.open) return
-    this.#opened?.remove()
+    this.#modal?.remove()
     this.emit('hide', {})
   }
 }

@@ -91,9 +91,9 @@ export default class HelpWindow extends _EventedWidget {
     const { helpFileName } = this
     const popup = toElement(template)
     popup.ariaLabel = analysis.analysisHelp.help
-    const close = popup.querySelector('button')!
-    close.title = close.ariaLabel = jsapi.common.close
-    close.addEventListener('click', () => popup.hidePopover())
+    const closeButton = popup.querySelector('button')!
+    closeButton.title = closeButton.ariaLabel = jsapi.common.close
+    closeButton.addEventListener('click', () => popup.hidePopover())
     popup.addEventListener('toggle', () => !popup.matches(':popover-open') && popup.remove())
 
     const frame = popup.querySelector('iframe')!

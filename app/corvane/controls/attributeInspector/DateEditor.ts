@@ -18,7 +18,7 @@ export default class DateEditor extends FieldEditor {
   #isDateCleared = false
 
   constructor(
-    private withTime = false,
+    private hasTime = false,
     private limits: Limits | null = null,
     /** Whether the field stores only days, which are the same in every time zone. */
     private isDateOnly = false,
@@ -26,7 +26,7 @@ export default class DateEditor extends FieldEditor {
     super({ template })
     this.#time.ariaLabel = texts.NLS_time
     // A hidden time input still preserves the time when the user changes the date.
-    this.#time.hidden = !withTime
+    this.#time.hidden = !hasTime
     this.listen(this.domNode, 'input', ({ target }) => {
       this.#isDateCleared = target === this.inputNode && !this.inputNode.value
     })
@@ -35,7 +35,7 @@ export default class DateEditor extends FieldEditor {
   /** If the user enters a time without a date, it is today's. */
   getValue(): number | null {
     const [day, time] = [this.inputNode.value, this.#time.value]
-    if (!day && (!time || !this.withTime || this.#isDateCleared)) return null
+    if (!day && (!time || !this.hasTime || this.#isDateCleared)) return null
     // At 10:00 UTC, it is the same day from Hawaii to New Zealand.
     if (this.isDateOnly && day && !time) return Date.parse(`${day}T10:00Z`)
     return new Date(`${day || toDateInputValue(new Date())}T${time || '00:00'}`).getTime()

@@ -89,9 +89,9 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
 
   /** The percentage of `view` that `extent` covers. */
   _getIntersectionPercent(extent: Extent, view: Extent): number {
-    const area = (part: Extent | null) => (part ? part.getWidth() * part.getHeight() : 0)
-    const covered = view.normalize().map((part) => area(extent.intersection(part)))
-    return (100 * covered.reduce((sum, part) => sum + part, 0)) / area(view)
+    const getArea = (part: Extent | null) => (part ? part.getWidth() * part.getHeight() : 0)
+    const covered = view.normalize().map((part) => getArea(extent.intersection(part)))
+    return (100 * covered.reduce((sum, part) => sum + part, 0)) / getArea(view)
   }
 
   #canShowTiles(): boolean {

@@ -79,17 +79,17 @@ export default class CardGrid extends _RefreshMixin(Control) {
     return card
   }
 
-  #updatePageLinks(page: number, count: number): void {
+  #updatePageLinks(page: number, pageCount: number): void {
     const hadFocus = this.#pages.contains(document.activeElement)
     const { pagingLinks } = this.#options
-    const createButton = (to: number, label: string, textContent: string) => {
+    const createButton = (targetPage: number, label: string, textContent: string) => {
       const button = make('button', '', { type: 'button', ariaLabel: label, textContent })
-      button.disabled = to < 0 || to >= count
-      if (to === page) button.ariaCurrent = 'page'
-      button.addEventListener('click', () => this.refresh(to))
+      button.disabled = targetPage < 0 || targetPage >= pageCount
+      if (targetPage === page) button.ariaCurrent = 'page'
+      button.addEventListener('click', () => this.refresh(targetPage))
       return button
     }
-    const numbers = Array.from({ length: count }, (_, index) => index)
+    const pageButtons = Array.from({ length: pageCount }, (_, index) => index)
       .filter((index) => Math.abs(index - page) <= pagingLinks)
       .map((index) => {
         const number = numberFormat({}).format(index + 1)
@@ -97,10 +97,10 @@ export default class CardGrid extends _RefreshMixin(Control) {
       })
     this.#pages.replaceChildren(
       createButton(page - 1, texts.previousPage, '‹'),
-      ...numbers,
+      ...pageButtons,
       createButton(page + 1, texts.nextPage, '›'),
     )
-    this.#pages.classList.toggle('hide', count <= 1)
+    this.#pages.classList.toggle('hide', pageCount <= 1)
     if (hadFocus) this.#pages.querySelector<HTMLElement>('[aria-current]')?.focus()
   }
 }

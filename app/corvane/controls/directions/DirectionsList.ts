@@ -39,9 +39,9 @@ export default class DirectionsList extends Control<Events> {
   constructor(itinerary: Itinerary, { canPrint }: { canPrint: boolean }) {
     super()
     const { routeName, steps, totalLength, totalTime } = itinerary
-    const name = make('div', 'corvaneResultsRouteName', { textContent: routeName, role: 'heading' })
-    name.ariaLevel = '3'
-    this.domNode.append(name)
+    const heading = make('div', 'corvaneResultsRouteName', { textContent: routeName, role: 'heading' })
+    heading.ariaLevel = '3'
+    this.domNode.append(heading)
     const summary = joinWithDots(totalLength, totalTime)
     if (summary) this.domNode.append(make('div', 'corvaneResultsSummary', { textContent: summary }))
     this.domNode.append(this.#createButtons(canPrint))
@@ -52,9 +52,9 @@ export default class DirectionsList extends Control<Events> {
     for (const row of this.#rows) row.tabIndex = row === this.#rows[0] ? 0 : -1
     body.append(...this.#rows)
     table.append(body)
-    const routes = make('div', 'corvaneRoutes')
-    routes.append(table)
-    this.domNode.append(routes)
+    const container = make('div', 'corvaneRoutes')
+    container.append(table)
+    this.domNode.append(container)
 
     const createListener = (type: 'hover' | 'leave' | 'select' | 'blur') => (event: Event) => {
       const index = this.#rows.indexOf(event.target as HTMLElement)
@@ -101,11 +101,11 @@ export default class DirectionsList extends Control<Events> {
 
   #handleKey(event: KeyboardEvent): void {
     const index = this.#rows.indexOf(event.target as HTMLElement)
-    const last = this.#rows.length - 1
-    const target = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: last }[event.key]
+    const lastIndex = this.#rows.length - 1
+    const targetIndex = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: lastIndex }[event.key]
     if (index < 0) return
     if (event.key === 'Enter' || event.key === ' ') this.emit('select', index)
-    else if (target !== undefined) this.focus(Math.max(0, Math.min(last, target)))
+    else if (targetIndex !== undefined) this.focus(Math.max(0, Math.min(lastIndex, targetIndex)))
     else return
     event.preventDefault()
   }

@@ -29,9 +29,9 @@ export interface DirectionsEvents {
 
 const texts = jsapi.widgets.directions
 
-const checkBox = (name: string, className: string, text: string) => `
+const renderCheckbox = (name: string, className: string, textKey: string) => `
 <label class="${className}" data-attach-point="${name}Item">
-  <input type="checkbox" data-attach-point="${name}"> <span>\${${text}}</span>
+  <input type="checkbox" data-attach-point="${name}"> <span>\${${textKey}}</span>
 </label>`
 
 const template = `
@@ -51,9 +51,9 @@ const template = `
     </div>
     <div class="corvaneStopsOptionsMenu" data-attach-point="optionsMenu" hidden>
       <div class="corvaneOptionsCheckboxes">
-        ${checkBox('optimal', 'corvaneFindOptimalOrderOption', 'findOptimalOrder')}
-        ${checkBox('returns', 'corvaneReturnToStartOption', 'returnToStart')}
-        ${checkBox('usesTraffic', 'corvaneUseTrafficOption', 'useTraffic')}
+        ${renderCheckbox('optimal', 'corvaneFindOptimalOrderOption', 'findOptimalOrder')}
+        ${renderCheckbox('returns', 'corvaneReturnToStartOption', 'returnToStart')}
+        ${renderCheckbox('usesTraffic', 'corvaneUseTrafficOption', 'useTraffic')}
       </div>
       <div class="corvaneOptionsUnitsContainer" role="group" aria-label="\${unitsOfLength}" data-attach-point="unitsContainer">
         <button type="button" class="corvaneDirectionsButton corvaneDirectionsTabButton corvaneOptionsUnitsMi" data-attach-point="miles">\${units.MILES.name}</button>
@@ -210,7 +210,7 @@ export default abstract class DirectionsPanel extends Settings {
   protected showTravelModes(
     modes: readonly TravelMode[],
     selected: TravelMode | undefined,
-    network: readonly NetworkAttribute[],
+    networkAttributes: readonly NetworkAttribute[],
   ): void {
     const container = this.attached('travelModesContainer')
     this.showTravelModesOption &&= modes.length > 0
@@ -221,7 +221,7 @@ export default abstract class DirectionsPanel extends Settings {
     select.append(...modes.map(({ name }) => make('option', '', { value: name, textContent: name })))
     const updateIcon = () => {
       const mode = modes.find(({ name }) => name === select.value)
-      const impedance = network.find(({ name }) => name === mode?.impedanceAttributeName)
+      const impedance = networkAttributes.find(({ name }) => name === mode?.impedanceAttributeName)
       const kind = kinds[mode?.type ?? ''] ?? 'Other'
       icon.className = `corvaneTravelModesDirectionsIcon corvaneTravelModesType${kind}${kindOfUnits(impedance?.units)}`
       icon.dataset['kind'] = kind
@@ -246,11 +246,11 @@ export default abstract class DirectionsPanel extends Settings {
     container.hidden = sources.length < 2
     if (container.hidden) return
     const select = make('select', 'corvaneSearchSourcesDDL', { ariaLabel: texts.searchIn })
-    const all = make('option', '', { value: 'all', textContent: jsapi.widgets.Search.main.all })
-    const names = sources.map(({ name = '' }, i) =>
+    const allOption = make('option', '', { value: 'all', textContent: jsapi.widgets.Search.main.all })
+    const sourceOptions = sources.map(({ name = '' }, i) =>
       make('option', '', { value: String(i), textContent: name }),
     )
-    select.append(all, ...names)
+    select.append(allOption, ...sourceOptions)
     this.listen(select, 'change', () => selectSource(select.value === 'all' ? 'all' : Number(select.value)))
     container.replaceChildren(select)
     selectSource('all')

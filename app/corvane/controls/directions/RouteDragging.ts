@@ -203,10 +203,10 @@ export default class RouteDragging {
       const stops = isNew
         ? insertStops(host.stops, index, createWaypoint(solvedPoint))
         : withStopAt(host.stops, index, solvedPoint)
-      const route = host.returnsToStart ? [...stops, stops[0]!] : stops
+      const routeStops = host.returnsToStart ? [...stops, stops[0]!] : stops
       const isReplaced = (leg: number) => leg === index - 1 || (!isNew && leg === index)
       const { line, text } = await host
-        .solvePartialRoute(route.slice(Math.max(0, index - 1), index + 2))
+        .solvePartialRoute(routeStops.slice(Math.max(0, index - 1), index + 2))
         .catch((error: Error): PartialRoute => ({ line: null, text: error.message }))
       if (target !== this.#target) continue
       host.drawing.showPartialRoute(line, isReplaced)

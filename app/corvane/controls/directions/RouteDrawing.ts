@@ -52,7 +52,7 @@ export interface RoutePiece {
 }
 
 /** An invisible line, wider than the visible one, for easier dragging. The hit test ignores lines without any color. */
-const hitLine = new CartographicLineSymbol('solid', [0, 255, 0, 0.001], 20, 'round', 'round')
+const dragLineSymbol = new CartographicLineSymbol('solid', [0, 255, 0, 0.001], 20, 'round', 'round')
 
 /** Everything that the directions show on the map: the route, its stops, and its maneuvers. */
 export default class RouteDrawing {
@@ -68,7 +68,7 @@ export default class RouteDrawing {
   highlight: Graphic[] = []
   #highlighted: [steps: readonly Step[], index: number] | null = null
   #pieces = new WeakMap<Graphic, RoutePiece>()
-  #partial: Graphic | null = null
+  #partialRoute: Graphic | null = null
   #zoomListener: Handle
 
   constructor(
@@ -125,10 +125,17 @@ export default class RouteDrawing {
       const attributes = { address: name, Status, CurbApproach, isWaypoint: isWaypointStop, error: '' }
       const template = isWaypointStop ? settings.waypointInfoTemplate : settings.stopsInfoTemplate
       const marker = new Graphic(feature.geometry, this.getSymbol(stops, index), attributes, template)
-      const label = isWaypointStop ? null : this.#createLabel(getLabelAt(stops, index, settings.alphabet))
-      const text = new Graphic(feature.geometry, label, { ...attributes }, settings.stopsInfoTemplate)
+      const textSymbol = isWaypointStop
+        ? null
+        : this.#createLabel(getLabelAt(stops, index, settings.alphabet))
+      const textGraphic = new Graphic(
+        feature.geometry,
+        textSymbol,
+        { ...attributes },
+        settings.stopsInfoTemplate,
+      )
       this.stopGraphics[index] = stopLayer.add(marker)
-      this.textGraphics[index] = label ? stopLayer.add(text) : text
+      this.textGraphics[index] = textSymbol ? stopLayer.add(textGraphic) : textGraphic
     }
   }
 
@@ -172,7 +179,7 @@ export default class RouteDrawing {
         if (!(geometry instanceof Polyline)) continue
         const piece = { leg, step }
         const line = new Graphic(geometry, settings.routeSymbol, attributes, template)
-        const dragLine = new Graphic(geometry, hitLine, attributes)
+        const dragLine = new Graphic(geometry, dragLineSymbol, attributes)
         this.#pieces.set(line, piece)
         this.#pieces.set(dragLine, piece)
         this.routeGraphics.push(this.routeLayer.add(line))
@@ -191,7 +198,7 @@ export default class RouteDrawing {
 
   clearRoute(): void {
     this.unhighlight()
-    this.#partial = null
+    this.#partialRoute = null
     this.routeGraphics = []
     this.maneuverPoints = []
     this.routeLayer.clear()
@@ -205,10 +212,10 @@ export default class RouteDrawing {
       if (isHidden === graphic.visible) graphic[isHidden ? 'hide' : 'show']()
     }
     if (!line) {
-      if (this.#partial) this.routeLayer.remove(this.#partial)
-      this.#partial = null
-    } else if (this.#partial) this.#partial.setGeometry(line)
-    else this.#partial = this.routeLayer.add(new Graphic(line, this.settings.routeSymbol))
+      if (this.#partialRoute) this.routeLayer.remove(this.#partialRoute)
+      this.#partialRoute = null
+    } else if (this.#partialRoute) this.#partialRoute.setGeometry(line)
+    else this.#partialRoute = this.routeLayer.add(new Graphic(line, this.settings.routeSymbol))
   }
 
   // One maneuver

@@ -43,7 +43,7 @@ export default abstract class StopEditor extends RouteGuide {
 
   constructor(node: HTMLElement | string) {
     super(node)
-    this.#table = this.own(new StopTable(() => this.#inputOptions()))
+    this.#table = this.own(new StopTable(() => this.#getSearchOptions()))
     this.tableContainer.prepend(this.#table.domNode)
     this.#table.on('type', (stop, text) => this.#applyText(stop, text))
     this.#table.on('select', (stop, result) => this.#applyResult(stop, result))
@@ -74,7 +74,7 @@ export default abstract class StopEditor extends RouteGuide {
     const { map } = this
     if (!map.loaded) await new Promise((resolve) => this.own(map.once('load', resolve)))
     this.throwIfDestroyed()
-    const search = this.own(new Search({ ...this.#inputOptions(), autoSelect: false }))
+    const search = this.own(new Search({ ...this.#getSearchOptions(), autoSelect: false }))
     const loaded = new Promise((resolve) => search.once('load', resolve))
     search.startup()
     await loaded
@@ -91,11 +91,11 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   /** The options of the search boxes, which don't show anything on the map by themselves. */
-  #inputOptions(): SearchOptions {
+  #getSearchOptions(): SearchOptions {
     const mapOptions = { autoNavigate: false, enableHighlight: false, enableLabel: false }
     const menuOptions = { enableInfoWindow: false, showInfoWindowOnSelect: false, enableSourcesMenu: false }
-    const active = this.#search && { activeSourceIndex: this.#search.activeSourceIndex }
-    return { ...this.searchOptions, map: this.map, ...mapOptions, ...menuOptions, ...active }
+    const sourceOptions = this.#search && { activeSourceIndex: this.#search.activeSourceIndex }
+    return { ...this.searchOptions, map: this.map, ...mapOptions, ...menuOptions, ...sourceOptions }
   }
 
   get stops(): Stops {

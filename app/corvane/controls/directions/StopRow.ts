@@ -54,8 +54,8 @@ export default class StopRow extends Control<Events> {
   readonly handle = this.attached<HTMLButtonElement>('handle')
   readonly icon = this.attached<HTMLButtonElement>('icon')
   #moveButtons = this.attached('moves')
-  #up = this.attached<HTMLButtonElement>('up')
-  #down = this.attached<HTMLButtonElement>('down')
+  #upButton = this.attached<HTMLButtonElement>('up')
+  #downButton = this.attached<HTMLButtonElement>('down')
   #locateButton = this.attached<HTMLButtonElement>('locateButton')
   #isUpdating = false
 
@@ -79,8 +79,8 @@ export default class StopRow extends Control<Events> {
       event.preventDefault()
       this.emit('move', step)
     })
-    this.listen(this.#up, 'click', () => this.emit('move', -1))
-    this.listen(this.#down, 'click', () => this.emit('move', 1))
+    this.listen(this.#upButton, 'click', () => this.emit('move', -1))
+    this.listen(this.#downButton, 'click', () => this.emit('move', 1))
     this.listen(this.domNode, 'keydown', (event) => {
       if (event.key !== 'Escape' || this.#moveButtons.hidden) return
       event.stopPropagation()
@@ -119,8 +119,8 @@ export default class StopRow extends Control<Events> {
     handle.ariaLabel = withLabel(texts.moveHandle)
     handle.hidden = !canChange
     this.#moveButtons.ariaLabel = handle.ariaLabel
-    this.#up.disabled = position === 'first'
-    this.#down.disabled = position === 'last'
+    this.#upButton.disabled = position === 'first'
+    this.#downButton.disabled = position === 'last'
     const removeButton = this.attached<HTMLButtonElement>('removeButton')
     removeButton.title = removeButton.ariaLabel = withLabel(texts.removeStop)
     removeButton.hidden = !canRemove || !canChange
@@ -153,6 +153,6 @@ export default class StopRow extends Control<Events> {
   #toggleMoveButtons(isOpen: boolean): void {
     this.#moveButtons.hidden = !isOpen
     this.handle.ariaExpanded = String(isOpen)
-    if (isOpen) (this.#up.disabled ? this.#down : this.#up).focus()
+    if (isOpen) (this.#upButton.disabled ? this.#downButton : this.#upButton).focus()
   }
 }

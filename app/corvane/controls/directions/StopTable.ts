@@ -30,7 +30,7 @@ export default class StopTable extends Control<Events> {
   #rows = new Map<number, StopRow>()
   #stops: Stops = []
 
-  constructor(private searchOptions: () => SearchOptions) {
+  constructor(private getSearchOptions: () => SearchOptions) {
     super({ template })
     this.own(
       dragRows(this.containerNode, {
@@ -83,7 +83,7 @@ export default class StopTable extends Control<Events> {
   }
 
   #createRow(key: number): StopRow {
-    const row = new StopRow(this.searchOptions())
+    const row = new StopRow(this.getSearchOptions())
     this.#rows.set(key, row)
     const getStop = () => this.#stops[indexOf(this.#stops, key)]!
     row.on('type', (text) => this.emit('type', getStop(), text))

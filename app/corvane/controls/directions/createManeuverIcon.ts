@@ -1,4 +1,4 @@
-const svg = 'http://www.w3.org/2000/svg'
+const svgNamespace = 'http://www.w3.org/2000/svg'
 
 /** SVG paths in a 24 by 24 box. The user arrives from below. */
 const iconPaths = {
@@ -14,7 +14,7 @@ const iconPaths = {
 
 type IconName = keyof typeof iconPaths
 
-const types: [pattern: RegExp, iconName: IconName][] = [
+const iconPatterns: [pattern: RegExp, iconName: IconName][] = [
   [/Roundabout/, 'roundabout'],
   [/UTurn/, 'uTurn'],
   [/Sharp/, 'sharp'],
@@ -28,10 +28,10 @@ const types: [pattern: RegExp, iconName: IconName][] = [
 /** The icon for a type of maneuver, in the color of the text. Null for departures and arrivals. */
 export default function createManeuverIcon(type: unknown): SVGSVGElement | null {
   const name = String(type ?? '').replace('corvaneDMT', '')
-  const [, iconName] = types.find(([pattern]) => pattern.test(name)) ?? []
+  const [, iconName] = iconPatterns.find(([pattern]) => pattern.test(name)) ?? []
   if (!iconName) return null
-  const icon = document.createElementNS(svg, 'svg')
-  const path = document.createElementNS(svg, 'path')
+  const icon = document.createElementNS(svgNamespace, 'svg')
+  const path = document.createElementNS(svgNamespace, 'path')
   const stroke = { fill: 'none', stroke: 'currentColor', 'stroke-width': '2' }
   const round = { 'stroke-linecap': 'round', 'stroke-linejoin': 'round' }
   const attributes = { viewBox: '0 0 24 24', width: '24', height: '24', 'aria-hidden': 'true' }

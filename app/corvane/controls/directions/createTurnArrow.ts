@@ -14,7 +14,7 @@ export default function createTurnArrow(before: Path, after: Path | null, resolu
   const tail = lastPart(before, sideLength * resolution)
   const front = after ? firstPart(after, sideLength * resolution) : tail
   const joined = after ? [...tail, ...front] : [...tail]
-  if (front.length > 1 && spread(front) >= head.length * resolution)
+  if (front.length > 1 && getLongerSide(front) >= head.length * resolution)
     return withHead(joined, front, resolution)
   return lastPart(joined, 2 * getLength(front))
 }
@@ -68,7 +68,7 @@ function getLength(path: Path): number {
   return path.reduce((sum, position, i) => sum + (i ? distance(path[i - 1]!, position) : 0), 0)
 }
 
-function spread(path: Path): number {
+function getLongerSide(path: Path): number {
   const sizeAlong = (axis: 0 | 1) => {
     const values = path.map((position) => position[axis]!)
     return Math.max(...values) - Math.min(...values)

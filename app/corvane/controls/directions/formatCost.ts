@@ -15,20 +15,20 @@ export default function formatCost(
 ): string {
   const costs = networkAttributes.filter(({ usageType }) => usageType === 'corvaneNAUTCost')
   const getUnits = (name: string) => costs.find((cost) => cost.name === name)?.units ?? ''
-  const total = (name: string | undefined) => Number(totals[`Total_${name}`] ?? Number.NaN)
+  const getTotal = (name: string | undefined) => Number(totals[`Total_${name}`] ?? Number.NaN)
   if (travelMode && typeof travelMode === 'object') {
-    const { name, distanceAttributeName: distance, timeAttributeName: time } = travelMode
-    const length = Number.isFinite(total(distance))
-      ? formatDistance(total(distance), { unit, from: getUnits(distance ?? '') })
+    const { name, distanceAttributeName: distanceName, timeAttributeName: timeName } = travelMode
+    const length = Number.isFinite(getTotal(distanceName))
+      ? formatDistance(getTotal(distanceName), { unit, from: getUnits(distanceName ?? '') })
       : ''
-    return `${name} ${toNearbyStops}: ${joinWithDots(length, formatTime(total(time)))}`
+    return `${name} ${toNearbyStops}: ${joinWithDots(length, formatTime(getTotal(timeName)))}`
   }
   const texts = Object.keys(totals).flatMap((key) => {
     const name = key.replace(/^Total_/, '')
     const units = getUnits(name)
     if (key === name || !units) return []
-    if (units === 'corvaneNAUMinutes') return formatTime(total(name))
-    return `${formatNumber(total(name), 3)} ${units.replace('corvaneNAU', '').toLowerCase()}`
+    if (units === 'corvaneNAUMinutes') return formatTime(getTotal(name))
+    return `${formatNumber(getTotal(name), 3)} ${units.replace('corvaneNAU', '').toLowerCase()}`
   })
   const joined = joinWithDots(...texts)
   return joined && `${toNearbyStops}: ${joined}`

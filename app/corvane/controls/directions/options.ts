@@ -82,22 +82,22 @@ export type DirectionsOptions = Partial<DirectionsSettings> & {
   stops?: StopValue[]
 }
 
-const services = '/server/rest/services/Transportation'
+const servicesPath = '/server/rest/services/Transportation'
 
 /** The route service to use if none is specified. */
 export function getRouteServiceUrl(): string {
-  return config.defaults.routeService || `${location.origin}${services}/Route/NAServer/Route_World`
+  return config.defaults.routeService || `${location.origin}${servicesPath}/Route/NAServer/Route_World`
 }
 
 /** The default service that prints the map for directions. */
 export function getPrintServiceUrl(): string {
-  const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
-  return config.defaults.printService || location.origin + task
+  const taskPath = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
+  return config.defaults.printService || location.origin + taskPath
 }
 
 /** The default layer for the traffic that the route service considers. */
 export function createTrafficLayer(): Layer {
-  const url = config.defaults.trafficService || `${location.origin}${services}/TrafficNow/MapServer`
+  const url = config.defaults.trafficService || `${location.origin}${servicesPath}/TrafficNow/MapServer`
   return new OrluneDynamicMapServiceLayer(url, { opacity: 0.4 })
 }
 

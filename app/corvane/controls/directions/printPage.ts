@@ -38,12 +38,12 @@ export default function writePrintPage(page: Window, itinerary: Itinerary, theme
     listen(node, 'click', onClick)
     return node
   }
-  const print = createButton('corvanePrintButton', texts.print, () => page.print())
-  print.id = 'printButton'
+  const printButton = createButton('corvanePrintButton', texts.print, () => page.print())
+  printButton.id = 'printButton'
   const bar = make('div', 'corvanePrintBar')
   bar.append(
     createButton('corvaneCloseButton', jsapi.common.close, () => page.close()),
-    print,
+    printButton,
   )
 
   const header = make('div', 'corvanePrintHeader')
@@ -142,18 +142,18 @@ function createTable(itinerary: Itinerary): HTMLTableElement {
     const row = table.insertRow()
     if (index === steps.length - 1) row.className = 'corvaneDMTStopLast'
     const addCell = (className: string) => Object.assign(row.insertCell(), { className })
-    const icon = addCell('corvaneRouteIconColumn')
-    const text = addCell('corvaneRouteTextColumn')
-    const length = addCell('corvaneRouteTextColumn')
+    const iconCell = addCell('corvaneRouteIconColumn')
+    const textCell = addCell('corvaneRouteTextColumn')
+    const lengthCell = addCell('corvaneRouteTextColumn')
     const label = getLabel(step)
-    icon.append(
+    iconCell.append(
       label
         ? make('div', 'corvanePrintStopLabel', { textContent: label })
         : (createManeuverIcon(step.graphic.attributes['maneuverType']) ?? ''),
     )
-    text.append(...createNumberedText(step, index))
+    textCell.append(...createNumberedText(step, index))
     const measures = joinWithDots(getLength(step), getTime(step))
-    length.append(make('div', 'corvaneRouteLength', { textContent: measures }))
+    lengthCell.append(make('div', 'corvaneRouteLength', { textContent: measures }))
   }
   return table
 }

@@ -58,8 +58,8 @@ export function indexOf(stops: Stops, key: number): number {
 
 /** Adds empty stops at the end until there are at least this many. */
 export function padStops(stops: Stops, minCount: number): Stops {
-  const missing = Math.max(0, minCount - stops.length)
-  return missing ? [...stops, ...Array.from({ length: missing }, () => withKey())] : stops
+  const missingCount = Math.max(0, minCount - stops.length)
+  return missingCount ? [...stops, ...Array.from({ length: missingCount }, () => withKey())] : stops
 }
 
 export function insertStops(stops: Stops, index: number, ...newStops: DirectionsStop[]): Stops {
@@ -134,7 +134,7 @@ export function applySolvedStops(stops: Stops, solvedStops: readonly SolvedStop[
   })
 }
 
-const digits = ['1234567890', '0123456789']
+const digitAlphabets = ['1234567890', '0123456789']
 
 /**
  * The label on a stop's marker: 1, 2, 3, or with an alphabet A to Z, AA to ZZ, and so on. Waypoints don't count. An
@@ -144,7 +144,7 @@ export function getLabelAt(stops: Stops, index: number, alphabet: string | reado
   const letters = typeof alphabet === 'string' ? alphabet : alphabet.join('')
   if (index < 0 || !letters) return ''
   const precedingCount = stops.slice(0, index).filter((stop) => !isWaypoint(stop)).length
-  return digits.includes(letters) ? String(precedingCount + 1) : toLetters(precedingCount, letters)
+  return digitAlphabets.includes(letters) ? String(precedingCount + 1) : toLetters(precedingCount, letters)
 }
 
 function toLetters(number: number, letters: string): string {

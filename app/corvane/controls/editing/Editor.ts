@@ -93,7 +93,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #newFeatures: NewFeatures
   #reshaping: Reshaping
   #clickSelector!: ClickSelector
-  #runningEdits = 0
+  #runningEditCount = 0
   /** The notice that asks whether to overwrite someone else's changes with an undo or redo. */
   #overwriteNotice: Handle | null = null
 
@@ -317,14 +317,14 @@ export default class Editor extends _EventedWidget<{ load: object }> {
           this.#reshaping.updateHighlight(true)
         }),
       )
-    const stops = [
+    const stopEvents = [
       'graphic-move-stop',
       'vertex-move-stop',
       'vertex-delete',
       'scale-stop',
       'rotate-stop',
     ] as const
-    for (const type of stops)
+    for (const type of stopEvents)
       this.own(
         editToolbar.on(type, () => {
           this.#reshaping.handleChange()
@@ -347,8 +347,8 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   }
 
   #updateProgress(change: 1 | -1): void {
-    this.#runningEdits += change
-    this.attached('progressNode').hidden = !this.#runningEdits
+    this.#runningEditCount += change
+    this.attached('progressNode').hidden = !this.#runningEditCount
   }
 
   // Saving
@@ -604,13 +604,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const { attributeInspector } = this
     const before = copyOf(feature)
     const graphic = layer.getSavedState(feature) ?? before
-    const replaced = attributeInspector.getReplacedValue(name)
+    const replacedValue = attributeInspector.getReplacedValue(name)
     // The user has restored the old value, so keep what others have stored in the meantime.
-    if (value === replaced) {
+    if (value === replacedValue) {
       attributeInspector.refresh()
       return
     }
-    if (replaced !== undefined) before.attributes[name] = replaced
+    if (replacedValue !== undefined) before.attributes[name] = replacedValue
     attributeInspector._rollbackInfo = { field, graphic }
     feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : nanToNull(value) })
     void this._updateFeature(feature, null, true, before)
@@ -654,10 +654,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   /** Deletes the given feature, or else all selected ones. */
   async _deleteFeature(feature?: Graphic | null, callback?: SaveCallback): Promise<void> {
-    const selected = this._deletions
-    const onlyFeature = feature ?? (selected.length ? null : this._currentGraphic)
+    const deletions = this._deletions
+    const onlyFeature = feature ?? (deletions.length ? null : this._currentGraphic)
     await this._applyEdits(
-      onlyFeature ? [{ layer: layerOf(onlyFeature), deletes: [onlyFeature] }] : selected,
+      onlyFeature ? [{ layer: layerOf(onlyFeature), deletes: [onlyFeature] }] : deletions,
       callback,
     )
   }

@@ -165,8 +165,11 @@ export default class SelectionHelper {
   }
 
   #showFailure({ message: reason }: Error): void {
-    const layer = this.failedLayers.map(({ name }) => name).join(', ')
-    this.#notice = showMapNotice(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
+    const layerNames = this.failedLayers.map(({ name }) => name).join(', ')
+    this.#notice = showMapNotice(
+      this.#settings.map,
+      substitute({ layer: layerNames, reason }, texts.NLS_notSelected),
+    )
   }
 
   #drawDeselected(features: Graphic[], layer: FeatureLayer): void {

@@ -152,14 +152,14 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
 
     const lists = featureLayers.length ? this._flItems : [this._itItems]
     const columnCount = recompute ? this.#maxColumns : this._columns
-    const counts = calculateLayout(
+    const layout = calculateLayout(
       this,
       lists.map(({ length }) => length),
       isGrouped,
       columnCount,
     )
-    this._rows = counts.rows
-    this._columns = counts.columns
+    this._rows = layout.rows
+    this._columns = layout.columns
     this.#show(
       isGrouped
         ? lists.map((list, index) => ({ name: featureLayers[index]!.name, items: list }))

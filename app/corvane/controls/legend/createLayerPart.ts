@@ -91,10 +91,10 @@ function createSymbolRows(info: LegendLayerInfo, id: string, options: PartOption
   const hidesDefault = info.defaultSymbol === false
   const rows = createRendererRows(layer, { ...options, hidesDefault, opacity: layer.opacity })
   if (!rows.length) return []
-  const sublayer = /\/(\d+)\/*(\?|$)/.exec(layer.url ?? '')?.[1]
-  const part = make('div', '', { id: `${id}_${sublayer ?? `fc_${layer.id}`}` })
+  const sublayerId = /\/(\d+)\/*(\?|$)/.exec(layer.url ?? '')?.[1]
+  const part = make('div', '', { id: `${id}_${sublayerId ?? `fc_${layer.id}`}` })
   part.append(...rows)
-  addHoverLabel(info, part, sublayer, options)
+  addHoverLabel(info, part, sublayerId, options)
   return [part]
 }
 
@@ -111,16 +111,16 @@ function createServiceParts(
     scale: options.respectCurrentMapScale ? options.scale : null,
     hidesDefault: defaultSymbol === false,
     hidden: [...hideLayers, ...options.hidden],
-    onTableCreated: (table, sublayer) => addHoverLabel(info, table, sublayer, options),
+    onTableCreated: (table, sublayerId) => addHoverLabel(info, table, sublayerId, options),
   })
 }
 
 function addHoverLabel(
   { hoverLabel, hoverLabels }: LegendLayerInfo,
   element: HTMLElement,
-  sublayer: number | string | undefined,
+  sublayerId: number | string | undefined,
   { hover }: PartOptions,
 ): void {
-  const text = hoverLabel || (sublayer != null && hoverLabels?.[Number(sublayer)])
+  const text = hoverLabel || (sublayerId != null && hoverLabels?.[Number(sublayerId)])
   if (text) hover.watch(element, text)
 }

@@ -33,10 +33,10 @@ export function addBackgroundIfPale(image: HTMLImageElement): void {
 /** The colors of all visible pixels, or black if the image's server doesn't let the page read them. */
 function readColors(image: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
   const { naturalWidth: width, naturalHeight: height } = image
-  const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d', { willReadFrequently: true })!
-  canvas.drawImage(image, 0, 0)
+  const context = new OffscreenCanvas(width || 1, height || 1).getContext('2d', { willReadFrequently: true })!
+  context.drawImage(image, 0, 0)
   try {
-    const { data } = canvas.getImageData(0, 0, canvas.canvas.width, canvas.canvas.height)
+    const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height)
     const pixels = Array.from({ length: data.length / 4 }, (_, index) =>
       data.subarray(4 * index, 4 * index + 4),
     )

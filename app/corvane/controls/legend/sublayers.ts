@@ -23,7 +23,7 @@ export interface SublayerOptions {
   hidesDefault: boolean
   hidden: (number | string)[]
   /** Called with each table of symbols. */
-  onTableCreated(table: HTMLElement, sublayer: number): void
+  onTableCreated(table: HTMLElement, sublayerId: number): void
 }
 
 /** The sublayers of a service that have symbols, inside their groups. */

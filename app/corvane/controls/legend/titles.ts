@@ -65,15 +65,15 @@ export function getRampTitle(variable: VisualVariable, layer: Partial<FeatureLay
   const { legendOptions, normalizationField } = variable
   if (legendOptions?.title) return legendOptions.title
   const field = typeof variable.field === 'string' ? variable.field : ''
-  const ratios: Record<string, string> = {
+  const ratioTexts: Record<string, string> = {
     percentTotal: texts.showRatioPercentTotal,
     percent: texts.showRatioPercent,
     ratio: texts.showRatio,
   }
   const variableInfos = (layer.renderer?.authoringInfo?.['visualVariables'] ?? []) as VariableInfo[]
   const { style = '' } =
-    variableInfos.find(({ type, style }) => type === 'colorInfo' && style && style in ratios) ?? {}
-  const template = normalizationField ? (ratios[style] ?? texts.showNormField) : field && texts.showField
+    variableInfos.find(({ type, style }) => type === 'colorInfo' && style && style in ratioTexts) ?? {}
+  const template = normalizationField ? (ratioTexts[style] ?? texts.showNormField) : field && texts.showField
   return template && fillTitle(template, layer, field, normalizationField)
 }
 

@@ -155,7 +155,7 @@ export default abstract class DrawnTool extends MapTool {
 
   #updateHint(): void {
     const { length } = this._inputPoints
-    const next = !length ? 'start' : length < this.minPoints ? 'resume' : 'complete'
-    this.control._showHint(jsapi.toolbars.draw[next])
+    const hintKey = !length ? 'start' : length < this.minPoints ? 'resume' : 'complete'
+    this.control._showHint(jsapi.toolbars.draw[hintKey])
   }
 }

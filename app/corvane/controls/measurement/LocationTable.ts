@@ -4,7 +4,7 @@ import type MapSymbol from '../../symbols/MapSymbol'
 import { drawSymbol } from '../../symbols/preview'
 import cursorImage from '../images/cursor16x24.png'
 
-const unknown = '---'
+const placeholder = '---'
 
 const template = `
 <table class="corvaneMeasurementResultTable">
@@ -27,8 +27,8 @@ const template = `
 
 /** The coordinates of the marked location and of the pointer. */
 export default class LocationTable extends Control {
-  #marker = [this.attached('markerLongitude'), this.attached('markerLatitude')]
-  #mouse = [this.attached('mouseLongitude'), this.attached('mouseLatitude')]
+  #markerCells = [this.attached('markerLongitude'), this.attached('markerLatitude')]
+  #mouseCells = [this.attached('mouseLongitude'), this.attached('mouseLatitude')]
 
   constructor(pointSymbol: MapSymbol, node: HTMLElement) {
     super({ template, texts: jsapi.widgets.measurement }, node)
@@ -48,12 +48,12 @@ export default class LocationTable extends Control {
     this.showMouse()
   }
 
-  showMarker(texts: [string, string] = [unknown, unknown]): void {
-    setTexts(this.#marker, texts)
+  showMarker(texts: [string, string] = [placeholder, placeholder]): void {
+    setTexts(this.#markerCells, texts)
   }
 
-  showMouse(texts: [string, string] = [unknown, unknown]): void {
-    setTexts(this.#mouse, texts)
+  showMouse(texts: [string, string] = [placeholder, placeholder]): void {
+    setTexts(this.#mouseCells, texts)
   }
 
   set hasMouseRow(hasMouseRow: boolean) {

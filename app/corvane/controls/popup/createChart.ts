@@ -9,7 +9,7 @@ export interface Slice {
 
 const colors = ['#3b78c3', '#e08a2e', '#4c9f70', '#c44e52', '#8172b2', '#937860', '#da8bc3', '#8c8c8c']
 const [width, height] = [240, 140]
-const kinds: Partial<Record<PopupMediaInfo['type'], (slices: Slice[]) => string>> = {
+const drawFunctions: Partial<Record<PopupMediaInfo['type'], (slices: Slice[]) => string>> = {
   piechart: drawPie,
   barchart: drawBars,
   columnchart: drawColumns,
@@ -18,7 +18,7 @@ const kinds: Partial<Record<PopupMediaInfo['type'], (slices: Slice[]) => string>
 
 /** A small chart of some of a feature's values, with the same values as text below. */
 export default function createChart(type: PopupMediaInfo['type'], slices: Slice[]): string {
-  const draw = kinds[type]
+  const draw = drawFunctions[type]
   if (!draw) return ''
   const items = slices.map((slice, i) => {
     const color = getColor(type === 'linechart' ? 0 : i)
@@ -38,8 +38,8 @@ function getCaption({ label, text }: Slice): string {
   return `${label}: ${text}`
 }
 
-function drawShape(element: string, slice: Slice, i: number): string {
-  return `<${element} fill="${getColor(i)}"><title>${escapeHTML(getCaption(slice))}</title></${element.split(' ')[0]}>`
+function drawShape(tag: string, slice: Slice, i: number): string {
+  return `<${tag} fill="${getColor(i)}"><title>${escapeHTML(getCaption(slice))}</title></${tag.split(' ')[0]}>`
 }
 
 function drawPie(slices: Slice[]): string {
@@ -50,15 +50,15 @@ function drawPie(slices: Slice[]): string {
   if (positive.length === 1)
     return drawShape(`circle cx="${x}" cy="${y}" r="${r}"`, positive[0]!, slices.indexOf(positive[0]!))
   let angle = -Math.PI / 2
-  const pointOnCircle = () =>
+  const getPointOnCircle = () =>
     `${(x + r * Math.cos(angle)).toFixed(2)} ${(y + r * Math.sin(angle)).toFixed(2)}`
   return positive
     .map((slice) => {
-      const start = pointOnCircle()
+      const start = getPointOnCircle()
       angle += (slice.value / total) * 2 * Math.PI
       const isLargeArc = slice.value / total > 0.5 ? 1 : 0
       return drawShape(
-        `path d="M ${x} ${y} L ${start} A ${r} ${r} 0 ${isLargeArc} 1 ${pointOnCircle()} Z"`,
+        `path d="M ${x} ${y} L ${start} A ${r} ${r} 0 ${isLargeArc} 1 ${getPointOnCircle()} Z"`,
         slice,
         slices.indexOf(slice),
       )

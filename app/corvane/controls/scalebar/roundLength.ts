@@ -8,7 +8,7 @@ export interface RoundLength {
 
 /** The preferred length of half the bar in pixels. */
 const preferredLength = 50
-const steps = [1, 1.5, 2, 3, 5, 10]
+const roundNumbers = [1, 1.5, 2, 3, 5, 10]
 
 /**
  * The round length that is closest to 50 pixels, if `distance` spans `width` pixels. A length below 0.1 is converted to
@@ -24,10 +24,10 @@ export default function roundLength(
   const length = isShort ? lengthInLongUnit * shortPerLong : lengthInLongUnit
   if (!(length >= 0.1 && length < Number.POSITIVE_INFINITY)) return null
   const power = Math.floor(Math.log10(length))
-  const digits = length / 10 ** power
-  const upperIndex = steps.findIndex((step) => step >= digits)
-  const [lower, upper] = [steps[Math.max(0, upperIndex - 1)]!, steps.at(upperIndex)!]
+  const mantissa = length / 10 ** power
+  const upperIndex = roundNumbers.findIndex((number) => number >= mantissa)
+  const [lower, upper] = [roundNumbers[Math.max(0, upperIndex - 1)]!, roundNumbers.at(upperIndex)!]
   // Use the value that changes the length of the bar less.
-  const rounded = upper / digits >= digits / lower ? lower : upper
-  return { pixels: (preferredLength * rounded) / digits, value: Number(`${rounded}e${power}`), isShort }
+  const rounded = upper / mantissa >= mantissa / lower ? lower : upper
+  return { pixels: (preferredLength * rounded) / mantissa, value: Number(`${rounded}e${power}`), isShort }
 }

@@ -36,13 +36,13 @@ const template = `
   </div>
 </div>`
 
-const menus = {
+const menuClasses = {
   suggestions: css.showSuggestions,
   sources: css.showSources,
   noResults: css.showNoResults,
 } as const
 
-let count = 0
+let instanceCount = 0
 
 /** The user interface of the search control: the text box with its keyboard handling, and the menus below it. */
 export default abstract class SearchBox<Events extends object> extends _StatefulWidget<Events> {
@@ -77,7 +77,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   constructor(node?: HTMLElement | string | null) {
     super({ template, texts: { ...texts, ...css } }, node)
-    this.id = this.domNode.id ||= `corvaneSearch_${count++}`
+    this.id = this.domNode.id ||= `corvaneSearch_${instanceCount++}`
     const list = this.attached('list')
     list.id = `${this.id}_suggestions`
     this.inputNode.setAttribute('aria-controls', list.id)
@@ -242,9 +242,9 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.#failures.replaceChildren(...(errors ? [createFailureNote(errors, sources)] : []))
     if (groups.length || errors) this.#show('suggestions')
     else this._hideSuggestionsMenu()
-    const options = this.suggestionsNode.querySelectorAll('[role=option]').length
+    const optionCount = this.suggestionsNode.querySelectorAll('[role=option]').length
     this.announce(
-      options ? texts.suggestionCount.replace('${count}', String(options)) : getTexts(this.#failures),
+      optionCount ? texts.suggestionCount.replace('${count}', String(optionCount)) : getTexts(this.#failures),
     )
   }
 
@@ -284,21 +284,22 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     this.#status.textContent = text
   }
 
-  #show(menu: keyof typeof menus): void {
-    for (const other of Object.keys(menus) as (keyof typeof menus)[]) if (other !== menu) this.#hide(other)
-    this.containerNode.classList.add(menus[menu])
+  #show(menu: keyof typeof menuClasses): void {
+    for (const other of Object.keys(menuClasses) as (keyof typeof menuClasses)[])
+      if (other !== menu) this.#hide(other)
+    this.containerNode.classList.add(menuClasses[menu])
     if (menu === 'suggestions') this.inputNode.ariaExpanded = 'true'
     if (menu === 'sources') this.sourcesBtnNode.ariaExpanded = 'true'
   }
 
-  #hide(menu: keyof typeof menus): void {
-    this.containerNode.classList.remove(menus[menu])
+  #hide(menu: keyof typeof menuClasses): void {
+    this.containerNode.classList.remove(menuClasses[menu])
     if (menu === 'suggestions') this.inputNode.ariaExpanded = 'false'
     if (menu === 'sources') this.sourcesBtnNode.ariaExpanded = 'false'
   }
 
-  #isShown(menu: keyof typeof menus): boolean {
-    return this.containerNode.classList.contains(menus[menu])
+  #isShown(menu: keyof typeof menuClasses): boolean {
+    return this.containerNode.classList.contains(menuClasses[menu])
   }
 
   #updateButtonMode(): void {
@@ -340,7 +341,7 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
       this.#selectOption(active)
     } else if (key === 'Tab' || key === 'Escape') {
       this.cancelSuggestions()
-      const isOpen = Object.values(menus).some((name) => this.containerNode.classList.contains(name))
+      const isOpen = Object.values(menuClasses).some((name) => this.containerNode.classList.contains(name))
       // Escape could also close the panel that contains the box.
       if (key === 'Escape' && isOpen) stopEvent(event)
       // Tab keeps the notice about failed sources open, because the focus moves to its "Try again" button.
@@ -398,8 +399,8 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     if (key === 'ArrowDown' || key === 'ArrowUp') {
       stopEvent(event)
       this.#show('sources')
-      const next = items.indexOf(target as HTMLButtonElement) + (key === 'ArrowDown' ? 1 : -1)
-      items.at(next % items.length)!.focus()
+      const nextIndex = items.indexOf(target as HTMLButtonElement) + (key === 'ArrowDown' ? 1 : -1)
+      items.at(nextIndex % items.length)!.focus()
     } else if (key === 'Escape' && this.#isShown('sources')) {
       stopEvent(event)
       this.#hide('sources')

@@ -52,10 +52,10 @@ function findCodes(text: string, codedValues: CodedValue[], isExact: boolean): C
 function createDayCondition(text: string, field: string, isHosted: boolean): string[] {
   const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(text.trim())?.map(Number) ?? []
   if (!year || !month || !day) return []
-  const literal = (date: Date) =>
+  const toLiteral = (date: Date) =>
     `${isHosted ? '' : 'timestamp '}'${date.toISOString().slice(0, 19).replace('T', ' ')}'`
   const [start, end] = [new Date(year, month - 1, day), new Date(year, month - 1, day + 1)]
-  return [`(${field} >= ${literal(start)} AND ${field} < ${literal(end)})`]
+  return [`(${field} >= ${toLiteral(start)} AND ${field} < ${toLiteral(end)})`]
 }
 
 function isGuid(text: string): boolean {

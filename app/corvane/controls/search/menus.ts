@@ -43,9 +43,9 @@ export function createSuggestionGroups(
       const option = make('li', '', { id: `${id}_${key}_${index}`, role })
       if (role === 'option') option.ariaSelected = 'false'
       Object.assign(option.dataset, { index, sourceIndex: key })
-      const name = make('bdi')
-      name.append(...highlightMatches(getSuggestionName(suggestion) || texts.untitled, typed))
-      option.append(name)
+      const nameNode = make('bdi')
+      nameNode.append(...highlightMatches(getSuggestionName(suggestion) || texts.untitled, typed))
+      option.append(nameNode)
       return option
     })
     const group = make('ul', '', { role: 'group', ariaLabel: source.name ?? '' })

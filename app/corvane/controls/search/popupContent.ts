@@ -38,8 +38,11 @@ export function createPopupAttributes(selected: SearchResult, context: PopupCont
     searchMoreResultsId: context.id,
     searchMoreResultsHtml: createOtherResults(selected, context),
   }
-  const hidden = Object.entries(templateValues).map(([name, value]) => [name, { value }])
-  const attributes = Object.defineProperties({ ...selected.feature!.attributes }, Object.fromEntries(hidden))
+  const descriptors = Object.entries(templateValues).map(([name, value]) => [name, { value }])
+  const attributes = Object.defineProperties(
+    { ...selected.feature!.attributes },
+    Object.fromEntries(descriptors),
+  )
   return { attributes, markup: ['searchMoreResultsHtml', ...(coordinates ? ['searchResult'] : [])] }
 }
 
@@ -48,16 +51,16 @@ export function handlePopupClick(
   target: Element,
   id: string,
 ): { sourceIndex: number; index: number } | 'switch' | null {
-  const link = target.closest<HTMLElement>('button')
-  const block = link?.closest(`#${CSS.escape(id)}`)
-  if (!link || !block) return null
-  if (link.dataset['switchCoordinates']) return 'switch'
-  if (link.id === `${id}_show`) {
+  const button = target.closest<HTMLElement>('button')
+  const block = button?.closest(`#${CSS.escape(id)}`)
+  if (!button || !block) return null
+  if (button.dataset['switchCoordinates']) return 'switch'
+  if (button.id === `${id}_show`) {
     const isShown = block.classList.toggle(css.searchShowMoreResults)
-    link.textContent = isShown ? texts.hideMoreResults : texts.showMoreResults
-    link.ariaExpanded = String(isShown)
+    button.textContent = isShown ? texts.hideMoreResults : texts.showMoreResults
+    button.ariaExpanded = String(isShown)
   }
-  const { sourceIndex, index } = link.dataset
+  const { sourceIndex, index } = button.dataset
   return index ? { sourceIndex: Number(sourceIndex), index: Number(index) } : null
 }
 
@@ -67,7 +70,7 @@ function createCoordinateItems(selected: SearchResult): string | null {
   const current = createItem(texts.lonlat, make('span', '', { dir: 'ltr', textContent: pair.join(', ') }))
   const swapped = swapCoordinates(pair)?.join(', ')
   if (!swapped) return current.outerHTML
-  const swapButton = createLink(swapped)
+  const swapButton = createLinkButton(swapped)
   swapButton.dir = 'ltr'
   swapButton.dataset['switchCoordinates'] = swapped
   return current.outerHTML + createItem(texts.reverseLonLatHeader, swapButton).outerHTML
@@ -90,7 +93,7 @@ function createOtherResults(
     const items = all.slice(0, getLimit(source)).flatMap((result, index) => {
       if (result === selected) return []
       const item = make('li')
-      const button = createLink(result.name || texts.untitled)
+      const button = createLinkButton(result.name || texts.untitled)
       Object.assign(button.dataset, { index, sourceIndex: key })
       item.append(button)
       return [item]
@@ -103,7 +106,7 @@ function createOtherResults(
     list.append(group)
   }
   if (!list.firstChild) return ''
-  const toggleButton = createLink(texts.showMoreResults)
+  const toggleButton = createLinkButton(texts.showMoreResults)
   Object.assign(toggleButton, { id: `${id}_show`, ariaExpanded: 'false' })
   const [item, moreResults] = [make('div', css.searchMoreResultsItem), make('div', css.searchMoreResultsList)]
   item.append(toggleButton)
@@ -111,6 +114,6 @@ function createOtherResults(
   return item.outerHTML + moreResults.outerHTML
 }
 
-function createLink(textContent: string): HTMLButtonElement {
+function createLinkButton(textContent: string): HTMLButtonElement {
   return make('button', 'searchLink', { type: 'button', textContent })
 }

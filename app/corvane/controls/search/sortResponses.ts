@@ -10,10 +10,10 @@ export default function sortResponses<T>(
   const errors: Record<number, Error> = {}
   let numResults = 0
   for (const [i, response] of responses.entries()) {
-    const source = index === 'all' ? i : index
-    if (response instanceof Error) errors[source] = response
+    const sourceIndex = index === 'all' ? i : index
+    if (response instanceof Error) errors[sourceIndex] = response
     else if (response) {
-      results[source] = response
+      results[sourceIndex] = response
       numResults += response.length
     }
   }

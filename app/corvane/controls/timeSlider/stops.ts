@@ -5,9 +5,12 @@ const maxStops = 5000
 
 /** Evenly spaced dates from the start to the end. */
 export function createStopsByCount(start: Date, end: Date, count: number): Date[] {
-  const steps = Math.min(maxStops, Math.max(2, Math.round(count) || 2)) - 1
-  const length = end.getTime() - start.getTime()
-  return Array.from({ length: steps + 1 }, (_, i) => new Date(start.getTime() + (length * i) / steps))
+  const stepCount = Math.min(maxStops, Math.max(2, Math.round(count) || 2)) - 1
+  const duration = end.getTime() - start.getTime()
+  return Array.from(
+    { length: stepCount + 1 },
+    (_, i) => new Date(start.getTime() + (duration * i) / stepCount),
+  )
 }
 
 /** Dates at equal intervals from the start until the end is reached. Empty if the interval isn't valid. */

@@ -8,7 +8,7 @@ import transform from '../transform'
 import { worldWidth } from '../worlds'
 
 const { WGS84 } = Geodesic
-const degrees = { wkid: 4326 }
+const geographicSystem = { wkid: 4326 }
 /** Square meters. */
 const earthArea = 510_065_621_724_088
 
@@ -23,10 +23,10 @@ export function isGeoreferenced(reference: SpatialReference): boolean {
 export function toLonLat<T extends Geometry>(geometry: T): T {
   const { spatialReference, type } = geometry
   if (spatialReference.isGeographic()) return geometry
-  const ground = project(geometry, degrees)
-  if (worldWidth(spatialReference) || type === 'extent') return ground
+  const lonLatGeometry = project(geometry, geographicSystem)
+  if (worldWidth(spatialReference) || type === 'extent') return lonLatGeometry
   let lastX: number | undefined
-  return transform(ground, ([x, y]) => {
+  return transform(lonLatGeometry, ([x, y]) => {
     lastX = shiftLongitudeNear([x], lastX ?? x)[0]!
     return [lastX, y]
   })

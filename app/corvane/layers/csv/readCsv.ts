@@ -36,24 +36,24 @@ export default function readCsv(
   const separator = columnDelimiter || detectSeparator(text.replace(/"[^"]*"/g, ''), separators)
   const [heading = [], ...records] = readCells(text, separator)
   const names: string[] = []
-  for (const title of heading) names.push(title && uniqueName(title, (name) => names.includes(name)))
+  for (const title of heading) names.push(title && createUniqueName(title, (name) => names.includes(name)))
   const columns = names.filter((name) => name)
   const rows = records.map(
     (cells): Row => Object.fromEntries(names.map((name, index) => [name, cells[index]])),
   )
   if (!columns.length) throw new ServiceError('The file is empty.')
   const commonColumns = findCoordinateColumns(columns)
-  const findColumn = (kind: keyof typeof commonColumns) => {
-    const specifiedName = locationInfo?.[`${kind}FieldName`]
+  const findColumn = (coordinate: keyof typeof commonColumns) => {
+    const specifiedName = locationInfo?.[`${coordinate}FieldName`]
     const column = specifiedName
       ? columns.find((name) => isSameName(name, specifiedName))
-      : commonColumns[kind]
+      : commonColumns[coordinate]
     if (column) return column
-    const names = columns.slice(0, 10).join(', ')
+    const columnList = columns.slice(0, 10).join(', ')
     throw new ServiceError(
       specifiedName
-        ? `The file has no column "${specifiedName}". Its columns are: ${names}.`
-        : `The file has no columns for latitude and longitude. Its columns are: ${names}.`,
+        ? `The file has no column "${specifiedName}". Its columns are: ${columnList}.`
+        : `The file has no columns for latitude and longitude. Its columns are: ${columnList}.`,
     )
   }
   const coordinateColumns = { latitude: findColumn('latitude'), longitude: findColumn('longitude') }
@@ -86,7 +86,7 @@ export default function readCsv(
     // A column that was detected as numbers may contain text in a later version of the file: keep it.
     return value ?? ((!definitions[index]?.type && cell) || null)
   }
-  const idField = uniqueName('OBJECTID', (name) => columns.some((column) => isSameName(column, name)))
+  const idField = createUniqueName('OBJECTID', (name) => columns.some((column) => isSameName(column, name)))
   const features = rows.map((row, index) => {
     const attributes: Attributes = { [idField]: index + 1 }
     for (const [index, name] of columns.entries()) attributes[name] = getValue(row, index)
@@ -139,7 +139,7 @@ function isSameName(a: string, b: string): boolean {
   return a.toLowerCase() === b.toLowerCase()
 }
 
-function uniqueName(name: string, isTaken: (name: string) => boolean): string {
+function createUniqueName(name: string, isTaken: (name: string) => boolean): string {
   let unique = name
   for (let count = 1; isTaken(unique); count++) unique = `${name}_${count}`
   return unique

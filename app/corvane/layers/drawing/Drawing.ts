@@ -62,7 +62,7 @@ export default class Drawing {
   constructor(
     private layer: DrawableLayer,
     className: string,
-    private map: () => CorvaneMap | null,
+    private getMap: () => CorvaneMap | null,
   ) {
     this.element.className = className
     this.element.style.cssText = 'position: absolute; inset: 0; overflow: hidden; pointer-events: none'
@@ -193,8 +193,8 @@ export default class Drawing {
   }
 
   /**
-   * The graphics under a pixel, topmost first. Those close beside it come last, unless they are thinner than what is
-   * under it, because few users hit a thin line exactly.
+   * The graphics at a pixel, topmost first. A graphic that is only near the pixel comes last, unless it is thinner than
+   * the topmost one at the pixel, because few users hit a thin line exactly.
    */
   hitTest(pixel: Pixel): Graphic[] {
     const frame = this.frame()
@@ -210,15 +210,15 @@ export default class Drawing {
     }
     hits.reverse()
     const { reach } = hits.find(({ isUnder }) => isUnder) ?? { reach: Infinity }
-    const isLast = (hit: (typeof hits)[0]) => Number(!hit.isUnder && hit.reach >= reach)
-    return hits.sort((a, b) => isLast(a) - isLast(b)).map(({ graphic }) => graphic)
+    const getRank = (hit: (typeof hits)[0]) => Number(!hit.isUnder && hit.reach >= reach)
+    return hits.sort((a, b) => getRank(a) - getRank(b)).map(({ graphic }) => graphic)
   }
 
   // The frames
 
   /** The frame of a view, by default of the map's current one. */
   frame(viewState?: ViewState): Frame {
-    const map = this.map()
+    const map = this.getMap()
     const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
     return { ...frameOf(this.engineLayer.getMapInternal(), world), ...viewState }
   }
@@ -234,12 +234,12 @@ export default class Drawing {
       this.#isStale = true
     }
     if (this.#isStale) this.#updateSymbols(renderer)
-    const scale = renderer?.isScaleDependent ? (this.map()?.getScale() ?? 0) : 0
+    const scale = renderer?.isScaleDependent ? (this.getMap()?.getScale() ?? 0) : 0
     if (scale !== this.#scale) this.#image.expire()
     this.#scale = scale
     const isMoving = viewHints.some((hint) => hint > 0)
     if (this.#coordinateCount > imageThreshold || (renderer?.drawsImage && this.#shapes.size)) {
-      const isReady = this.#image.show(frame, this.frame(this.map()?._target), isMoving)
+      const isReady = this.#image.show(frame, this.frame(this.getMap()?._target), isMoving)
       // If the layer has just exceeded `imageThreshold`, the surface stays until the first image is ready.
       if (!this.#image.isOutdated) this.#restored.clear()
       if (isReady) this.#drawShapes(frame, new Set([...this.#transformed, ...this.#restored]))
@@ -308,7 +308,7 @@ export default class Drawing {
 
   #updateGeometry(shape: DrawnShape): void {
     const { geometry } = shape.graphic
-    const reference = this.map()?.spatialReference
+    const reference = this.getMap()?.spatialReference
     if (!geometry || !reference || geometry.spatialReference.equals(reference)) shape.setGeometry(geometry)
     else {
       const mapping = mappingBetween(geometry.spatialReference, reference)

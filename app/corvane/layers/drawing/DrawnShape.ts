@@ -89,8 +89,8 @@ export default class DrawnShape implements Movable {
   isIn({ y, resolution, height }: Frame): boolean {
     if (!(this.xmin <= this.xmax)) return false
     if (this.transform || this.children) return true
-    const reach = (height / 2 + (this.look?.reach ?? 0)) * resolution
-    return this.ymin <= y + reach && this.ymax >= y - reach
+    const halfHeight = (height / 2 + (this.look?.reach ?? 0)) * resolution
+    return this.ymin <= y + halfHeight && this.ymax >= y - halfHeight
   }
 
   getTransform(): Matrix | null {

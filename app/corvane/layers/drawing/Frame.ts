@@ -55,8 +55,8 @@ export function toMapPoint({ x, y, resolution, width, height }: Frame, pixel: Pi
  * The offsets, in map units, of the copies of the world in which something between `xmin` and `xmax` is in the frame.
  */
 export function findWorldOffsets(frame: Frame, xmin: number, xmax: number, reach: number): readonly number[] {
-  const half = (frame.width / 2 + reach) * frame.resolution
-  const [left, right] = [frame.x - half, frame.x + half]
+  const halfWidth = (frame.width / 2 + reach) * frame.resolution
+  const [left, right] = [frame.x - halfWidth, frame.x + halfWidth]
   const { world } = frame
   if (!world) return xmax >= left && xmin <= right ? originalOnly : none
   const first = Math.ceil((left - xmax) / world)

@@ -134,7 +134,7 @@ function trace(
   frame: Frame,
   part: number[],
   shift: number,
-  close: boolean,
+  isClosed: boolean,
 ) {
   const scale = 1 / frame.resolution
   const [left, top] = [frame.width / 2 - (frame.x - shift) * scale, frame.height / 2 + frame.y * scale]
@@ -150,7 +150,7 @@ function trace(
     px = x
     py = y
   }
-  if (close) context.closePath()
+  if (isClosed) context.closePath()
 }
 
 function getBitmap(look: Look, ratio: number): MarkBitmap {

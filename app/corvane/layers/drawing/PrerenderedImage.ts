@@ -43,10 +43,10 @@ export default class PrerenderedImage {
   #isMoving = false
   #timer = 0
 
-  /** `isIn` returns whether a shape belongs in the image, and determines its look. */
+  /** `prepareShape` determines a shape's look, and returns whether the shape belongs in the image. */
   constructor(
     private parent: HTMLElement,
-    private shapes: () => ReadonlySet<DrawnShape>,
+    private getShapes: () => ReadonlySet<DrawnShape>,
     private prepareShape: (shape: DrawnShape) => boolean,
     private onDone: () => void,
   ) {}
@@ -144,7 +144,7 @@ export default class PrerenderedImage {
     const visibleShapes: DrawnShape[] = []
     const bounds = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity, reach: 0 }
     let count = 0
-    for (const shape of this.shapes()) {
+    for (const shape of this.getShapes()) {
       if (++count % 500 === 0) yield
       if (!this.prepareShape(shape) || !shape.isIn(frame)) continue
       visibleShapes.push(shape)
@@ -165,9 +165,9 @@ export default class PrerenderedImage {
 
   #drawMore(): void {
     const next = this.#next!
-    const end = performance.now() + (this.#isMoving ? frameBudgets.moving : frameBudgets.resting)
+    const deadline = performance.now() + (this.#isMoving ? frameBudgets.moving : frameBudgets.resting)
     let isDone = false
-    while (!isDone && performance.now() < end) {
+    while (!isDone && performance.now() < deadline) {
       try {
         isDone = !!next.task!.next().done
       } catch (error) {
@@ -212,8 +212,8 @@ export default class PrerenderedImage {
       part: cropFrame(frame, rectangle),
       shapes: [] as DrawnShape[],
     }))
-    let size = 0
-    for (const shape of this.shapes())
+    let coordinateCount = 0
+    for (const shape of this.getShapes())
       for (const { part, shapes } of repairs)
         if (
           shape.isIn(part) &&
@@ -221,10 +221,10 @@ export default class PrerenderedImage {
           findWorldOffsets(part, shape.xmin, shape.xmax, shape.reachIn(part)).length
         ) {
           shapes.push(shape)
-          size += shape.coordinateCount
+          coordinateCount += shape.coordinateCount
         }
     const regions = repairs.map(({ rectangle }) => surface.regionOf(rectangle))
-    if (size > maxRepairedCoordinates || regions.includes(null)) {
+    if (coordinateCount > maxRepairedCoordinates || regions.includes(null)) {
       rendering.isStale = true
       return
     }

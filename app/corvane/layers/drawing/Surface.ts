@@ -83,9 +83,12 @@ export default class Surface {
     if (!drawnFrame) return false
     // Ignore gaps of up to a thousandth of a pixel.
     const tolerance = 1e-3 * frame.resolution
-    const x = (drawnFrame.width * drawnFrame.resolution - frame.width * frame.resolution) / 2 + tolerance
-    const y = (drawnFrame.height * drawnFrame.resolution - frame.height * frame.resolution) / 2 + tolerance
-    return Math.abs(horizontalDistance(drawnFrame, frame)) <= x && Math.abs(drawnFrame.y - frame.y) <= y
+    const maxDx = (drawnFrame.width * drawnFrame.resolution - frame.width * frame.resolution) / 2 + tolerance
+    const maxDy =
+      (drawnFrame.height * drawnFrame.resolution - frame.height * frame.resolution) / 2 + tolerance
+    return (
+      Math.abs(horizontalDistance(drawnFrame, frame)) <= maxDx && Math.abs(drawnFrame.y - frame.y) <= maxDy
+    )
   }
 }
 

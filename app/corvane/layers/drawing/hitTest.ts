@@ -82,8 +82,10 @@ function isNearLine(parts: number[][], x: number, y: number, distance: number, c
     for (let i = closed ? 0 : 2, j = closed ? last : 0; i <= last; j = i, i += 2) {
       const [ax, ay] = [part[j]!, part[j + 1]!]
       const [dx, dy] = [part[i]! - ax, part[i + 1]! - ay]
-      const length = dx * dx + dy * dy
-      const fraction = length ? Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / length)) : 0
+      const squaredLength = dx * dx + dy * dy
+      const fraction = squaredLength
+        ? Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / squaredLength))
+        : 0
       if ((x - ax - fraction * dx) ** 2 + (y - ay - fraction * dy) ** 2 <= maxSquared) return true
     }
   }
@@ -96,10 +98,10 @@ export function cornersOf(shape: DrawnShape, frame: Frame): Pixel[] {
   const shift = findVisibleOffset(shape, frame)
   const bottomLeft = toPixel(frame, shape.xmin + shift, shape.ymin)
   const topRight = toPixel(frame, shape.xmax + shift, shape.ymax)
-  let corners = rectangle(bottomLeft.x, topRight.y, topRight.x, bottomLeft.y)
+  let corners = toCorners(bottomLeft.x, topRight.y, topRight.x, bottomLeft.y)
   if (shape.kind === 'points' && look?.mark && shape.parts[0]?.length === 2) {
     const [cos, sin] = [Math.cos(look.angle), Math.sin(look.angle)]
-    corners = rectangle(...look.mark.box).map(({ x, y }) => ({
+    corners = toCorners(...look.mark.box).map(({ x, y }) => ({
       x: bottomLeft.x + look.x + cos * x - sin * y,
       y: bottomLeft.y + look.y + sin * x + cos * y,
     }))
@@ -114,7 +116,7 @@ function findVisibleOffset({ xmin, xmax }: DrawnShape, frame: Frame): number {
   return worldOffsets.includes(0) ? 0 : (worldOffsets[0] ?? 0)
 }
 
-function rectangle(left: number, top: number, right: number, bottom: number): Pixel[] {
+function toCorners(left: number, top: number, right: number, bottom: number): Pixel[] {
   return [
     { x: left, y: top },
     { x: right, y: top },

@@ -13,16 +13,16 @@ export function textMark(symbol: TextSymbol): Mark | null {
     context.fontKerning = symbol.kerning ? 'auto' : 'none'
     return context
   }
-  const toLine = (color: Color | null, size: number) =>
+  const toOutline = (color: Color | null, size: number) =>
     color && size > 0 ? { color: color.toCss(true), size } : null
   const { box, paint } = layOutText(prepare(getScratchContext()), {
     text,
     size: font.size,
     pixelRatio: 1,
     color: color?.toCss(true) ?? null,
-    halo: toLine(symbol.haloColor, symbol.haloSize),
+    halo: toOutline(symbol.haloColor, symbol.haloSize),
     background: symbol.backgroundColor?.toCss(true) ?? null,
-    border: toLine(symbol.borderLineColor, symbol.borderLineSize),
+    border: toOutline(symbol.borderLineColor, symbol.borderLineSize),
     horizontalAlignment,
     verticalAlignment,
     rightToLeft: symbol.rightToLeft,

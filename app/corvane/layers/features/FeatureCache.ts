@@ -9,7 +9,7 @@ type FeatureJSON = FoundFeatures['features'][number]
 export default class FeatureCache {
   #byId = new Map<string, Graphic>()
 
-  constructor(private idField: () => string) {}
+  constructor(private getIdField: () => string) {}
 
   get size(): number {
     return this.#byId.size
@@ -28,7 +28,7 @@ export default class FeatureCache {
   }
 
   idOf({ attributes }: { attributes?: Attributes | null }): string {
-    return String(attributes?.[this.idField()])
+    return String(attributes?.[this.getIdField()])
   }
 
   /**

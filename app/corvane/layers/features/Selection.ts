@@ -13,7 +13,7 @@ export default class Selection {
   symbol: MapSymbol | null = null
   /** The selected graphics, each with the state that the service has, so that unsaved changes can be reverted. */
   #saved = new Map<Graphic, GraphicJSON>()
-  #latestChange = 0
+  #latestChangeId = 0
 
   constructor(
     private layer: FeatureLayer,
@@ -42,10 +42,10 @@ export default class Selection {
    * started by then.
    */
   startChange(method: number): (found: Graphic[]) => Graphic[] {
-    const changeId = method === methods.new ? ++this.#latestChange : this.#latestChange
+    const changeId = method === methods.new ? ++this.#latestChangeId : this.#latestChangeId
     return (found) => {
       const graphics = found.map((feature) => this.#findGraphic(feature))
-      if (changeId !== this.#latestChange) return graphics
+      if (changeId !== this.#latestChangeId) return graphics
       if (method === methods.subtract) {
         this.#deselect(graphics)
         return graphics
@@ -70,7 +70,7 @@ export default class Selection {
 
   /** Keeps the selection as it is, even if earlier queries still return features. */
   ignorePendingChanges(): void {
-    this.#latestChange++
+    this.#latestChangeId++
   }
 
   /** Stores the state that a graphic has on the service: its current one, unless another is given. */

@@ -15,8 +15,8 @@ export interface Cell {
 }
 
 /**
- * The cells that a view overlaps. Their size depends on the map's resolution, and doubles with each step. They start at
- * the world's corner, so that few of them cover all of it.
+ * The cells that a view overlaps. Their size depends on the map's resolution, and doubles with each step. The grid
+ * starts at the world's corner, so that a few large cells cover the whole world.
  */
 export function cellsOf(view: Extent, resolution: number): Cell[] {
   const step = Math.floor(Math.log2(resolution))

@@ -3,7 +3,7 @@ import geometryEngine from '../../geometry/geometryEngine'
 import { project } from '../../geometry/projection'
 import Query from '../../tasks/query'
 
-const tests = {
+const methods = {
   [Query.SPATIAL_REL_INTERSECTS]: 'intersects',
   [Query.SPATIAL_REL_CONTAINS]: 'contains',
   [Query.SPATIAL_REL_WITHIN]: 'within',
@@ -16,10 +16,10 @@ const tests = {
  * Returns a function that tests whether a feature has the spatial relationship to a geometry that a query specifies.
  */
 export default function createSpatialTest(
-  name: string = Query.SPATIAL_REL_INTERSECTS,
+  relationship: string = Query.SPATIAL_REL_INTERSECTS,
   geometry: Geometry,
 ): (feature: Geometry) => boolean {
-  const test = tests[name as keyof typeof tests]
+  const method = methods[relationship as keyof typeof methods]
   let shape = geometry
   let box = geometry.getExtent()
   return (feature) => {
@@ -31,7 +31,7 @@ export default function createSpatialTest(
     const extent = feature.getExtent()
     if (!box || !extent?.intersects(box)) return false
     // For most features, comparing bounding boxes is enough.
-    if (!test || (test === 'intersects' && shape.type === 'extent' && box.contains(extent))) return true
-    return geometryEngine[test](shape, feature)
+    if (!method || (method === 'intersects' && shape.type === 'extent' && box.contains(extent))) return true
+    return geometryEngine[method](shape, feature)
   }
 }

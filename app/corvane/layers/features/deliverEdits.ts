@@ -106,8 +106,8 @@ async function readGlobalIds(
   const outFields = [objectIdField, globalIdField]
   const stored = await readStored(layer, { objectIds, outFields, returnGeometry: false })
   const ids = objectIds.map((id) => stored.get(id)?.attributes[globalIdField] ?? id)
-  const all = [...adds.map((graphic) => getSubmissionKey(layer, graphic)), ...ids]
-  return new Map([...adds, ...others].map((graphic, index) => [graphic, all[index]]))
+  const allIds = [...adds.map((graphic) => getSubmissionKey(layer, graphic)), ...ids]
+  return new Map([...adds, ...others].map((graphic, index) => [graphic, allIds[index]]))
 }
 
 function hasFailures(response: EditResponse): boolean {

@@ -37,8 +37,8 @@ export function getEditCapabilities(
   const creator = String(feature.attributes[creatorField] ?? '')
   const isAnonymous = !creator
   const isCreator = !!userId && isSameUser(creator, userId, editFieldsInfo.realm)
-  const canEdit = (others?: boolean, anonymous?: boolean) =>
-    isCreator || (isAnonymous ? (anonymous ?? true) : (others ?? true))
+  const canEdit = (allowsOthers?: boolean, allowsAnonymous?: boolean) =>
+    isCreator || (isAnonymous ? (allowsAnonymous ?? true) : (allowsOthers ?? true))
   return {
     canCreate: rights.canCreate,
     canUpdate: rights.canUpdate && canEdit(rules.allowOthersToUpdate, rules.allowAnonymousToUpdate),

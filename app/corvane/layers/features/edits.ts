@@ -111,11 +111,11 @@ export function readResults(response: EditResponse | null, edits: Edits, idField
 
 /** The result for each feature if the whole request failed. */
 export function toFailedResults(edits: Edits, idField: string, { message }: Error): EditResults {
-  const failed = (graphics: Graphic[]) => graphics.map(() => ({ success: false, error: { message } }))
+  const createFailures = (graphics: Graphic[]) => graphics.map(() => ({ success: false, error: { message } }))
   const response = {
-    addResults: failed(edits.adds),
-    updateResults: failed(edits.updates),
-    deleteResults: failed(edits.deletes),
+    addResults: createFailures(edits.adds),
+    updateResults: createFailures(edits.updates),
+    deleteResults: createFailures(edits.deletes),
   }
   return readResults(response, edits, idField)
 }

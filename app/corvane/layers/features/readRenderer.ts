@@ -14,7 +14,7 @@ export default function readRenderer(
   json: RendererJSON | null | undefined,
   geometryType?: GeometryTypeName | null,
 ): AnyRenderer | null {
-  const fallback = plainRenderer(geometryType ?? null)
+  const fallback = createPlainRenderer(geometryType ?? null)
   const replaceUnknown = (symbol: unknown) =>
     symbol && !symbolFromJson(symbol as SymbolJSON) ? (fallback?.['symbol'] ?? null) : symbol
   const renderer = json && { ...json }
@@ -30,7 +30,7 @@ export default function readRenderer(
 }
 
 /** The renderer for data that comes without one. */
-function plainRenderer(geometryType: GeometryTypeName | null): RendererJSON | null {
+function createPlainRenderer(geometryType: GeometryTypeName | null): RendererJSON | null {
   const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [43, 108, 176, 255], width: 1.5 }
   const color = [43, 108, 176, 90]
   const symbol = {

@@ -27,9 +27,9 @@ export default function getCustomRasterFields(
     type: double,
     ...properties,
   })
-  const hasNone = !functions.length || functions.some(({ name }) => isNone(name))
+  const offersOriginalImage = !functions.length || functions.some(({ name }) => isNone(name))
   const hasRaw =
-    layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer' && version >= 10.4 && hasNone
+    layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer' && version >= 10.4 && offersOriginalImage
   const hasItems = /catalog/i.test(layer.capabilities) || fields.length > 0
   const isVector = !!layer.pixelFilter && layer._isVectorData()
   const tablePrefix = options ? options.rasterAttributeTableFieldPrefix : prefix

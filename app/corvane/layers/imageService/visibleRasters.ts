@@ -75,8 +75,8 @@ export default async function queryVisibleRasters(
     graphic.setInfoTemplate(layer.infoTemplate)
     graphic._layer = layer as unknown as Graphic['_layer']
     if (value) {
-      Object.assign(graphic.attributes, pixelAttributes(layer, entry, value, raw), functionValues)
-      Object.assign(graphic.attributes, tableAttributes(layer, entry, value, table, options))
+      Object.assign(graphic.attributes, getPixelAttributes(layer, entry, value, raw), functionValues)
+      Object.assign(graphic.attributes, getTableAttributes(layer, entry, value, table, options))
     }
     for (const { name, domain } of options.returnDomainValues ? layer.fields : []) {
       const valueName = nameOf(graphic.attributes[name], domain)
@@ -222,7 +222,7 @@ async function withFootprints(
   }
 }
 
-function pixelAttributes(
+function getPixelAttributes(
   layer: ImageServiceLayerMixin,
   { value: itemValue }: FoundRaster,
   value: string,
@@ -264,7 +264,7 @@ async function loadTable(layer: ImageServiceLayerMixin): Promise<AttributeTable[
 }
 
 /** The attributes that the raster attribute table has for a pixel's value. */
-function tableAttributes(
+function getTableAttributes(
   layer: ImageServiceLayerMixin,
   { value: itemValue }: FoundRaster,
   value: string,

@@ -29,10 +29,11 @@ export default class Archive {
         view.getUint16(position + 30, true),
       ]
       const name = this.#readName(view, position + 46, nameLength, extraLength)
-      const header = view.getUint32(position + 42, true)
+      const headerStart = view.getUint32(position + 42, true)
       this.#entries.set(name.replaceAll('\\', '/'), {
         // The file's own header repeats the name, and has extra fields of another length.
-        start: header + 30 + view.getUint16(header + 26, true) + view.getUint16(header + 28, true),
+        start:
+          headerStart + 30 + view.getUint16(headerStart + 26, true) + view.getUint16(headerStart + 28, true),
         size: view.getUint32(position + 20, true),
         isCompressed: view.getUint16(position + 10, true) === 8,
       })

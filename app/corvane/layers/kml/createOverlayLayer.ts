@@ -66,11 +66,11 @@ function distort(image: HTMLImageElement | ImageBitmap, corners: Position[]): HT
     context.restore()
   }
   // Draw two triangles. The first one extends below the second, so that no seam is visible.
-  const opposite = (previous: Position, corner: Position, next: Position): Position => [
+  const getOppositeCorner = (previous: Position, corner: Position, next: Position): Position => [
     previous[0]! + next[0]! - corner[0]!,
     previous[1]! + next[1]! - corner[1]!,
   ]
-  draw([a, b, c, d], opposite(a, b, c), c, a)
+  draw([a, b, c, d], getOppositeCorner(a, b, c), c, a)
   draw([a, c, d], d, c, a)
   return canvas
 }

@@ -79,7 +79,7 @@ export default function parseKML(
   text: string,
   resolve: (href: string) => string,
   result = emptyDocument(),
-  folder = -1,
+  folderId = -1,
   otherStyles?: ReadonlyMap<string, Styles>,
 ): KMLDocument {
   const root = parseXmlRoot(text)
@@ -88,33 +88,33 @@ export default function parseKML(
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')
   const styles = new Styles(root, resolve, otherStyles)
-  readFolder(document ?? root, folder, result, styles, resolve, readTime(document ?? root))
+  readFolder(document ?? root, folderId, result, styles, resolve, readTime(document ?? root))
   return result
 }
 
 function readFolder(
   parent: Element,
-  folder: number,
+  folderId: number,
   result: KMLDocument,
   styles: Styles,
   resolve: (href: string) => string,
-  inherited: KMLTime | null,
+  inheritedTime: KMLTime | null,
 ): void {
   const { folders, placemarks, overlays, links } = result
   for (const element of parent.children) {
-    const time = readTime(element) ?? inherited
+    const time = readTime(element) ?? inheritedTime
     const getDescription = () => resolveUrls(textOf(element, 'description'), resolve)
     const common = {
       id: folders.length + placemarks.length + overlays.length + links.length,
       name: textOf(element, 'name'),
       visible: textOf(element, 'visibility') !== '0',
-      folder,
+      folder: folderId,
     }
     switch (element.localName) {
       case 'Document':
       case 'Folder': {
         const { id, name, visible } = common
-        folders.push({ id, name, visible, parent: folder, description: getDescription() })
+        folders.push({ id, name, visible, parent: folderId, description: getDescription() })
         readFolder(element, id, result, styles, resolve, time)
         break
       }
@@ -145,8 +145,8 @@ function readFolder(
       case 'NetworkLink': {
         const link = child(element, 'Link') ?? child(element, 'Url')
         const href = textOf(link, 'href')
-        const refreshes = textOf(link, 'refreshMode') === 'onInterval'
-        const refreshInterval = refreshes ? Number(textOf(link, 'refreshInterval')) || 4 : 0
+        const hasInterval = textOf(link, 'refreshMode') === 'onInterval'
+        const refreshInterval = hasInterval ? Number(textOf(link, 'refreshInterval')) || 4 : 0
         if (href) links.push({ ...common, href: resolve(href), refreshInterval })
       }
     }
@@ -173,12 +173,12 @@ function rotateBox({ xmin, ymin, xmax, ymax }: KMLOverlay['box'], degrees: numbe
   const [x, y] = [(xmin + xmax) / 2, (ymin + ymax) / 2]
   const [angle, longitudeScale] = [(degrees * Math.PI) / 180, Math.cos((y * Math.PI) / 180)]
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
-  const [east, north] = [((xmax - xmin) / 2) * longitudeScale, (ymax - ymin) / 2]
+  const [halfWidth, halfHeight] = [((xmax - xmin) / 2) * longitudeScale, (ymax - ymin) / 2]
   const corners = [
-    [-east, -north],
-    [east, -north],
-    [east, north],
-    [-east, north],
+    [-halfWidth, -halfHeight],
+    [halfWidth, -halfHeight],
+    [halfWidth, halfHeight],
+    [-halfWidth, halfHeight],
   ] as [number, number][]
   return corners.map(([right, up]) => [
     x + (right * cos - up * sin) / longitudeScale,
@@ -204,9 +204,9 @@ function readData(placemark: Element): Record<string, string> {
   return Object.fromEntries([...plain, ...typed])
 }
 
-function readTime(placemark: Element): KMLTime | null {
-  const moment = textOf(child(placemark, 'TimeStamp'), 'when')
-  const span = child(placemark, 'TimeSpan')
+function readTime(element: Element): KMLTime | null {
+  const moment = textOf(child(element, 'TimeStamp'), 'when')
+  const span = child(element, 'TimeSpan')
   const [start, end] = moment ? [moment, moment] : [textOf(span, 'begin'), textOf(span, 'end')]
   const [from, to] = [readMoment(start), readMoment(end)]
   return Number.isFinite(from) || Number.isFinite(to) ? [numberOrNull(from), numberOrNull(to)] : null

@@ -88,13 +88,13 @@ export default async function readKML(
   const readOtherStyles = async (
     text: string,
     archive: Archive,
-    from: string,
+    documentUrl: string,
   ): Promise<Map<string, Styles>> => {
     const styles = new Map<string, Styles>()
     for (const [, url] of text.matchAll(/<styleUrl>([^#<]+)#/g)) {
       const name = url!.trim()
-      const styleUrl = archive.getUrl(name, from)
-      if (!styleUrl || styleUrl === from || styles.has(name)) continue
+      const styleUrl = archive.getUrl(name, documentUrl)
+      if (!styleUrl || styleUrl === documentUrl || styles.has(name)) continue
       const root = parseXmlRoot(decodeXml(await fetchBytes(styleUrl)))
       const resolve = (href: string) => archive.getUrl(href, styleUrl) ?? resolveUrl(href, archive.base)
       if (root) styles.set(name, new Styles(root, resolve))

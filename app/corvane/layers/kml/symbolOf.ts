@@ -14,11 +14,11 @@ const defaultColor: [number, number, number, number] = [226, 119, 40, 255]
 export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSymbol {
   const { icon, iconColor = defaultColor, lineColor = defaultColor, lineWidth = 1 } = style
   const { fillColor = [...defaultColor.slice(0, 3), 100], isFilled = true, isOutlined = true } = style
-  const line = () => new SimpleLineSymbol('solid', Color.fromJson(lineColor), lineWidth)
-  if (type === 'polyline') return line()
+  const createLine = () => new SimpleLineSymbol('solid', Color.fromJson(lineColor), lineWidth)
+  if (type === 'polyline') return createLine()
   if (type === 'polygon') {
     const fill = Color.fromJson(fillColor)
-    return new SimpleFillSymbol(isFilled ? 'solid' : 'none', isOutlined ? line() : null, fill)
+    return new SimpleFillSymbol(isFilled ? 'solid' : 'none', isOutlined ? createLine() : null, fill)
   }
   if (!icon?.href) {
     const outline = new SimpleLineSymbol('solid', [255, 255, 255], 1)

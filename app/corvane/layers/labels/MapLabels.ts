@@ -33,7 +33,7 @@ import type LabelClassJSON from './LabelClassJSON'
 
 /** Above all layers except those that the user draws on. */
 const topZIndex = 1e5
-/** How many times larger than the map the image of all labels is, so that some are already there when the map moves. */
+/** The label image is this many times as wide and high as the map, so that panning reveals finished labels. */
 const imageScale = 1.3
 /** Milliseconds between two images while the map moves or layers load. */
 const minInterval = 250
@@ -106,8 +106,8 @@ export default class MapLabels {
   #updateZIndex(): void {
     const { map } = this
     const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
-    const top = layers.findLastIndex((layer) => this.#layers.has(layer as unknown as FeatureLayer))
-    const sketchLayer = layers.find((layer, index) => index > top && layer._isSketch)
+    const topIndex = layers.findLastIndex((layer) => this.#layers.has(layer as unknown as FeatureLayer))
+    const sketchLayer = layers.find((layer, index) => index > topIndex && layer._isSketch)
     this.#engineLayer.setZIndex(sketchLayer ? sketchLayer.engineLayer.getZIndex()! - 0.5 : topZIndex)
   }
 
@@ -146,9 +146,9 @@ export default class MapLabels {
       ? !isGoodEnough(this.#next)
       : this.#isStale || !isGoodEnough(this.#current) || !this.#current.covers(frame)
     if (isNeeded) {
-      const wait = this.#current.drawnFrame ? this.#startedAt + minInterval - performance.now() : 0
+      const delay = this.#current.drawnFrame ? this.#startedAt + minInterval - performance.now() : 0
       this.#stop()
-      if (wait > 0) this.#timer = window.setTimeout(() => this.#engineLayer.changed(), wait)
+      if (delay > 0) this.#timer = window.setTimeout(() => this.#engineLayer.changed(), delay)
       else this.#startNext(target)
     }
     this.#source.loading = isNeeded || !!this.#task
@@ -168,9 +168,9 @@ export default class MapLabels {
     const task = (this.#task = this.#paint(this.#next.context, frame))
     const drawMore = () => {
       if (task !== this.#task) return
-      const end = performance.now() + (this.#isMoving ? frameBudgets.moving : frameBudgets.resting)
+      const deadline = performance.now() + (this.#isMoving ? frameBudgets.moving : frameBudgets.resting)
       let isDone = false
-      while (!isDone && performance.now() < end) {
+      while (!isDone && performance.now() < deadline) {
         isDone = !!task.next().done
         this.#next.flush()
       }
@@ -222,7 +222,7 @@ export default class MapLabels {
           candidate.shape.kind === 'points'
             ? markerBox(toProjectedFeature(frame, candidate), { ...frame, pixelRatio: 1 })
             : undefined,
-        (name, candidate, reserveSpace) => this.#placeLabel(name, candidate, frame, reserveSpace),
+        (labelClass, candidate, reserveSpace) => this.#placeLabel(labelClass, candidate, frame, reserveSpace),
       )
     }
   }

@@ -132,25 +132,25 @@ function readBlock(reader: Reader, top: number, bottom: number, left: number, ri
   if (encoding > 3) throw new Error(errorMessage)
   const offset = encoding === 1 || encoding === 3 ? readOffset(reader, header >> 6) : 0
   const step = 2 * reader.tolerance
-  let bits = 0
+  let bitsPerValue = 0
   let end = 0
   if (encoding === 1) {
     const packing = view.getUint8(reader.position++)
-    bits = packing & 63
-    const size = packing >> 6
+    bitsPerValue = packing & 63
+    const sizeCode = packing >> 6
     const count =
-      size === 2
+      sizeCode === 2
         ? view.getUint8(reader.position)
-        : size === 1
+        : sizeCode === 1
           ? view.getUint16(reader.position, true)
           : view.getUint32(reader.position, true)
-    reader.position += size === 2 ? 1 : size === 1 ? 2 : 4
-    end = reader.position + Math.ceil((count * bits) / 8)
-    if (bits > 31 || end > view.byteLength) throw new Error(errorMessage)
+    reader.position += sizeCode === 2 ? 1 : sizeCode === 1 ? 2 : 4
+    end = reader.position + Math.ceil((count * bitsPerValue) / 8)
+    if (bitsPerValue > 31 || end > view.byteLength) throw new Error(errorMessage)
   }
   let { minValue, maxValue } = reader
   let [word, unreadBits] = [0, 0]
-  const bitMask = bits ? 2 ** bits - 1 : 0
+  const bitMask = bitsPerValue ? 2 ** bitsPerValue - 1 : 0
   for (let row = top; row < bottom; row++) {
     for (let index = row * width + left; index < row * width + right; index++) {
       if (mask && !mask[index]) continue
@@ -159,18 +159,18 @@ function readBlock(reader: Reader, top: number, bottom: number, left: number, ri
         value = view.getFloat32(reader.position, true)
         reader.position += 4
       } else if (encoding === 1) {
-        let number: number
-        if (unreadBits >= bits) {
-          unreadBits -= bits
-          number = (word >>> unreadBits) & bitMask
+        let stepCount: number
+        if (unreadBits >= bitsPerValue) {
+          unreadBits -= bitsPerValue
+          stepCount = (word >>> unreadBits) & bitMask
         } else {
-          const missingBits = bits - unreadBits
-          number = unreadBits ? (word << missingBits) & bitMask : 0
+          const missingBits = bitsPerValue - unreadBits
+          stepCount = unreadBits ? (word << missingBits) & bitMask : 0
           word = readWord(reader, end)
           unreadBits = 32 - missingBits
-          number |= word >>> unreadBits
+          stepCount |= word >>> unreadBits
         }
-        value = offset + number * step
+        value = offset + stepCount * step
         if (value > maxAllowed) value = maxAllowed
       }
       pixels[index] = value
@@ -194,11 +194,11 @@ function readWord(reader: Reader, end: number): number {
 }
 
 /** Reads the offset of a block. Small whole numbers take fewer bytes. */
-function readOffset(reader: Reader, size: number): number {
+function readOffset(reader: Reader, sizeCode: number): number {
   const { view, position } = reader
-  reader.position += size === 2 ? 1 : size === 1 ? 2 : 4
-  if (size === 2) return view.getInt8(position)
-  return size === 1 ? view.getInt16(position, true) : view.getFloat32(position, true)
+  reader.position += sizeCode === 2 ? 1 : sizeCode === 1 ? 2 : 4
+  if (sizeCode === 2) return view.getInt8(position)
+  return sizeCode === 1 ? view.getInt16(position, true) : view.getFloat32(position, true)
 }
 
 export default { decode }

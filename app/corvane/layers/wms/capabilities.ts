@@ -52,11 +52,11 @@ export function parseCapabilities(text: string): WMSDescription {
 /** The layers without their groups. They inherit coordinate systems, and the extent if they have none. */
 function readLayers(
   layer: Element,
-  inherited: number[],
+  inheritedWkids: number[],
   parentExtent: Extent | null,
   groups: string[] = [],
 ): WMSLayerInfo[] {
-  const spatialReferences = [...new Set([...inherited, ...readWkids(layer)])]
+  const spatialReferences = [...new Set([...inheritedWkids, ...readWkids(layer)])]
   const extent = extentOf(layer) ?? parentExtent
   const sublayers = children(layer, 'Layer')
   const name = textOf(layer, 'Name')
@@ -89,14 +89,14 @@ function readWkids(layer: Element): number[] {
 }
 
 function extentOf(layer: Element): Extent | null {
-  const geographic = child(layer, 'EX_GeographicBoundingBox')
-  const old = child(layer, 'LatLonBoundingBox')
-  const values = geographic
+  const geographicBox = child(layer, 'EX_GeographicBoundingBox')
+  const latLonBox = child(layer, 'LatLonBoundingBox')
+  const values = geographicBox
     ? ['westBoundLongitude', 'southBoundLatitude', 'eastBoundLongitude', 'northBoundLatitude'].map((name) =>
-        Number(textOf(geographic, name)),
+        Number(textOf(geographicBox, name)),
       )
-    : old
-      ? ['minx', 'miny', 'maxx', 'maxy'].map((name) => Number(old.getAttribute(name)))
+    : latLonBox
+      ? ['minx', 'miny', 'maxx', 'maxy'].map((name) => Number(latLonBox.getAttribute(name)))
       : []
   const [xmin, ymin, xmax, ymax] = values
   return values.length === 4 && values.every(Number.isFinite)

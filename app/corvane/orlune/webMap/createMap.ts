@@ -67,7 +67,7 @@ export default async function createMap(
   const baseEntries = options.baseLayers ?? itemData.baseMap?.baseMapLayers ?? []
   const operational = withoutGroups(itemData.operationalLayers ?? [])
   if (itemData.operationalLayers) itemData.operationalLayers = operational
-  nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
+  assignIds({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
   // Request all services at once, but wait for the basemap first, because it determines the map's coordinate system.
   const startLoading = (
@@ -96,16 +96,16 @@ export default async function createMap(
     deadline,
   )
   // If neither the basemap nor the web map has a coordinate system, the map adopts that of its first layer.
-  const specified = lowest?.[0]?.spatialReference ?? itemData.spatialReference
-  const reference = new SpatialReference(specified ?? 102100)
+  const specifiedReference = lowest?.[0]?.spatialReference ?? itemData.spatialReference
+  const reference = new SpatialReference(specifiedReference ?? 102100)
 
   // The map needs the definition of its coordinate system to convert the item's extent.
   await load(reference).catch((error) => console.error(error))
   // If the basemap is missing, assume the coordinate system and levels that most basemaps have.
-  const isMissing = !!base.length && !lowest
+  const isBasemapMissing = !!base.length && !lowest
   const map = new CorvaneMap(element, {
-    ...((specified || isMissing) && { spatialReference: reference }),
-    ...(isMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
+    ...((specifiedReference || isBasemapMissing) && { spatialReference: reference }),
+    ...(isBasemapMissing && reference.isWebMercator() && { lods: webMercatorTiles().lods }),
     // Leave out `fitExtent`, too, if the caller specifies an extent.
     ...(!options.mapOptions?.extent && getInitialView(item, itemData, reference)),
     ...options.mapOptions,
@@ -190,7 +190,7 @@ function nextFrame(): Promise<void> {
 }
 
 /** Gives entries without an ID the same one on every visit, because data about a layer is stored by its ID. */
-function nameEntries(lists: Record<string, { id?: string }[]>): void {
+function assignIds(lists: Record<string, { id?: string }[]>): void {
   const usedIds = new Set(Object.values(lists).flatMap((entries) => entries.map(({ id }) => id)))
   for (const [kind, entries] of Object.entries(lists)) {
     for (const [index, entry] of entries.entries()) {

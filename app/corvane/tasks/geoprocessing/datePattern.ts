@@ -4,7 +4,7 @@ const months = [
   ...['July', 'August', 'September', 'October', 'November', 'December'],
 ]
 /** A run of the same letter, or text in quotation marks. */
-const parts = /'([^']*)'|([A-Za-z])\2*/g
+const tokenPattern = /'([^']*)'|([A-Za-z])\2*/g
 
 /**
  * Writes a date with a pattern such as "EEE MMM dd HH:mm:ss zzz yyyy". Names are English in every locale, because
@@ -28,7 +28,7 @@ export function formatDate(date: Date, pattern: string): string {
     z: 'UTC',
     Z: '+0000',
   }
-  return pattern.replace(parts, (run: string, quoted: string | undefined, letter: string) => {
+  return pattern.replace(tokenPattern, (run: string, quoted: string | undefined, letter: string) => {
     if (quoted !== undefined) return quoted || "'"
     const { length } = run
     const value = letter === 'M' && length > 2 ? months[shifted.getUTCMonth()]! : values[letter]

@@ -50,6 +50,6 @@ export default function decode(json: ParameterJSON): ParameterValue | null {
   // An optional result may be missing.
   const decodeOne = (item: unknown) =>
     item == null && decodeValue !== toFeatureSet ? null : decodeValue(item)
-  const list = () => (value as unknown[] | null | undefined)?.map(decodeOne) ?? null
-  return new ParameterValue({ ...json, value: elementType ? list() : decodeOne(value) })
+  const decodeList = () => (value as unknown[] | null | undefined)?.map(decodeOne) ?? null
+  return new ParameterValue({ ...json, value: elementType ? decodeList() : decodeOne(value) })
 }

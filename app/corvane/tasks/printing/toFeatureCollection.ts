@@ -71,7 +71,7 @@ export default function toFeatureCollection(
   const title = layer.hasRecords && (layer.title || layer.name || layer.id)
   const { labelingInfo, typeIdField, types = [] } = layer as Partial<FeatureLayer>
   const hasLabels = showLabels && !!labelingInfo?.length
-  const drawing = renderer &&
+  const rendererInfo = renderer &&
     !isDataDriven && {
       renderer: simplifySymbols(withClassLabels(renderer.toJson(), renderer, layer), symbolCache),
     }
@@ -82,7 +82,7 @@ export default function toFeatureCollection(
       if (!matching) return []
       const geometryType = kinds[kind]
       const drawingInfo = {
-        ...(matching.some(({ symbol }) => !symbol) && drawing),
+        ...(matching.some(({ symbol }) => !symbol) && rendererInfo),
         ...(hasLabels && { labelingInfo }),
       }
       const details = kind !== 'text' && {

@@ -101,7 +101,7 @@ export default function toPrintedLayers(layer: Layer, options: LayerPrintOptions
       ? [{ ...common, opacity: 1, ...snapshot }]
       : []
     : fromPage()
-  const covered = {
+  const coverage = {
     ...getCoverage(layer, options.map, isImage),
     ...(layer.drawingError && { isIncomplete: true }),
   }
@@ -110,11 +110,14 @@ export default function toPrintedLayers(layer: Layer, options: LayerPrintOptions
       options.missing.push(title || id)
       console.warn(`The layer "${id}" can't be printed because its images can't be read.`)
     }
-    return content.map((part) => ({ ...part, ...covered }))
+    return content.map((part) => ({ ...part, ...coverage }))
   }
   // Other print services print what the screen shows, but ours reads everything from the layer's service.
   if (!content.length) return [{ ...common, ...service }]
-  return [...content.map((part) => ({ ...part, ...covered, service: { opacity, ...service } })), ...selection]
+  return [
+    ...content.map((part) => ({ ...part, ...coverage, service: { opacity, ...service } })),
+    ...selection,
+  ]
 }
 
 /** Leaves out the sides that are at the map's edge, because the paper may show more than the screen. */

@@ -28,17 +28,17 @@ const codes = {
 } as const
 const { REVIEW, CORRECTION, VERIFICATION, RESOLVED, ACCEPTABLE, UNACCEPTABLE, EXCEPTION, PASSED, FAILED } =
   codes
-const exception = codes.MARK_AS_EXCPETION
+const MARK_AS_EXCEPTION = codes.MARK_AS_EXCPETION
 
 /** By status code. */
 const statuses: Status[] = [
   {
     description: 'Unknown',
     phase: REVIEW,
-    next: [RESOLVED, exception, PASSED, FAILED],
+    next: [RESOLVED, MARK_AS_EXCEPTION, PASSED, FAILED],
     nextPhase: CORRECTION,
   },
-  { description: 'Reviewed', phase: REVIEW, next: [RESOLVED, exception], nextPhase: CORRECTION },
+  { description: 'Reviewed', phase: REVIEW, next: [RESOLVED, MARK_AS_EXCEPTION], nextPhase: CORRECTION },
   { description: 'Resolved', phase: CORRECTION, next: [ACCEPTABLE, UNACCEPTABLE], nextPhase: VERIFICATION },
   {
     description: 'Mark As Exception',
@@ -48,8 +48,8 @@ const statuses: Status[] = [
   },
   { description: 'Acceptable', phase: VERIFICATION, next: [UNACCEPTABLE], nextPhase: REVIEW },
   { next: [EXCEPTION, UNACCEPTABLE], nextPhase: REVIEW },
-  { description: 'Unacceptable', phase: REVIEW, next: [RESOLVED, exception], nextPhase: CORRECTION },
-  { next: [RESOLVED, exception], nextPhase: CORRECTION },
+  { description: 'Unacceptable', phase: REVIEW, next: [RESOLVED, MARK_AS_EXCEPTION], nextPhase: CORRECTION },
+  { next: [RESOLVED, MARK_AS_EXCEPTION], nextPhase: CORRECTION },
   { next: [EXCEPTION, UNACCEPTABLE], nextPhase: REVIEW },
   { description: 'Exception', phase: VERIFICATION, next: [UNACCEPTABLE], nextPhase: REVIEW },
   { description: 'New', phase: REVIEW, next: [PASSED, FAILED], nextPhase: VERIFICATION },

@@ -7,20 +7,20 @@ export type CorneredShape =
 
 /** The sizes in pixels of shapes that are placed by a click. */
 export const defaultRadius = 48
-const [headLength, arrowLength, headWidth] = [24, 96, 24]
+const [headLength, arrowLength, halfHeadWidth] = [24, 96, 24]
 
 /** The closed outline of a shape that is placed by a click. */
 export function placedShape(type: CorneredShape): Offset[] {
   switch (type) {
     case 'arrow':
     case 'rightarrow':
-      return arrow(0, -headLength, -arrowLength, headWidth)
+      return arrow(0, -headLength, -arrowLength, halfHeadWidth)
     case 'leftarrow':
-      return arrow(0, headLength, arrowLength, headWidth)
+      return arrow(0, headLength, arrowLength, halfHeadWidth)
     case 'uparrow':
-      return swapAxes(arrow(0, headLength, arrowLength, -headWidth))
+      return swapAxes(arrow(0, headLength, arrowLength, -halfHeadWidth))
     case 'downarrow':
-      return swapAxes(arrow(0, -headLength, -arrowLength, -headWidth))
+      return swapAxes(arrow(0, -headLength, -arrowLength, -halfHeadWidth))
     case 'triangle':
       return triangle(defaultRadius)
     case 'rectangle':
@@ -32,7 +32,7 @@ export function placedShape(type: CorneredShape): Offset[] {
 export function draggedShape(type: CorneredShape, dx: number, dy: number): Offset[] {
   switch (type) {
     case 'arrow':
-      return stretchAlong(arrow(1, 0.75, 0, headWidth), dx, dy)
+      return stretchAlong(arrow(1, 0.75, 0, halfHeadWidth), dx, dy)
     case 'leftarrow':
       return arrowAlongAxis(dx, dx <= 0, dy)
     case 'rightarrow':

@@ -27,11 +27,11 @@ export function midpointOf(start: Position, end: Position): Position {
 /** A copy with changes to the vertices of one part. Rings stay closed. */
 export function withPart<T extends Geometry>(
   geometry: T,
-  part: number,
+  partIndex: number,
   change: (vertices: Position[]) => void,
 ): T {
   const copy = fromJson(geometry.toJson()) as Geometry as T
-  const vertices = partsOf(copy)[part]!
+  const vertices = partsOf(copy)[partIndex]!
   const isRing = copy instanceof Polygon && isClosed(vertices)
   if (isRing) vertices.pop()
   change(vertices)

@@ -3,7 +3,7 @@ import { localizeNumber } from '../../utils/texts'
 import type { ChartData } from './ChartData'
 import formatOthers from './formatOthers'
 
-/** Nobody listens to a longer table, and the arrow keys reach all values. */
+/** No one listens to a longer table. In the chart, screen reader users can reach all values with the arrow keys. */
 const maxRows = 300
 
 /** The values as a table for screen readers. */

@@ -18,8 +18,8 @@ export default function nextPoint(
   const ends: Record<string, number> = { Home: 0, End: categories.length - 1 }
   if (!categories.length || !(key in ends || categoryKeys.includes(key) || seriesKeys.includes(key)))
     return null
-  const from = current ? categories.indexOf(current.category) : -1
-  const index = ends[key] ?? (from < 0 ? 0 : from + getStep(key, categoryKeys))
+  const currentIndex = current ? categories.indexOf(current.category) : -1
+  const index = ends[key] ?? (currentIndex < 0 ? 0 : currentIndex + getStep(key, categoryKeys))
   const seriesIndex = current ? current.series + getStep(key, seriesKeys) : 0
   return {
     category: categories[clampIndex(index, categories.length)]!,

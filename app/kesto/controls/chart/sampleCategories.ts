@@ -16,12 +16,12 @@ export default function sampleCategories(series: Series[], count: number, maxCou
   }
   return Array.from({ length: maxCount }, (_, group) => {
     const end = Math.floor(((group + 1) * count) / maxCount)
-    let peak = Math.floor((group * count) / maxCount)
-    let largest = magnitudeOf(peak)
-    for (let index = peak + 1; index < end; index++) {
-      const next = magnitudeOf(index)
-      if (next > largest) [peak, largest] = [index, next]
+    let peakIndex = Math.floor((group * count) / maxCount)
+    let maxMagnitude = magnitudeOf(peakIndex)
+    for (let index = peakIndex + 1; index < end; index++) {
+      const magnitude = magnitudeOf(index)
+      if (magnitude > maxMagnitude) [peakIndex, maxMagnitude] = [index, magnitude]
     }
-    return peak
+    return peakIndex
   })
 }

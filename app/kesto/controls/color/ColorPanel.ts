@@ -173,7 +173,7 @@ export default class ColorPanel extends Control<{ change: string }> {
   }
 }
 
-const rgbField = (name: string, title: ColorText, index: 0 | 1 | 2): Field => ({
+const createRgbField = (name: string, title: ColorText, index: 0 | 1 | 2): Field => ({
   name,
   title,
   max: 255,
@@ -184,9 +184,13 @@ const rgbField = (name: string, title: ColorText, index: 0 | 1 | 2): Field => ({
     panel.change(toHsv(rgb, panel.hsv))
   },
 })
-const rgbFields = [rgbField('R', 'red', 0), rgbField('G', 'green', 1), rgbField('B', 'blue', 2)]
+const rgbFields = [
+  createRgbField('R', 'red', 0),
+  createRgbField('G', 'green', 1),
+  createRgbField('B', 'blue', 2),
+]
 
-const hsvField = (name: string, title: ColorText, key: keyof HSV, max: number): Field => {
+const createHsvField = (name: string, title: ColorText, key: keyof HSV, max: number): Field => {
   const unit = key === 'h' ? 1 : 100
   return {
     name,
@@ -197,7 +201,7 @@ const hsvField = (name: string, title: ColorText, key: keyof HSV, max: number): 
   }
 }
 const hsvFields = [
-  hsvField('H', 'hue', 'h', 359),
-  hsvField('S', 'saturation', 's', 100),
-  hsvField('V', 'brightness', 'v', 100),
+  createHsvField('H', 'hue', 'h', 359),
+  createHsvField('S', 'saturation', 's', 100),
+  createHsvField('V', 'brightness', 'v', 100),
 ]

@@ -88,16 +88,16 @@ export default class OptionList extends Control<{ select: number }> {
   }
 
   private get rowHeight(): number {
-    return Number.parseFloat(getComputedStyle(this.domNode).getPropertyValue('--row'))
+    return Number.parseFloat(getComputedStyle(this.domNode).getPropertyValue('--row-height'))
   }
 
   private renderRows(): void {
     const { scrollTop, clientHeight } = this.domNode
     const { rowHeight } = this
-    const first = Math.max(0, Math.floor(scrollTop / rowHeight) - overscan)
-    const last = Math.min(this.#labels.length, Math.ceil((scrollTop + clientHeight) / rowHeight) + overscan)
+    const start = Math.max(0, Math.floor(scrollTop / rowHeight) - overscan)
+    const end = Math.min(this.#labels.length, Math.ceil((scrollTop + clientHeight) / rowHeight) + overscan)
     const visibleIndexes = new Set(
-      Array.from({ length: Math.max(0, last - first) }, (_, step) => first + step),
+      Array.from({ length: Math.max(0, end - start) }, (_, step) => start + step),
     )
     if (this.#activeIndex >= 0) visibleIndexes.add(this.#activeIndex)
     for (const [index, row] of this.#rows) {

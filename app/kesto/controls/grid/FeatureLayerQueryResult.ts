@@ -1,15 +1,15 @@
-type Test<T> = (value: T, index: number, list: T[]) => unknown
+type Callback<T> = (value: T, index: number, list: T[]) => unknown
 
 /**
  * A promise of rows, with the methods of an array. Each method waits for the rows, and most return another such result.
  */
 export interface QueryResult<T> extends Promise<T[]> {
   total: number | PromiseLike<number>
-  forEach(callback: Test<T>): QueryResult<T>
-  filter(test: Test<T>): QueryResult<T>
+  forEach(callback: Callback<T>): QueryResult<T>
+  filter(test: Callback<T>): QueryResult<T>
   map<R>(transform: (value: T, index: number, list: T[]) => R): QueryResult<R>
-  some(test: Test<T>): Promise<boolean>
-  every(test: Test<T>): Promise<boolean>
+  some(test: Callback<T>): Promise<boolean>
+  every(test: Callback<T>): Promise<boolean>
 }
 
 /** Returns undefined if there is no response. Without a `total`, the number of rows is used. */
@@ -22,7 +22,7 @@ export default function FeatureLayerQueryResult<T>(
 ): QueryResult<T> | undefined {
   if (!response) return undefined
   const rows = Promise.resolve(response)
-  const count = () =>
+  const countRows = () =>
     rows.then(
       ({ length }) => length,
       () => 0,
@@ -30,19 +30,19 @@ export default function FeatureLayerQueryResult<T>(
   return Object.assign(
     rows.then((list) => list),
     {
-      total: ('total' in response ? response.total : undefined) ?? count(),
-      forEach: (callback: Test<T>) =>
+      total: ('total' in response ? response.total : undefined) ?? countRows(),
+      forEach: (callback: Callback<T>) =>
         FeatureLayerQueryResult(
           rows.then((list) => {
             list.forEach(callback)
             return list
           }),
         ),
-      filter: (test: Test<T>) => FeatureLayerQueryResult(rows.then((list) => list.filter(test))),
+      filter: (test: Callback<T>) => FeatureLayerQueryResult(rows.then((list) => list.filter(test))),
       map: <R>(transform: (value: T, index: number, list: T[]) => R) =>
         FeatureLayerQueryResult(rows.then((list) => list.map(transform))),
-      some: (test: Test<T>) => rows.then((list) => list.some(test)),
-      every: (test: Test<T>) => rows.then((list) => list.every(test)),
+      some: (test: Callback<T>) => rows.then((list) => list.some(test)),
+      every: (test: Callback<T>) => rows.then((list) => list.every(test)),
     },
   )
 }

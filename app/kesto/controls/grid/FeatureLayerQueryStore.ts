@@ -83,14 +83,14 @@ export default class FeatureLayerQueryStore implements GridStore {
         num: size,
         outFields: [this.idProperty],
       }
-      const rows = await this.requestRows({ ...this.conditions(null), ...range }, signal)
+      const rows = await this.requestRows({ ...this.getConditions(null), ...range }, signal)
       if (rows.length === size) return rows.map((row) => this.getIdentity(row))
     }
     const isInOrder = knownIds && (this.objectIds || !sort.length)
     const ids = isInOrder
       ? knownIds
       : await abortable(
-          this.layer.queryIds({ ...this.conditions(knownIds), orderByFields: this.toOrderByFields(sort) }),
+          this.layer.queryIds({ ...this.getConditions(knownIds), orderByFields: this.toOrderByFields(sort) }),
           signal,
         )
     return ids.slice(start, count === undefined ? undefined : start + count)
@@ -111,7 +111,7 @@ export default class FeatureLayerQueryStore implements GridStore {
       : [...order, `${this.idProperty} ASC`]
   }
 
-  private conditions(objectIds: RowId[] | null): Partial<Query> {
+  private getConditions(objectIds: RowId[] | null): Partial<Query> {
     if (objectIds) return { objectIds }
     return { where: this.where, geometry: this.spatialFilter, timeExtent: this.#timeExtent }
   }
@@ -138,7 +138,7 @@ export default class FeatureLayerQueryStore implements GridStore {
   private async readByOffset(start: number, sort: RowOrder[], signal?: AbortSignal): Promise<Row[]> {
     if (!this.where) return []
     return this.readPage(
-      { ...this.conditions(null), orderByFields: this.toOrderByFields(sort) },
+      { ...this.getConditions(null), orderByFields: this.toOrderByFields(sort) },
       start,
       this.totalCount,
       signal,

@@ -54,8 +54,8 @@ export function measureColumn(column: GridColumn, rows: Row[], font: string): nu
   const context = (canvasContext ??= document.createElement('canvas').getContext('2d')!)
   context.font = font
   const texts = rows.map((row) => textOf(column, row).replace(/<[^>]*>/g, ''))
-  const lengths = [column.label, ...texts].map((text) => context.measureText(text).width)
-  return Math.round(Math.max(minWidth, Math.min(maxWidth, Math.max(...lengths) + padding)))
+  const widths = [column.label, ...texts].map((text) => context.measureText(text).width)
+  return Math.round(Math.max(minWidth, Math.min(maxWidth, Math.max(...widths) + padding)))
 }
 
 let canvasContext: CanvasRenderingContext2D | undefined

@@ -187,8 +187,8 @@ export default class GridHead extends Control<Events> {
 
   private markDropTarget(dropIndex?: number, from = 0): void {
     for (const [index, title] of this.titles.entries()) {
-      title.classList.toggle('place-before', index === dropIndex && dropIndex < from)
-      title.classList.toggle('place-after', index === dropIndex && dropIndex > from)
+      title.classList.toggle('drop-before', index === dropIndex && dropIndex < from)
+      title.classList.toggle('drop-after', index === dropIndex && dropIndex > from)
     }
   }
 }

@@ -371,12 +371,12 @@ export default abstract class GridRows extends Control<GridEvents> {
       if (store.queryIds) return store.queryIds(this.#query, range)
       return (await store.query(this.#query, range)).map((row) => store.getIdentity(row))
     }
-    const show = (ids: RowId[]) => {
+    const handleIds = (ids: RowId[]) => {
       this.cancelLoadingIds()
       onLoad(ids)
     }
     this.#idsNotice.hidden = false
-    void this.load(request, show, this.#idsNotice)
+    void this.load(request, handleIds, this.#idsNotice)
   }
 
   protected cancelLoadingIds(): void {

@@ -6,7 +6,7 @@ export interface RowOrder {
   descending?: boolean
 }
 
-/** The range of rows to return, and the order in which they are counted. */
+/** The range of rows to return. All rows are sorted first. */
 export interface RowRange {
   start?: number
   /** A store may return more or fewer rows, such as its `batchCount`. */

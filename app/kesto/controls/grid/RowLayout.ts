@@ -14,16 +14,18 @@ export default class RowLayout {
   position = 0
 
   get height(): number {
-    return Math.min(maxHeight, this.#length)
+    return Math.min(maxHeight, this.#totalHeight)
   }
 
-  get #length(): number {
+  get #totalHeight(): number {
     return this.count * this.rowHeight
   }
 
   /** How many times faster the rows move than the page scrolls. */
   get #speed(): number {
-    return this.#length > maxHeight ? (this.#length - this.viewHeight) / (maxHeight - this.viewHeight) : 1
+    return this.#totalHeight > maxHeight
+      ? (this.#totalHeight - this.viewHeight) / (maxHeight - this.viewHeight)
+      : 1
   }
 
   /** The rows in view, and `extraRows` on both sides. */

@@ -1,10 +1,10 @@
-const root = /^.*?\/rest\/services/i
+const rootPattern = /^.*?\/rest\/services/i
 
 /** Completes a URL that the user typed. Returns null if it can't be in a services directory. */
 export function parseServiceUrl(url: unknown): string | null {
   if (typeof url !== 'string') return null
   const trimmed = url.trim().replace(/[\s/]+$/, '')
-  return root.test(trimmed) ? completeUrl(trimmed) : null
+  return rootPattern.test(trimmed) ? completeUrl(trimmed) : null
 }
 
 /**
@@ -23,7 +23,7 @@ export function isServicesRoot(url: string): boolean {
 
 /** The services directory that a URL is in. */
 export function servicesRootOf(url: string): string {
-  return root.exec(url)?.[0] ?? ''
+  return rootPattern.exec(url)?.[0] ?? ''
 }
 
 /**

@@ -5,7 +5,7 @@ import navigateWithArrows, { horizontalArrows } from 'toolkit/navigateWithArrows
 import symbolUtils from '../../symbolUtils'
 import type { SetEntry, SetName } from './symbolSets'
 
-const columns = 8
+const columnCount = 8
 const previewSize = { width: 36, height: 36 }
 
 /** The symbols in a set, to select from. */
@@ -17,14 +17,14 @@ export default class IconTable extends Control<{ select: MapSymbol }> {
     readonly name: SetName,
     entries: SetEntry[],
   ) {
-    const classes = `${kind}-icon-table`
+    const className = `${kind}-icon-table`
     super({ template: '<table role="presentation"></table>' })
-    this.domNode.classList.add('icon-table', classes, `${classes}-${name}`)
+    this.domNode.classList.add('icon-table', className, `${className}-${name}`)
     const body = make('tbody')
     this.#items = entries.map((entry) => this.makeItem(entry))
-    for (let start = 0; start < entries.length; start += columns) {
+    for (let start = 0; start < entries.length; start += columnCount) {
       const row = make('tr')
-      for (const item of this.#items.slice(start, start + columns)) {
+      for (const item of this.#items.slice(start, start + columnCount)) {
         const cell = make('td', 'symbol-td-item')
         cell.append(item)
         row.append(cell)
@@ -36,8 +36,8 @@ export default class IconTable extends Control<{ select: MapSymbol }> {
     this.own(
       navigateWithArrows(this.domNode, 'button', () => ({
         ...horizontalArrows(),
-        ArrowDown: columns,
-        ArrowUp: -columns,
+        ArrowDown: columnCount,
+        ArrowUp: -columnCount,
       })),
     )
   }

@@ -96,11 +96,15 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
 
   private get columns(): SimpleTableField[] {
     const { nls, isSummary, hasLabels } = this
-    const empty = (name: string, title: string): SimpleTableField => ({ name, title, type: 'empty' })
+    const createEmptyColumn = (name: string, title: string): SimpleTableField => ({
+      name,
+      title,
+      type: 'empty',
+    })
     return [
-      empty('layer', nls.field),
-      ...(hasLabels ? [empty('label', nls.layerLabel)] : []),
-      ...(isSummary ? [empty('type', nls.statistic)] : []),
+      createEmptyColumn('layer', nls.field),
+      ...(hasLabels ? [createEmptyColumn('label', nls.layerLabel)] : []),
+      ...(isSummary ? [createEmptyColumn('type', nls.statistic)] : []),
       { name: 'actions', title: nls.actions, type: 'actions', width: 120, actions: ['up', 'down', 'delete'] },
     ]
   }

@@ -39,7 +39,7 @@ export default class GroupSettingPage extends BaseWidgetSetting<
   }
 
   private getFields(): SimpleTableField[] {
-    const choice = (name: 'openAll' | 'dropDown'): SimpleTableField => ({
+    const createRadioField = (name: 'openAll' | 'dropDown'): SimpleTableField => ({
       name,
       title: this.nls[name],
       type: 'radio',
@@ -47,8 +47,8 @@ export default class GroupSettingPage extends BaseWidgetSetting<
     })
     return [
       { name: 'group', title: this.nls.group, type: 'text', width: 120 },
-      choice(this.openAll),
-      choice(this.dropDown),
+      createRadioField(this.openAll),
+      createRadioField(this.dropDown),
     ]
   }
 

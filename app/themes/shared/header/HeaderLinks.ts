@@ -54,9 +54,9 @@ export default abstract class HeaderLinks extends HeaderTexts {
       src: typedUrl(logo) ?? `${this.folderUrl}images/app-logo.png`,
       alt: '',
     })
-    const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
-    showMarkup(name, title)
-    bar.append(image, name)
+    const titleNode = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
+    showMarkup(titleNode, title)
+    bar.append(image, titleNode)
     panel.append(bar)
     for (const link of links) this._createLinkNode(panel, link)
     panel.addEventListener('click', ({ target, clientX }) => {

@@ -120,10 +120,10 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderLabels> {
     return gap
   }
 
-  /** Hides subtitle, links, and title, in turn, until the icons have room: two of them, unless `minimum` is given. */
+  /** Hides subtitle, links, and title, in turn, until the icons have room: two of them, unless `minWidth` is given. */
   _calcContainerAndEmptyWidth(
     box: Box,
-    minimum = 2 * this.iconWidth,
+    minWidth = 2 * this.iconWidth,
   ): { containerWidth: number; emptyWidth: number } {
     let containerWidth = this._getContainerWidth(box)
     let emptyWidth = this._getEmptyWidth(box)
@@ -131,13 +131,13 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderLabels> {
       ? [['title', 'links'], ['title'], []]
       : [[]]
     for (const names of steps) {
-      if (containerWidth >= minimum) break
+      if (containerWidth >= minWidth) break
       this._showSwitchableElements(names)
       containerWidth = this._getContainerWidth(box)
     }
-    if (containerWidth < minimum) {
-      emptyWidth -= minimum - containerWidth
-      containerWidth = minimum
+    if (containerWidth < minWidth) {
+      emptyWidth -= minWidth - containerWidth
+      containerWidth = minWidth
     }
     return { containerWidth, emptyWidth }
   }

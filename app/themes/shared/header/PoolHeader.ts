@@ -96,14 +96,14 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
       const owner = elements.find(isOrHas(requested.id))
       if (owner) this._moveConfigToHeader(owner)
     }
-    const inHeader = this.shownElements.slice(0, this.headerIconCount)
-    const icons = inHeader.map((element) => this._createIconNode(element))
+    const headerElements = this.shownElements.slice(0, this.headerIconCount)
+    const icons = headerElements.map((element) => this._createIconNode(element))
     if (this.createMoreIcon) icons.push(this._createIconNode(this.getMoreConfig()))
     for (const icon of icons) icon.tabIndex = icon === icons[0] ? 0 : -1
     this.showSelection()
     if (focused !== undefined) icons.find((icon) => icon.getAttribute('settingId') === focused)?.focus()
     this.lastSize = this.measureSize()
-    this.openAtStartOnce(inHeader)
+    this.openAtStartOnce(headerElements)
     this.moveOffPanelWidget()
     this.updateMorePane()
   }
@@ -221,9 +221,9 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
 
   /** Marks the icon of the open element, and no other. */
   protected showSelection(): void {
-    const opened = this.openedId && this.getIconOf(this.openedId)
+    const openIcon = this.openedId && this.getIconOf(this.openedId)
     for (const icon of this.icons) {
-      const isOpen = icon === opened
+      const isOpen = icon === openIcon
       icon.classList.toggle('kesto-state-selected', isOpen)
       if (!icon.ariaHasPopup) icon.ariaPressed = String(isOpen)
     }

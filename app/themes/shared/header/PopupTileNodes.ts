@@ -68,9 +68,9 @@ export default class PopupTileNodes extends Control {
       if (key === 'Escape') this.hide()
     })
     this.own(trapFocus(this.domNode))
-    const cols = () => this.oldGridParam?.cols ?? 1
-    const steps = () => ({ ...horizontalArrows(), ArrowDown: cols(), ArrowUp: -cols() })
-    this.own(navigateWithArrows(this.domNode, '.pages button', steps))
+    const getCols = () => this.oldGridParam?.cols ?? 1
+    const getSteps = () => ({ ...horizontalArrows(), ArrowDown: getCols(), ArrowUp: -getCols() })
+    this.own(navigateWithArrows(this.domNode, '.pages button', getSteps))
     this.own(
       navigateWithArrows(this.pointsNode, 'button', () => ({ ...horizontalArrows(), ...verticalArrows() })),
     )
@@ -152,8 +152,8 @@ export default class PopupTileNodes extends Control {
   }
 
   createPageItems(page: number, pageNode: HTMLElement, { rows, cols }: Grid): void {
-    const cells = rows * cols
-    for (let index = page * cells; index < (page + 1) * cells; index++) {
+    const tilesPerPage = rows * cols
+    for (let index = page * tilesPerPage; index < (page + 1) * tilesPerPage; index++) {
       if (index < this.items.length) this.createItemNode(index, pageNode)
       else this.createEmptyItemNode(pageNode)
     }

@@ -36,7 +36,7 @@ export default class IconStrip extends Control<{ select: ConfigElement }> {
   constructor(options: Options) {
     super({ template, texts: options })
     this.cellSize = options.cellSize
-    this.domNode.style.setProperty('--cell', `${this.cellSize}px`)
+    this.domNode.style.setProperty('--cell-size', `${this.cellSize}px`)
     this.own(navigateWithArrows(this.containerNode, '.icon-node', horizontalArrows))
     this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
     this.watchSize(() => this.resize(), this.domNode)
@@ -81,11 +81,13 @@ export default class IconStrip extends Control<{ select: ConfigElement }> {
     if (iconsPerPage < 1) return
     this.iconsPerPage = iconsPerPage
     this.windowNode.style.inlineSize = `${iconsPerPage * this.cellSize}px`
-    const pages = Math.ceil(this.icons.length / iconsPerPage)
-    const dots = pages > 1 ? pages : 0
-    if (this.pagesNode.childElementCount !== dots)
-      this.pagesNode.replaceChildren(...Array.from({ length: dots }, (_, page) => this.makeDot(page, dots)))
-    this.showPage(this.page < pages ? this.page : 0)
+    const pageCount = Math.ceil(this.icons.length / iconsPerPage)
+    const dotCount = pageCount > 1 ? pageCount : 0
+    if (this.pagesNode.childElementCount !== dotCount)
+      this.pagesNode.replaceChildren(
+        ...Array.from({ length: dotCount }, (_, page) => this.makeDot(page, dotCount)),
+      )
+    this.showPage(this.page < pageCount ? this.page : 0)
   }
 
   private makeDot(page: number, count: number): HTMLElement {
@@ -97,15 +99,15 @@ export default class IconStrip extends Control<{ select: ConfigElement }> {
 
   showPage(page: number): void {
     this.page = page
-    const first = page * this.iconsPerPage
-    const offset = first * this.cellSize
+    const firstIndex = page * this.iconsPerPage
+    const offset = firstIndex * this.cellSize
     this.containerNode.style.translate = `${isRTL ? offset : -offset}px`
     for (const [index, dot] of [...this.pagesNode.children].entries()) {
       dot.classList.toggle('active', index === page)
       dot.ariaCurrent = String(index === page)
     }
     // The Tab key has to lead to a visible icon.
-    const shown = this.icons.slice(first, first + this.iconsPerPage)
+    const shown = this.icons.slice(firstIndex, firstIndex + this.iconsPerPage)
     if (shown.some(({ tabIndex }) => tabIndex === 0)) return
     for (const icon of this.icons) icon.tabIndex = icon === shown[0] ? 0 : -1
   }

@@ -22,9 +22,9 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     super.startup()
     const elements = this.shownElements
     this.strip.show(elements)
-    const first = elements.findLast(({ openAtStart }) => openAtStart)
+    const initialElement = elements.findLast(({ openAtStart }) => openAtStart)
     // The user or a widget may already have opened it. Selecting it again would close it.
-    if (first && !this.getOpenedIds()?.includes(first.id)) this.select(first)
+    if (initialElement && !this.getOpenedIds()?.includes(initialElement.id)) this.select(initialElement)
   }
 
   protected get shownElements(): ConfigElement[] {

@@ -24,11 +24,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   protected override complete(config: Config): Config {
     const aboutContent = config.about?.aboutContent
     if (aboutContent !== this._defaultContent) return config
-    return { about: { aboutContent: aboutContent + this.versionLines() } }
+    return { about: { aboutContent: aboutContent + this.createVersionLines() } }
   }
 
   /** As long as the author hasn't changed the default content, it also shows the versions. */
-  private versionLines(): string {
+  private createVersionLines(): string {
     const { productVersion: product, kernelVersion: kernel } = this.nls
     return [`${product}${productVersion}`, `${kernel}${pfbVersion}`]
       .map((line) => `<div style="text-align: center;">${escapeHTML(line)}</div>`)

@@ -112,15 +112,15 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
     const selectByLayer = this.#selectByLayer
     const needsField = this.#isByQuery
     const lacksField = ({ queryField }: LayerRecord) => needsField && !queryField
-    const missing = !this.#hasMethod
+    const incompleteTab = !this.#hasMethod
       ? tabs.selection
       : !updateLayers.length ||
           updateLayers.some(lacksField) ||
           (this.#isByFeature && (!selectByLayer.id || lacksField(selectByLayer)))
         ? tabs.layers
         : !this.#fields.length && tabs.fields
-    if (missing) {
-      this.tabContainer.selectTab(missing)
+    if (incompleteTab) {
+      this.tabContainer.selectTab(incompleteTab)
       this.#showError(errorOnOk)
       return false
     }
@@ -201,10 +201,10 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
       entry.isUpdateLayer = update === true
       entry.isSelectByLayer = selectByLayer === true
     }
-    const fields = this.commonFieldsTable
-    const isUnknown = this.#unlistedRecords.length > 0 && !fields.getRows().length
+    const fieldsTable = this.commonFieldsTable
+    const isUnknown = this.#unlistedRecords.length > 0 && !fieldsTable.getRows().length
     if (isUnknown) return
-    this.#fields = fields
+    this.#fields = fieldsTable
       .getData()
       .flatMap(({ isEditable, fieldName, label }) =>
         isEditable ? [{ alias: String(label), name: String(fieldName) }] : [],

@@ -15,9 +15,9 @@ export default class ColorGrid extends Control<{ change: string }> {
     const { domNode } = this
     domNode.ariaLabel = label
     for (let index = 0; index < rows * columns; index++) {
-      const title = colorAt(Math.floor(index / columns), index % columns)
-      const button = make('button', '', { type: 'button', title, tabIndex: index ? -1 : 0 })
-      button.style.backgroundColor = title
+      const color = colorAt(Math.floor(index / columns), index % columns)
+      const button = make('button', '', { type: 'button', title: color, tabIndex: index ? -1 : 0 })
+      button.style.backgroundColor = color
       domNode.append(button)
     }
     this.own(

@@ -20,10 +20,10 @@ export default class SortOrder extends Control<{ change: object }> {
     super({ template: '<button type="button" class="kesto-btn kesto-btn-vacation"></button>' }, node)
     const name = `chart_${getRandomString()}`
     const list = make('div', 'kesto-chart-sort-order', { role: 'radiogroup', ariaLabel: nls.sortOrder })
-    this.inputs = Object.entries(orders).map(([value, text]) => {
+    this.inputs = Object.entries(orders).map(([value, textKey]) => {
       const input = make('input', '', { type: 'radio', name, value })
       const label = make('label')
-      label.append(input, nls[text])
+      label.append(input, nls[textKey])
       list.append(label)
       this.listen(input, 'change', () => {
         this.updateText()

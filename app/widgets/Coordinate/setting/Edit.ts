@@ -60,8 +60,8 @@ export default class Edit extends EntryEditor<typeof texts> {
     this.currentWkid = wkid
     this.wkid.value = String(wkid)
     this.wkidLabel.textContent = config.label
-    const transformation = toInteger(config.transformationWkid)
-    if (!Number.isNaN(transformation)) this.transformationWkid.value = String(transformation)
+    const transformationWkid = toInteger(config.transformationWkid)
+    if (!Number.isNaN(transformationWkid)) this.transformationWkid.value = String(transformationWkid)
     this.transformationLabel.textContent = config.transformationLabel || this.nls.tName
     this.transformForward.setValue(String(config.transformForward) === 'true')
   }

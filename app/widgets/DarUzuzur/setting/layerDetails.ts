@@ -65,7 +65,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
         geometryType?: string
       }>(layer.url, { timeout: descriptionTimeout })
       if (!type && !geometryType) throw new Error(unreadableMessage)
-      if (!layersOnly) layer.children = (fields ?? []).flatMap((field) => fieldItem(field, layer))
+      if (!layersOnly) layer.children = (fields ?? []).flatMap((field) => toFieldItems(field, layer))
       layer.geometryType = geometryType ?? ''
       layer.visible = !geometryTypes || geometryTypes.includes(layer.geometryType)
     } catch (error) {
@@ -78,7 +78,7 @@ function isVisible({ visible }: { visible?: boolean }): boolean {
   return visible !== false
 }
 
-function fieldItem({ name, alias = name, type }: FieldJSON, layer: LayerItem): FieldItem[] {
+function toFieldItems({ name, alias = name, type }: FieldJSON, layer: LayerItem): FieldItem[] {
   if (!validFieldTypes.includes(type)) return []
   return [{ type: 'Field', id: `${layer.id}.${name}`, name, label: alias, fieldType: type }]
 }

@@ -66,10 +66,10 @@ export default class Setting extends SettingForm<ReportConfig, typeof texts> {
       setValue: (stored: ReportLayer[]) => this.#listLayers(stored),
     })
     this.listen(this.attached('btnSetSource'), 'click', () => this.populateSessionNames(this.vqsUrl.value))
-    const rows = this.attached('userNameSettings')
-    rows.hidden = true
+    const userNameNode = this.attached('userNameSettings')
+    userNameNode.hidden = true
     this.includeReportedBy.on('change', ({ value }) => {
-      rows.hidden = value !== 'default'
+      userNameNode.hidden = value !== 'default'
     })
   }
 

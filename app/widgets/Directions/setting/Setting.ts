@@ -112,13 +112,18 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
       this.fillInDefault(this.routeUrl, route ? await findRouteLayer(route) : getRouteServiceUrl())
   }
 
-  private serviceBox(name: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {
+  private serviceBox(
+    name: string & keyof typeof texts,
+    urlPattern: RegExp,
+    layerType?: string,
+  ): ServiceURLInput {
     const required = name === 'routeUrl' || name === 'locatorUrl'
     const { invalidUrl: invalidMessage } = kestoNls.urlInput
     const options = { label: this.nls[name], trim: true, required, invalidMessage }
     const box = this.own(new ServiceURLInput(options, this.attached(name)))
     box.setProcessFunction(
-      ({ url, data }) => path.test(removeSuffixSlashes(url)) && (!layerType || data?.layerType === layerType),
+      ({ url, data }) =>
+        urlPattern.test(removeSuffixSlashes(url)) && (!layerType || data?.layerType === layerType),
       // An optional field may be empty.
       () => !required && !box.value && box.domNode.classList.remove('kesto-serviceurl-input-invalid'),
     )

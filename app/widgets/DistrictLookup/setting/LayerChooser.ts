@@ -7,7 +7,7 @@ import type { DistrictLayerInfo } from '../DistrictLookupConfig'
 
 export type LayerPair = Required<Pick<DistrictLookupConfig, 'precinctLayerInfo' | 'pollingPlaceLayerInfo'>>
 
-const point = 'corvaneGeometryPoint'
+const pointType = 'corvaneGeometryPoint'
 
 /** Selects a polygon layer of the map, and one of the point layers that are related to it. */
 export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
@@ -30,8 +30,8 @@ export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
     }
     const precinctLayerInfo = createInfo(url.slice(baseURL.length), 'corvaneGeometryPolygon', layer)
     return related
-      .filter(({ description }) => description.geometryType === point)
-      .map(({ relationShipId, layerId }) => ({ ...createInfo(layerId, point), relationShipId }))
+      .filter(({ description }) => description.geometryType === pointType)
+      .map(({ relationShipId, layerId }) => ({ ...createInfo(layerId, pointType), relationShipId }))
       .filter(({ title }) => title)
       .map((pollingPlaceLayerInfo) => ({ precinctLayerInfo, pollingPlaceLayerInfo }))
   }

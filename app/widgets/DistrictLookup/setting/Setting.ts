@@ -32,7 +32,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
           set: this.nls.set,
           lengthUnit: this.nls.routeSetting.directionLengthUnitText,
         },
-        defaultSymbol: this.defaultSymbol('routeSymbol'),
+        defaultSymbol: this.createDefaultSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
@@ -52,10 +52,10 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     this.own(new TabContainer3({ tabs }, this.attached('tabDiv'))).startup()
     this.bindLayer('precinctLayerInfo')
     this.bindLayer('pollingPlaceLayerInfo')
-    const symbolField = (key: SymbolKey, attachPoint: string) =>
-      this.own(new SymbolField(this.defaultSymbol(key), this.attached(attachPoint)))
-    this.bindSymbol('precinctSymbol', symbolField('precinctSymbol', 'precinctSymbolNode'))
-    this.bindSymbol('graphicLocationSymbol', symbolField('graphicLocationSymbol', 'pointSymbolNode'))
+    const createSymbolField = (key: SymbolKey, attachPoint: string) =>
+      this.own(new SymbolField(this.createDefaultSymbol(key), this.attached(attachPoint)))
+    this.bindSymbol('precinctSymbol', createSymbolField('precinctSymbol', 'precinctSymbolNode'))
+    this.bindSymbol('graphicLocationSymbol', createSymbolField('graphicLocationSymbol', 'pointSymbolNode'))
     this.bindSymbol('routeSymbol', routeFields.routeSymbol)
     this.bound('directionLengthUnit', routeFields.lengthUnit, {
       show: (unit?: DistrictLookupConfig['directionLengthUnit']) => unit?.value,
@@ -74,7 +74,7 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     return false
   }
 
-  private defaultSymbol(key: SymbolKey) {
+  private createDefaultSymbol(key: SymbolKey) {
     return fromJson(this.defaults.symbols[key])
   }
 

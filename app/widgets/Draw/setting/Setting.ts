@@ -8,11 +8,11 @@ import { listAreaUnits, listDistanceUnits } from './unitEntries'
 export default class Setting extends SettingForm<DrawConfig, typeof texts> {
   static override baseClass = 'kesto-widget-draw-setting'
 
-  private distances = this.bound(
+  private distanceTable = this.bound(
     'distanceUnits',
     this.own(new UnitTable(listDistanceUnits(this.nls), this.nls.addDistance, this.nls)),
   )
-  private areas = this.bound(
+  private areaTable = this.bound(
     'areaUnits',
     this.own(new UnitTable(listAreaUnits(this.nls), this.nls.addArea, this.nls)),
   )
@@ -25,8 +25,8 @@ export default class Setting extends SettingForm<DrawConfig, typeof texts> {
     super.startup()
     const { distance, area } = this.nls
     const tabs = [
-      { title: distance, content: this.distances },
-      { title: area, content: this.areas },
+      { title: distance, content: this.distanceTable },
+      { title: area, content: this.areaTable },
     ]
     this.own(new TabContainer({ tabs, isNested: true }, this.attached('tabs'))).startup()
   }

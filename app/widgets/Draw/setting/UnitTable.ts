@@ -21,10 +21,10 @@ export default class UnitTable extends Control {
 
   constructor(
     private units: UnitEntry[],
-    add: string,
+    addLabel: string,
     private nls: typeof texts,
   ) {
-    super({ template, texts: { add }, baseClass: 'units' })
+    super({ template, texts: { add: addLabel }, baseClass: 'units' })
     const column = (name: 'label' | 'abbr' | 'conversion') => ({ name, title: nls[name], class: name })
     this.table = this.own(
       new SimpleTable(

@@ -12,24 +12,24 @@ import fieldsToShow from './fieldsToShow'
 export default class FeatureSetResultEditor extends BaseEditor {
   override editorName = 'FeatureSetResultEditor'
   declare nls: typeof texts
-  #renderer: FeatureSetRendererEditor
+  #rendererEditor: FeatureSetRendererEditor
   #enablePopupBox: CheckBox
-  #popup: PopupConfig
+  #popupConfig: PopupConfig
 
   constructor(args: EditorArguments) {
     super(args, { baseClass: 'kesto-gp-editor-fsrse' })
     const { nls, param } = this
     const { popup, defaultValue } = param
     const { fields } = (defaultValue ?? {}) as RecordSetDescription
-    this.#renderer = this.own(new FeatureSetRendererEditor(args))
+    this.#rendererEditor = this.own(new FeatureSetRendererEditor(args))
     const popupNode = make('div', 'popup-settings')
     const checked = popup?.enablePopup ?? true
     this.#enablePopupBox = this.own(new CheckBox({ text: nls.enablePopup, checked })).placeAt(popupNode)
-    this.#popup = this.own(
+    this.#popupConfig = this.own(
       new PopupConfig({ fields: fieldsToShow(fields, popup?.fields), title: popup?.title }),
     ).placeAt(popupNode)
     const tabs = [
-      { title: nls.renderer, content: this.#renderer.domNode },
+      { title: nls.renderer, content: this.#rendererEditor.domNode },
       { title: nls.popup, content: popupNode },
     ]
     this.own(new TabContainer({ tabs, isNested: true }))
@@ -38,7 +38,7 @@ export default class FeatureSetResultEditor extends BaseEditor {
   }
 
   override getValue(): Required<Pick<GPParamConfig, 'renderer' | 'popup'>> {
-    const popup = { ...this.#popup.getConfig(), enablePopup: this.#enablePopupBox.getValue() }
-    return { renderer: this.#renderer.getValue()?.renderer ?? null, popup }
+    const popup = { ...this.#popupConfig.getConfig(), enablePopup: this.#enablePopupBox.getValue() }
+    return { renderer: this.#rendererEditor.getValue()?.renderer ?? null, popup }
   }
 }

@@ -22,15 +22,16 @@ const units = {
 export default class LinerUnitEditor extends BaseEditor {
   override editorName = 'LinerUnitEditor'
   #box: NumberBox
-  #unit = make('select', 'kesto-input restrict-select-width')
+  #unitSelect = make('select', 'kesto-input restrict-select-width')
 
   constructor(args: EditorArguments) {
     super(args, { baseClass: 'kesto-gp-editor-unit' })
     const invalidMessage = jsapi.widgets.attributeInspector.NLS_validationFlt
     this.#box = this.own(new NumberBox({ label: this.label, invalidMessage })).placeAt(this)
-    for (const [value, text] of Object.entries(units)) this.#unit.add(new Option(this.nls[text], value))
-    this.#unit.ariaLabel = this.label
-    this.domNode.append(this.#unit)
+    for (const [value, textKey] of Object.entries(units))
+      this.#unitSelect.add(new Option(this.nls[textKey], value))
+    this.#unitSelect.ariaLabel = this.label
+    this.domNode.append(this.#unitSelect)
     const value = this.param.defaultValue as Partial<Distance> | null | undefined
     if (value) this.show(value)
   }
@@ -38,14 +39,14 @@ export default class LinerUnitEditor extends BaseEditor {
   private show({ distance = 0, units: unit = 'corvaneMeters' }: Partial<Distance>): void {
     this.#box.setValue(distance)
     // If the tool uses another unit, add it to the list, or 12 inches would become 12 meters.
-    if (!(unit in units)) this.#unit.add(new Option(formatUnit(unit), unit))
-    this.#unit.value = unit
+    if (!(unit in units)) this.#unitSelect.add(new Option(formatUnit(unit), unit))
+    this.#unitSelect.value = unit
   }
 
   /** Returns undefined if there is no distance. */
   override getValue(): Distance | undefined {
     const distance = this.#box.getValue()
-    return distance === undefined ? undefined : { distance, units: this.#unit.value }
+    return distance === undefined ? undefined : { distance, units: this.#unitSelect.value }
   }
 
   override reportValidity(): void {

@@ -73,8 +73,8 @@ export default class SelectFeatureSetFromFile extends BaseEditor {
   }
 
   async #read(file: File, signal: AbortSignal): Promise<FeatureLayer> {
-    const portal = portalUrlUtils.getStandardPortalUrl(this.appConfig?.portalUrl ?? '')
-    const url = `${portal}/sharing/rest/content/features/generate`
+    const portalUrl = portalUrlUtils.getStandardPortalUrl(this.appConfig?.portalUrl ?? '')
+    const url = `${portalUrl}/sharing/rest/content/features/generate`
     const fields = {
       filetype: 'shapefile',
       publishParameters: JSON.stringify(this.#getPublishParameters(file)),

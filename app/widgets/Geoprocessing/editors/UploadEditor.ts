@@ -102,9 +102,9 @@ export default abstract class UploadEditor extends BaseEditor {
   }
 
   async #send(file: File, signal: AbortSignal): Promise<string> {
-    const service = this.config!.serverInfo!.url
-    await followRedirect(service, signal)
-    const url = appendPath(service, 'uploads/upload')
+    const serviceUrl = this.config!.serverInfo!.url
+    await followRedirect(serviceUrl, signal)
+    const url = appendPath(serviceUrl, 'uploads/upload')
     const response = await request<UploadResponse>({
       url,
       form: createForm(file),

@@ -20,7 +20,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   _supportedOperationMap: Record<string, string[]> = {}
   _supportedUnits: MeasureUnits | null = null
   _hasSupportedLayer = false
-  #operations = new Map<string, CheckBox>()
+  #operationBoxes = new Map<string, CheckBox>()
   /** The layers in the order of the options. Undefined stands for a layer that isn't on the map. */
   #layers: (OperationalLayerEntry | undefined)[] = []
 
@@ -34,7 +34,7 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   linearUnitSelect = this.bindSelect('linearUnit', 'linearUnitSelect')
   areaUnitSelect = this.bindSelect('areaUnit', 'areaUnitSelect')
   displayOperationSelect = this.bound('ImageMeasurement.displayOperations', {
-    getValue: () => [...this.#operations].flatMap(([value, box]) => (box.getValue() ? value : [])),
+    getValue: () => [...this.#operationBoxes].flatMap(([value, box]) => (box.getValue() ? value : [])),
     setValue: (selected?: string[]) => this.checkOperations(selected),
   })
 
@@ -137,8 +137,8 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
   }
 
   _clearOperations(): void {
-    for (const box of this.#operations.values()) box.destroy()
-    this.#operations.clear()
+    for (const box of this.#operationBoxes.values()) box.destroy()
+    this.#operationBoxes.clear()
   }
 
   _addOptions(values: string[]): void {
@@ -146,12 +146,13 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     for (const value of values) {
       const box = this.own(new CheckBox({ checked: true, text: labels[value] ?? value }))
       box.placeAt(this.attached('displayOperationSelect'))
-      this.#operations.set(value, box)
+      this.#operationBoxes.set(value, box)
     }
   }
 
   private checkOperations(selected?: string[] | null): void {
-    for (const [value, box] of this.#operations) box.setValue(!selected?.length || selected.includes(value))
+    for (const [value, box] of this.#operationBoxes)
+      box.setValue(!selected?.length || selected.includes(value))
   }
 
   /** Binds a drop-down list. If it lacks the stored value, its selection doesn't change. */

@@ -49,7 +49,7 @@ export default class ClusterLayer extends ClusterLayerBase {
   /** Whether the service has returned all features. */
   isComplete = true
   /** The filter that the features were requested with. */
-  #condition: string | null = null
+  #filterKey: string | null = null
   #loadController: AbortController | null = null
   /** The view that the clusters were drawn for. */
   #drawnView: { x: number; y: number; resolution: number } | null = null
@@ -74,7 +74,7 @@ export default class ClusterLayer extends ClusterLayerBase {
   get isReady(): boolean {
     return (
       !!this.#loadController ||
-      (!!this._features && this.#condition === getFilterKey(this.source.queryTarget))
+      (!!this._features && this.#filterKey === getFilterKey(this.source.queryTarget))
     )
   }
 
@@ -99,7 +99,7 @@ export default class ClusterLayer extends ClusterLayerBase {
 
   private async read(signal: AbortSignal): Promise<void> {
     const { source } = this
-    const condition = getFilterKey(source.queryTarget)
+    const filterKey = getFilterKey(source.queryTarget)
     const { spatialReference: outSpatialReference } = this.map
     const query = { outFields: this.fieldNames, returnGeometry: true, outSpatialReference }
     const features: Graphic[] = []
@@ -108,7 +108,7 @@ export default class ClusterLayer extends ClusterLayerBase {
       for (const { geometry, attributes } of page)
         if (geometry) features.push(this.prepareFeature(new Graphic(geometry, null, attributes)))
     signal.throwIfAborted()
-    this.#condition = condition
+    this.#filterKey = filterKey
     this.isComplete = pages.isComplete
     const isSame =
       this._features &&
@@ -129,8 +129,8 @@ export default class ClusterLayer extends ClusterLayerBase {
     const { fieldInfos = [] } = (this.infoTemplate as { info?: { fieldInfos?: Field[] } } | null)?.info ?? {}
     const visibleNames = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
     const isPlain = this.layerRenderer?.type === 'simple' && !this.layerRenderer.visualVariables
-    const key = this.source.queryTarget._idField
-    return visibleNames.length && isPlain && key ? [...new Set([key, ...visibleNames])] : ['*']
+    const idField = this.source.queryTarget._idField
+    return visibleNames.length && isPlain && idField ? [...new Set([idField, ...visibleNames])] : ['*']
   }
 
   // Clusters

@@ -35,28 +35,28 @@ const legendTemplate = `
 
 /** A layer in the panel: a button to turn it on or off, its name, and how many of its features the map shows. */
 export default class LayerItem extends Control<{ toggle: [] }> {
-  #icon = this.attached('icon')
-  #count = this.attached('count')
+  #iconButton = this.attached('icon')
+  #countNode = this.attached('count')
   #legend: HTMLElement | null = null
 
   constructor({ key, record, isClustered, nls }: Options) {
     super({ template })
     const { label, layer } = record
     showMarkup(this.attached('text'), sanitizeLabel(label || layer, layer))
-    this.#icon.id = `recIcon_${key}`
-    this.#icon.ariaLabel = this.attached('label').textContent
-    this.#count.id = `recNum_${key}`
+    this.#iconButton.id = `recIcon_${key}`
+    this.#iconButton.ariaLabel = this.attached('label').textContent
+    this.#countNode.id = `recNum_${key}`
     this.showIcon(record)
-    this.listen(this.#icon, 'click', () => this.emit('toggle'))
+    this.listen(this.#iconButton, 'click', () => this.emit('toggle'))
     if (isClustered) this.addLegend(key, record, nls.cluster)
   }
 
   private showIcon({ symbolData, panelImageData }: LayerRecord): void {
-    const image = getImageUrl(symbolData)
+    const imageUrl = getImageUrl(symbolData)
     const icon = symbolFrom(symbolData?.icon)
-    if (image) this.#icon.style.backgroundImage = `url("${CSS.escape(image)}")`
-    else if (panelImageData) showMarkup(this.#icon, panelImageData)
-    else if (icon) this.#icon.append(drawSymbol(icon, { width: 45, height: 45 }))
+    if (imageUrl) this.#iconButton.style.backgroundImage = `url("${CSS.escape(imageUrl)}")`
+    else if (panelImageData) showMarkup(this.#iconButton, panelImageData)
+    else if (icon) this.#iconButton.append(drawSymbol(icon, { width: 45, height: 45 }))
   }
 
   private addLegend(key: string, record: LayerRecord, text: string): void {
@@ -66,11 +66,11 @@ export default class LayerItem extends Control<{ toggle: [] }> {
     legend.id = `legend_${key}`
     legend.querySelector('span')!.textContent = text
     this.#legend = legend
-    const symbol = legend.querySelector('.clusterSymbol')!
+    const symbolNode = legend.querySelector('.clusterSymbol')!
     const icon = symbolFrom(symbolData.icon)
-    const drawing = getIconMarkup(record)
-    if (drawing) showMarkup(symbol, drawing)
-    else if (icon) symbol.append(drawSymbol(icon, { width: 28, height: 28 }))
+    const markup = getIconMarkup(record)
+    if (markup) showMarkup(symbolNode, markup)
+    else if (icon) symbolNode.append(drawSymbol(icon, { width: 28, height: 28 }))
     this.showClusterColor(createDiscSymbol(symbolData, 0, new Color('#ff0000')).color!)
     const label = this.attached('label')
     Object.assign(label, { role: 'button', tabIndex: 0, ariaExpanded: 'false' })
@@ -94,18 +94,18 @@ export default class LayerItem extends Control<{ toggle: [] }> {
   }
 
   showActive(isActive: boolean): void {
-    this.#icon.classList.toggle('active', isActive)
-    this.#icon.ariaPressed = String(isActive)
+    this.#iconButton.classList.toggle('active', isActive)
+    this.#iconButton.ariaPressed = String(isActive)
   }
 
   /** Marks the count as outdated until the next one arrives. */
   showPending(): void {
-    this.#count.ariaBusy = 'true'
+    this.#countNode.ariaBusy = 'true'
   }
 
   showCount(count: number, isComplete?: boolean): void {
     showIncompleteNote(this.attached('part'), isComplete)
-    this.#count.ariaBusy = 'false'
-    this.#count.textContent = numberFormat({}).format(count)
+    this.#countNode.ariaBusy = 'false'
+    this.#countNode.textContent = numberFormat({}).format(count)
   }
 }

@@ -90,11 +90,11 @@ export default class LiveCounts implements Handle {
       filterKey = getFilterKey(source.queryTarget)
     }
     // A layer that is replaced by clusters never fires "update-end", so listen for other changes, too.
-    const changes = ['update-end', 'definition-change', 'drawing-change']
+    const changeEvents = ['update-end', 'definition-change', 'drawing-change']
     // New features of a stream layer, and features that it has removed.
     const streamEvents = source.type === 'StreamLayer' ? ['message', 'graphic-remove', 'graphics-clear'] : []
     return handles(
-      ...changes.map((type) => layer.on(type, checkFilter)),
+      ...changeEvents.map((type) => layer.on(type, checkFilter)),
       ...['edits-complete', 'refresh', ...streamEvents].map((type) => layer.on(type, reloadSoon)),
       ...(source.type === 'StreamLayer' ? [this.watchConnection(entry, source.layer)] : []),
       { remove: () => clearTimeout(timer) },

@@ -24,8 +24,8 @@ export function createDiscSymbol(
 /** The icon on a cluster's disc: the layer's own symbol, or a custom image. */
 export function createIconSymbol(symbolData: SymbolData, size: number): MapSymbol | null {
   const { iconType, icon, symbol } = symbolData
-  const image = getImageUrl(symbolData)
-  if (image && iconType === 'CustomIcon') return new PictureMarkerSymbol(image, size - 6, size - 6)
+  const imageUrl = getImageUrl(symbolData)
+  if (imageUrl && iconType === 'CustomIcon') return new PictureMarkerSymbol(imageUrl, size - 6, size - 6)
   return (iconType === 'LayerIcon' && symbolFrom(symbol)) || symbolFrom(icon)
 }
 

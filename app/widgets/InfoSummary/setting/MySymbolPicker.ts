@@ -44,8 +44,8 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
   private clustering = this.checkBox('chkClusterSym', 'chkCluster', { onChange: () => this.updateOptions() })
   private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
   private clusterPicker = this.own(new SymbolPicker({}, this.attached('clusterPicker')))
-  private customSymbol = this.imageChooser('uploadCustomSymbol', 'customSymbolPlaceholder')
-  private customIcon = this.imageChooser('uploadCustomIcon', 'customIconPlaceholder')
+  private customSymbol = this.createImageChooser('uploadCustomSymbol', 'customSymbolPlaceholder')
+  private customIcon = this.createImageChooser('uploadCustomIcon', 'customIconPlaceholder')
   private layerSymbols: MapSymbol[]
 
   constructor(options: Options) {
@@ -58,14 +58,14 @@ export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
     this.attached('parent_div_uploadCustomSymbol').hidden = !supportsDynamic || !isPoint
     this.attached('parent_div_clusterOptions').hidden = !isPoint
     this.show(this.symbolInfo ?? {})
-    for (const choice of [this.symbolType, this.clusterType, this.iconType])
-      choice.on('change', () => this.updateOptions())
+    for (const radioGroup of [this.symbolType, this.clusterType, this.iconType])
+      radioGroup.on('change', () => this.updateOptions())
     this.listen(this.attached('btnOk'), 'click', () => this.emit('ok', this.getSymbolData()))
     this.listen(this.attached('btnCancel'), 'click', () => this.emit('cancel', null))
   }
 
   /** Creates an image chooser that shows its image in `area`. */
-  private imageChooser(attachPoint: string, area: string): ImageChooser {
+  private createImageChooser(attachPoint: string, area: string): ImageChooser {
     const chooser = this.own(new ImageChooser({ label: this.nls.uploadImage }, this.attached(attachPoint)))
     this.attached(area).append(chooser.selfImg)
     chooser.on('image-change', () => this.updateOptions())

@@ -19,7 +19,7 @@ import checkDistances, { type BoxContent } from './checkDistances'
 import LayerChooser from './LayerChooser'
 import type texts from './nls/strings.json'
 
-const unitNames = {
+const serviceUnits = {
   miles: ['UNIT_STATUTE_MILE', 'MILES'],
   kilometers: ['UNIT_KILOMETER', 'KILOMETERS'],
   meters: ['UNIT_METER', 'METERS'],
@@ -51,7 +51,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
           lengthUnit: this.nls.routeSetting.directionLengthUnit,
         },
         units: this.unitLabels,
-        defaultSymbol: this.defaultSymbol('routeSymbol'),
+        defaultSymbol: this.createDefaultSymbol('routeSymbol'),
       },
       this.attached('directionTabNode'),
     ),
@@ -75,17 +75,17 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
       setValue: (layers: NearMeSearchLayer[]) => this._setSearchLayers(layers),
     })
     this.listen(this.attached('addLayerButton'), 'click', () => this._showLayerChooserPopup())
-    const bufferUnit = this.attached<HTMLSelectElement>('bufferDistanceUnit')
-    bufferUnit.append(
+    const unitSelect = this.attached<HTMLSelectElement>('bufferDistanceUnit')
+    unitSelect.append(
       ...Object.entries(this.unitLabels).map(([value, textContent]) =>
         make('option', '', { value, textContent }),
       ),
     )
-    this.bindUnit('bufferDistanceUnit', bufferUnit)
+    this.bindUnit('bufferDistanceUnit', unitSelect)
     this.bindUnit('directionLengthUnit', routeFields.lengthUnit)
     // A symbol is stored only if the author has selected one.
     const symbolOptions = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
-    const locationSymbol = this.defaultSymbol('graphicLocationSymbol')
+    const locationSymbol = this.createDefaultSymbol('graphicLocationSymbol')
     this.bound(
       'symbols.graphicLocationSymbol',
       this.own(new SymbolField(locationSymbol, this.attached('locationSymbol'))),
@@ -123,7 +123,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     this.fillInDefault(this.travelModeService, travelModeService)
   }
 
-  private defaultSymbol(key: SymbolKey) {
+  private createDefaultSymbol(key: SymbolKey) {
     return fromJson(this.defaults.symbols[key])
   }
 
@@ -199,7 +199,7 @@ function readBox(box: NumberBox): BoxContent {
 }
 
 function createUnits({ units }: typeof texts): Record<NearMeUnit['value'], NearMeUnit> {
-  const entries = Object.entries(unitNames).map(([name, [bufferUnit, routeUnit]]) => {
+  const entries = Object.entries(serviceUnits).map(([name, [bufferUnit, routeUnit]]) => {
     const value = name as NearMeUnit['value']
     const { displayText: label, acronym } = units[value]
     return [value, { value, bufferUnit, routeUnit, distanceUnit: value, label, acronym }]

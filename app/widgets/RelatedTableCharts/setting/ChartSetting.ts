@@ -33,8 +33,8 @@ export default class ChartSetting extends SettingForm<
       invalidMessage: this.nls.errMsgSectionTitle,
     }),
   )
-  chartTitle = this.bound('chartTitle', this.textWithFields('chartTitle'))
-  description = this.bound('description', this.textWithFields('description'))
+  chartTitle = this.bound('chartTitle', this.setUpTextField('chartTitle'))
+  description = this.bound('description', this.setUpTextField('description'))
   chartType = this.bound(
     'chartType',
     this.createRadioGroup('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
@@ -55,8 +55,8 @@ export default class ChartSetting extends SettingForm<
     ),
   )
   chartColor = this.bound('chartColor', this.makeColorChoice())
-  labelXAxis = this.bound('labelXAxis', this.textWithFields('labelXAxis'))
-  labelYAxis = this.bound('labelYAxis', this.textWithFields('labelYAxis'))
+  labelXAxis = this.bound('labelXAxis', this.setUpTextField('labelXAxis'))
+  labelYAxis = this.bound('labelYAxis', this.setUpTextField('labelYAxis'))
 
   private layoutNode = this.attached('layoutNode')
   private preview: ChartLayout | null = null
@@ -124,7 +124,7 @@ export default class ChartSetting extends SettingForm<
     return this.layerDetails.relatedLayerInfo.fields ?? []
   }
 
-  private textWithFields(name: string): HTMLInputElement | HTMLTextAreaElement {
+  private setUpTextField(name: string): HTMLInputElement | HTMLTextAreaElement {
     const node = this.attached<HTMLInputElement>(name)
     const { fields = [] } = this.layerDetails.polygonLayerInfo
     if (fields.length) this.own(new FieldSelector(this.nls.addField, fields, node))

@@ -11,7 +11,7 @@ export interface ColoredValue {
 
 interface ColorRow extends ColoredValue {
   swatch: HTMLButtonElement
-  name: HTMLButtonElement
+  nameButton: HTMLButtonElement
 }
 
 /** Sets a color for each value of a field. Users can select several values and change their color together. */
@@ -41,9 +41,9 @@ export default class ValueColors extends Control<{ change: object }> {
     const head = make('div', 'head')
     head.append(...[fieldColorColor, fieldColorLabel].map((textContent) => make('span', '', { textContent })))
     this.colorRows = values.map((value) => this.createRow(value))
-    const rows = this.colorRows.map(({ swatch, name }) => {
+    const rows = this.colorRows.map(({ swatch, nameButton }) => {
       const row = make('div', 'line')
-      row.append(swatch, name)
+      row.append(swatch, nameButton)
       return row
     })
     this.domNode.replaceChildren(head, ...rows)
@@ -57,11 +57,11 @@ export default class ValueColors extends Control<{ change: object }> {
       ariaHasPopup: 'dialog',
     })
     swatch.style.background = color
-    const name = make('button', 'name', { type: 'button', ariaPressed: 'false' })
-    name.append(make('bdi', '', { textContent: text }))
-    const colorRow = { ...coloredValue, swatch, name }
+    const nameButton = make('button', 'name', { type: 'button', ariaPressed: 'false' })
+    nameButton.append(make('bdi', '', { textContent: text }))
+    const colorRow = { ...coloredValue, swatch, nameButton }
     swatch.addEventListener('click', () => this.edit(colorRow))
-    name.addEventListener('click', () => setSelected(colorRow, !isSelected(colorRow)))
+    nameButton.addEventListener('click', () => setSelected(colorRow, !isSelected(colorRow)))
     return colorRow
   }
 
@@ -88,11 +88,11 @@ export default class ValueColors extends Control<{ change: object }> {
   }
 }
 
-function isSelected({ name }: ColorRow): boolean {
-  return name.ariaPressed === 'true'
+function isSelected({ nameButton }: ColorRow): boolean {
+  return nameButton.ariaPressed === 'true'
 }
 
-function setSelected({ name }: ColorRow, isOn: boolean): void {
-  name.ariaPressed = String(isOn)
-  name.parentElement?.classList.toggle('kesto-state-active', isOn)
+function setSelected({ nameButton }: ColorRow, isOn: boolean): void {
+  nameButton.ariaPressed = String(isOn)
+  nameButton.parentElement?.classList.toggle('kesto-state-active', isOn)
 }

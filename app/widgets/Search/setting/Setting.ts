@@ -58,7 +58,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
     this.sourceList.on('row-delete', (row) => row === this.#row && this.closePanel())
     this.listen(this.attached('addNode'), 'click', ({ target }) => {
       const type = (target as Element).closest('button')?.dataset['type']
-      if (type && this.canLeave()) this.own(type === 'locator' ? this.addLocator() : this.addLayer())
+      if (type && this.validatePanel()) this.own(type === 'locator' ? this.addLocator() : this.addLayer())
     })
   }
 
@@ -114,7 +114,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
 
   private select(row: Row): void {
     if (row === this.#row) return
-    if (!this.canLeave()) {
+    if (!this.validatePanel()) {
       this.sourceList.selectRow(this.#row!)
       return
     }
@@ -134,7 +134,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
     this.#row = row
   }
 
-  private canLeave(): boolean {
+  private validatePanel(): boolean {
     const isValid = !this.#panel || this.#panel.isValidConfig()
     if (!isValid) this.#panel!.showValidationTip()
     return isValid

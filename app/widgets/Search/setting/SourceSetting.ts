@@ -94,11 +94,11 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     this.maxResults.setValue(maxResults || defaults.maxResults)
     this.searchInCurrentMapExtent.setValue(!!source.searchInCurrentMapExtent)
     this.fillForm(source)
-    this.enable(false)
+    this.setEnabled(false)
     void this.load(
       (signal) => this.getDescription(url, signal),
       (description) => {
-        this.enable(true)
+        this.setEnabled(true)
         this.applyDescription(description)
       },
       this.attached('messageNode'),
@@ -134,7 +134,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
     this.attached('maxSuggestionsRow').hidden = !isSuggestible
   }
 
-  private enable(isEnabled: boolean): void {
+  private setEnabled(isEnabled: boolean): void {
     const { sourceName, placeholder, maxSuggestions, maxResults, zoomScale } = this
     for (const box of [sourceName, placeholder, maxSuggestions, maxResults, zoomScale, ...this.extraBoxes])
       box.disabled = !isEnabled

@@ -21,7 +21,7 @@ export interface SaveLayer {
 export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
   static override templateString = template
 
-  chk_save = this.checkBox('chk_save', 'save_checkbox', { onChange: () => this.showSaving() })
+  chk_save = this.checkBox('chk_save', 'save_checkbox', { onChange: () => this.updateControls() })
   chk_csv = this.checkBox('chk_csv', 'csv_checkbox')
   chk_display = this.checkBox('chk_display', 'display_checkbox')
   selectSaveLayer = this.attached<HTMLSelectElement>('selectSaveLayer')
@@ -86,7 +86,7 @@ export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
     return this.layers[this.selectSaveLayer.selectedIndex - 1]
   }
 
-  private showSaving(): void {
+  private updateControls(): void {
     const isOn = this.chk_save.getValue()
     this.selectSaveLayer.disabled = !isOn
     if (!isOn) this.clearTemplate()

@@ -97,9 +97,9 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const layerFields = (layer?.fields ?? []).filter(({ name }) => name !== layer!.objectIdField)
     const labelsOf = (list: typeof layerFields) =>
       Object.fromEntries(list.map(({ name, alias }) => [name, alias]))
-    const filters: Record<string, string> = { '': '-', ...labelsOf(layerFields) }
-    if (isStored && filterField) filters[filterField] ??= filterField
-    fillSelect(this.filterSelect, filters, filterField)
+    const filterFields: Record<string, string> = { '': '-', ...labelsOf(layerFields) }
+    if (isStored && filterField) filterFields[filterField] ??= filterField
+    fillSelect(this.filterSelect, filterFields, filterField)
 
     const summaryFields = (isStored && fields) || []
     const numericFields = labelsOf(layerFields.filter(({ type }) => numericTypes.includes(type)))
@@ -117,7 +117,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
       fields: [
         createSelectColumn({ name: 'type', title: nls.type, width: 100 }, types),
         createSelectColumn({ name: 'field', title: nls.field }, numericFields),
-        textColumn('label', nls.label),
+        createTextColumn('label', nls.label),
         {
           name: 'actions',
           title: nls.actions,
@@ -150,7 +150,7 @@ function fillSelect(select: HTMLSelectElement, choices: Record<string, string>, 
   if (Object.hasOwn(choices, value)) select.value = value
 }
 
-function textColumn(name: string, title: string): SimpleTableField {
+function createTextColumn(name: string, title: string): SimpleTableField {
   const inputIn = (cell: HTMLElement) => cell.firstElementChild as HTMLInputElement
   return {
     name,

@@ -9,19 +9,19 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   private style = this.bound('style', this.createRadioGroup('style', ['vertical', 'horizontal', 'scope']), {
     show: (style) => style || 'vertical',
   })
-  private layer = this.layerChoice('swipeLayers')
-  swipeLayers = this.layer.selectNode
+  private layerField = this.layerChoice('swipeLayers')
+  swipeLayers = this.layerField.selectNode
 
   override postCreate(): void {
     super.postCreate()
-    const { layer } = this
+    const { layerField } = this
     this.bound('layerNames', {
-      getValue: () => layer.names,
+      getValue: () => layerField.names,
       setValue: (names: Config['layerNames']) => {
-        layer.names = names
+        layerField.names = names
       },
     })
-    this.bound('layer', layer)
+    this.bound('layer', layerField)
     this.style.on('change', ({ value }) => {
       const text = this.nls[value === 'scope' ? 'spyglassText' : 'layerText']
       this.attached('layerTextNode').textContent = this.swipeLayers.ariaLabel = text

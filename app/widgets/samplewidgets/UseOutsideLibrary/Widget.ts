@@ -7,10 +7,10 @@ interface ElementList {
 }
 
 /** Any library that finds elements by CSS class works. One from another server needs its digest after a "#". */
-const library = 'libs/pick.js'
+const libraryPath = 'libs/pick.js'
 
 // biome-ignore lint/plugin: only the code that opens the widget imports this module
-const $ = (await loadLibrary(library)) as (selector: string) => ElementList
+const $ = (await loadLibrary(libraryPath)) as (selector: string) => ElementList
 
 /** Uses a library that isn't part of the application. */
 export default class Widget extends BaseWidget {

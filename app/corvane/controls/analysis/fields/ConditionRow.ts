@@ -15,26 +15,26 @@ const { relations } = texts
 
 /** One condition: a spatial relation to another layer, or a comparison with a value. */
 export default class ConditionRow extends Control {
-  #operator = createSelect(Object.entries(texts.operators), texts.operator)
+  #operatorSelect = createSelect(Object.entries(texts.operators), texts.operator)
   #conditionSelect = createSelect([], texts.condition)
   #detailSelect = createSelect()
-  #value: HTMLInputElement | HTMLSelectElement = make('input')
+  #valueInput: HTMLInputElement | HTMLSelectElement = make('input')
   /** The element in the row that contains the value's input. */
-  #valueContainer: HTMLElement = this.#value
-  #unit = createSelect(Object.entries(texts.units.lengths), texts.unit)
+  #valueContainer: HTMLElement = this.#valueInput
+  #unitSelect = createSelect(Object.entries(texts.units.lengths), texts.unit)
 
   #columns: Column[] = []
   #layers: FeatureLayer[] = []
 
   constructor(allowsOr: boolean) {
     super({ template: '<div class="condition"></div>' })
-    this.#operator.disabled = !allowsOr
+    this.#operatorSelect.disabled = !allowsOr
     this.domNode.append(
-      this.#operator,
+      this.#operatorSelect,
       this.#conditionSelect,
       this.#detailSelect,
       this.#valueContainer,
-      this.#unit,
+      this.#unitSelect,
     )
     this.listen(this.#conditionSelect, 'change', () => this.#handleConditionChange())
     this.listen(this.#detailSelect, 'change', () => this.#updateVisibility())
@@ -65,11 +65,11 @@ export default class ConditionRow extends Control {
 
   /** The first condition has no "and" or "or" before it. */
   set isFirst(isFirst: boolean) {
-    this.#operator.hidden = isFirst
+    this.#operatorSelect.hidden = isFirst
   }
 
   get valueNode(): Element {
-    return this.#value
+    return this.#valueInput
   }
 
   get layer(): FeatureLayer | undefined {
@@ -83,9 +83,9 @@ export default class ConditionRow extends Control {
   /** Undefined if the condition is incomplete. The service gets the layer as an index of `layers`. */
   read(layers: FeatureLayer[]): object | undefined {
     const column = this.#column
-    const operator = this.#operator.value
+    const operator = this.#operatorSelect.value
     if (column) {
-      const where = toSqlCondition(column, this.#detailSelect.value, this.#value.value.trim())
+      const where = toSqlCondition(column, this.#detailSelect.value, this.#valueInput.value.trim())
       return where ? { operator, where } : undefined
     }
     const { layer } = this
@@ -93,8 +93,8 @@ export default class ConditionRow extends Control {
     const spatialRel = this.#conditionSelect.value
     const common = { operator, selectingLayer: layers.indexOf(layer), spatialRel }
     if (!isDistanceRelation(spatialRel)) return common
-    const distance = readNumber(this.#value.value)
-    return distance > 0 ? { ...common, distance, units: this.#unit.value } : undefined
+    const distance = readNumber(this.#valueInput.value)
+    return distance > 0 ? { ...common, distance, units: this.#unitSelect.value } : undefined
   }
 
   #handleConditionChange(): void {
@@ -117,21 +117,21 @@ export default class ConditionRow extends Control {
     const kind = column ? kindOf(column.type) : 'number'
     const numberBox =
       !codedValues && kind === 'number' && this.own(new NumberBox({ min: column ? undefined : 0 }))
-    const value = codedValues
+    const input = codedValues
       ? createSelect(codedValues.map(({ code, name }) => [String(code), name]))
       : numberBox
         ? numberBox.inputNode
         : make('input', 'toolkit-input', { type: kind === 'date' ? 'date' : 'text' })
-    value.ariaLabel = column ? texts.value : texts.distance
-    const container = numberBox ? numberBox.domNode : value
+    input.ariaLabel = column ? texts.value : texts.distance
+    const container = numberBox ? numberBox.domNode : input
     this.#valueContainer.replaceWith(container)
-    this.#value = value
+    this.#valueInput = input
     this.#valueContainer = container
   }
 
   #updateVisibility(): void {
     const hasDistance = !this.#column && isDistanceRelation(this.#conditionSelect.value)
-    this.#unit.hidden = !hasDistance
+    this.#unitSelect.hidden = !hasDistance
     this.#valueContainer.hidden = this.#column ? !needsValue(this.#detailSelect.value) : !hasDistance
   }
 }

@@ -61,13 +61,13 @@ export default class ConditionsField extends Field<string[]> {
   #addRow(): ConditionRow {
     const row = this.own(new ConditionRow(this.allowsOr))
     this.#updateRows([row])
-    const remove = make('button', 'remove', {
+    const removeButton = make('button', 'remove', {
       type: 'button',
       ariaLabel: texts.removeCondition,
       textContent: '×',
     })
-    remove.addEventListener('click', (event) => isSecondClick(event) || this.#remove(row))
-    row.domNode.append(remove)
+    removeButton.addEventListener('click', (event) => isSecondClick(event) || this.#remove(row))
+    row.domNode.append(removeButton)
     this.#addButton.before(row.domNode)
     this.#rows.push(row)
     this.#updateRowState()

@@ -14,8 +14,8 @@ interface User {
 
 /** The name of the result in the portal, and its folder. */
 export default class ResultField extends Field<string> {
-  #name = this.connectInput(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
-  #folder = this.own(new FolderSelect())
+  #nameInput = this.connectInput(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
+  #folderSelect = this.own(new FolderSelect())
   #user: User | null = null
   #proposedName = ''
   /** The title that the current proposal is based on. */
@@ -23,26 +23,26 @@ export default class ResultField extends Field<string> {
 
   constructor(private hasFolder: boolean) {
     super(texts.resultName)
-    this.inputs.append(this.#name)
+    this.inputs.append(this.#nameInput)
   }
 
   /** Proposes a name, unless the user has entered one. */
   async proposeName(title: string): Promise<void> {
-    if (title === this.#proposedTitle || this.#name.value !== this.#proposedName) return
+    if (title === this.#proposedTitle || this.#nameInput.value !== this.#proposedName) return
     this.#proposedTitle = title
     const validName = toValidName(title)
-    this.#name.value = this.#proposedName = validName
+    this.#nameInput.value = this.#proposedName = validName
     const uniqueName = this.#user ? await findUniqueName(validName, this.#user) : validName
-    if (this.#name.value === validName) this.#name.value = this.#proposedName = uniqueName
+    if (this.#nameInput.value === validName) this.#nameInput.value = this.#proposedName = uniqueName
   }
 
   /** Proposes the next available name after a run, because each result needs its own. */
   async proposeNextName(): Promise<void> {
-    const usedName = this.#name.value
+    const usedName = this.#nameInput.value
     const uniqueName = this.#user && !this.destroyed ? await findUniqueName(usedName, this.#user) : usedName
-    if (this.#name.value !== usedName) return
+    if (this.#nameInput.value !== usedName) return
     if (this.#proposedName === usedName) this.#proposedName = uniqueName
-    this.#name.value = uniqueName
+    this.#nameInput.value = uniqueName
   }
 
   /** Offers the folders of the signed-in user. */
@@ -58,24 +58,24 @@ export default class ResultField extends Field<string> {
       content: { f: 'json', num: 1 },
     })
     const folderStore = utils.createFolderStore(folders ?? [], username)
-    await utils.setupFoldersUI({ folderSelect: this.#folder, folderStore, username })
+    await utils.setupFoldersUI({ folderSelect: this.#folderSelect, folderStore, username })
     const row = make('label', 'folder', { textContent: texts.folder })
-    row.append(this.#folder.domNode)
+    row.append(this.#folderSelect.domNode)
     // Put the folder below the error message, which belongs to the name.
     this.domNode.append(row)
   }
 
   read(): string {
-    const folderId = this.#folder.value || undefined
+    const folderId = this.#folderSelect.value || undefined
     return JSON.stringify({
-      serviceProperties: { name: this.#name.value.trim() },
-      itemProperties: { itemId: newId(), folderId },
+      serviceProperties: { name: this.#nameInput.value.trim() },
+      itemProperties: { itemId: createId(), folderId },
     })
   }
 
   protected override getProblem(): string {
     const textInput = { invalidMessage: '' }
-    utils.validateServiceName(this.#name.value, { textInput })
+    utils.validateServiceName(this.#nameInput.value, { textInput })
     return textInput.invalidMessage
   }
 }
@@ -105,7 +105,7 @@ async function findUniqueName(name: string, { portalUrl, username }: User): Prom
   return uniqueName
 }
 
-function newId(): string {
+function createId(): string {
   const bytes = [...crypto.getRandomValues(new Uint8Array(16))]
   return bytes.map((byte) => byte.toString(16).padStart(2, '0')).join('')
 }

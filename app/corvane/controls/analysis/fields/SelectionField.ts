@@ -19,7 +19,7 @@ const texts = analysis.analysisTools.form
 /** Selects some of a layer's records on the map. */
 export default class SelectionField extends Field<never> {
   readonly selectButton: DrawButton
-  #layer: FeatureLayer | undefined
+  #watchedLayer: FeatureLayer | undefined
   #layerListeners: Handle | undefined
   #status = make('span', 'status', { role: 'status' })
 
@@ -55,7 +55,7 @@ export default class SelectionField extends Field<never> {
   }
 
   override clear(): void {
-    this.#layer?.clearSelection()
+    this.#watchedLayer?.clearSelection()
   }
 
   override destroy(): void {
@@ -66,10 +66,10 @@ export default class SelectionField extends Field<never> {
 
   #updateLayer(): void {
     const { layer } = this
-    if (layer === this.#layer) return
+    if (layer === this.#watchedLayer) return
     this.clear()
     this.#layerListeners?.remove()
-    this.#layer = layer
+    this.#watchedLayer = layer
     this.#layerListeners =
       layer &&
       handles(

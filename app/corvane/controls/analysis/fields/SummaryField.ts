@@ -20,15 +20,15 @@ export default class SummaryField extends Field<string[]> {
   }
 
   read(): string[] | undefined {
-    const statistics = this.#rows.flatMap(([name, statistic]) =>
-      name.value ? `${name.value} ${statistic.value}` : [],
+    const statistics = this.#rows.flatMap(([fieldSelect, statisticSelect]) =>
+      fieldSelect.value ? `${fieldSelect.value} ${statisticSelect.value}` : [],
     )
     return statistics.length ? [...new Set(statistics)] : undefined
   }
 
   get #rows() {
     return [...this.inputs.children].map(
-      (row) => [...row.children] as [name: HTMLSelectElement, statistic: HTMLSelectElement],
+      (row) => [...row.children] as [fieldSelect: HTMLSelectElement, statisticSelect: HTMLSelectElement],
     )
   }
 
@@ -39,12 +39,13 @@ export default class SummaryField extends Field<string[]> {
   }
 
   #updateRows(): void {
-    const empty = this.#rows.map(([name]) => name).filter(({ value }) => !value)
+    const emptySelects = this.#rows.map(([fieldSelect]) => fieldSelect).filter(({ value }) => !value)
     // Keep the row that the user has just emptied, because it still has the focus.
-    const kept = empty.find((name) => name === document.activeElement) ?? empty.at(-1)
-    for (const name of empty) if (name !== kept) name.parentElement!.remove()
-    if (!empty.length) this.inputs.append(this.#createRow())
-    for (const [name, statistic] of this.#rows) statistic.disabled = !name.value
+    const kept =
+      emptySelects.find((fieldSelect) => fieldSelect === document.activeElement) ?? emptySelects.at(-1)
+    for (const fieldSelect of emptySelects) if (fieldSelect !== kept) fieldSelect.parentElement!.remove()
+    if (!emptySelects.length) this.inputs.append(this.#createRow())
+    for (const [fieldSelect, statisticSelect] of this.#rows) statisticSelect.disabled = !fieldSelect.value
   }
 
   #createRow(): HTMLElement {

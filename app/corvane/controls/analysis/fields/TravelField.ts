@@ -15,7 +15,7 @@ export default class TravelField extends Field<string> {
   constructor(
     label: string,
     tool: AnalysisTool,
-    private addStraightLine = false,
+    private allowsStraightLine = false,
   ) {
     super(label)
     this.connectInput(this.#select.domNode)
@@ -27,12 +27,12 @@ export default class TravelField extends Field<string> {
     void this.load(
       async () => {
         // Report an error if the travel modes can't be loaded, unless a straight line is enough.
-        if (!addStraightLine) await utils.getTravelModes({ widget: tool })
+        if (!allowsStraightLine) await utils.getTravelModes({ widget: tool })
         await utils.populateTravelModes({
           selectWidget,
           widget: tool,
-          addStraightLine,
-          selectDefaultMode: !addStraightLine,
+          addStraightLine: allowsStraightLine,
+          selectDefaultMode: !allowsStraightLine,
         })
       },
       () => this.reportChange(),
@@ -42,16 +42,16 @@ export default class TravelField extends Field<string> {
 
   /** The kind of travel, such as "DrivingTime". It determines the largest distance or time. */
   get type(): string {
-    return this.#select.option?.kind ?? (this.addStraightLine ? straightLine : 'DrivingTime')
+    return this.#select.option?.kind ?? (this.allowsStraightLine ? straightLine : 'DrivingTime')
   }
 
   get isMeasuredInTime(): boolean {
-    return this.#select.option ? this.#select.option.units === 'Time' : !this.addStraightLine
+    return this.#select.option ? this.#select.option.units === 'Time' : !this.allowsStraightLine
   }
 
   read(): string | undefined {
     const mode = this.#select.option?.travelMode
-    return mode ? JSON.stringify(mode) : this.addStraightLine ? straightLine : undefined
+    return mode ? JSON.stringify(mode) : this.allowsStraightLine ? straightLine : undefined
   }
 
   protected override getProblem(): string {

@@ -49,8 +49,8 @@ export default function toSqlCondition(
   }
   if (!input) return
   // Conditions use UTC, but days begin at midnight in the user's time zone.
-  const midnight = () => new Date(`${input}T00:00`).toISOString().slice(0, 19).replace('T', ' ')
-  if (kind === 'date') return `${name} ${operators[comparison]} timestamp '${midnight()}'`
+  const formatMidnight = () => new Date(`${input}T00:00`).toISOString().slice(0, 19).replace('T', ' ')
+  if (kind === 'date') return `${name} ${operators[comparison]} timestamp '${formatMidnight()}'`
   if (operators[comparison]) return `${name} ${operators[comparison]} ${textLiteral(input, null)}`
   return likeClause(name, input, null, comparison === 'contains')
 }

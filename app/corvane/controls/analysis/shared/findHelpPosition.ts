@@ -21,8 +21,8 @@ export default function findHelpPosition(
     if (panel && page.width - click.x < panel.right - panel.left)
       return panel.left - helpWindow.width - 10 - gap
     if (!isRightToLeft) return click.x + gap
-    const before = click.x - gap - helpWindow.width
-    return panel && before < 0 ? panel.right + gap : before
+    const left = click.x - gap - helpWindow.width
+    return panel && left < 0 ? panel.right + gap : left
   }
   return {
     left: clamp(getLeft(), helpWindow.width, page.width),

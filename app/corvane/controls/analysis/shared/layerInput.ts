@@ -24,7 +24,7 @@ export function constructAnalysisInputLyrObj(entry: FeatureLayer | { lyr: Featur
   const { url, credential } = layer
   if (!url || !layer.hasService) return toFeatureCollection(layer)
   const { path, query } = urlToObject(url)
-  const filter = joinConditions(layer.getDefinitionExpression(), timeClause(layer))
+  const filter = joinConditions(layer.getDefinitionExpression(), createTimeClause(layer))
   return {
     ...(filter && { filter }),
     ...(credential && { serviceToken: credential.token }),
@@ -52,15 +52,15 @@ function joinConditions(expression: string | null, clause: string): string {
 const minTimestampVersion = 10.2
 
 /** A condition for what the layer shows at the map's time. */
-function timeClause(layer: FeatureLayer): string {
+function createTimeClause(layer: FeatureLayer): string {
   const { url, timeInfo, useMapTime, version } = layer
   const time = layer.getMap()?.timeExtent
   const isHosted = isHostedService(url)
   if (!useMapTime || !timeInfo || !time || !(isHosted || (version ?? 0) >= minTimestampVersion)) return ''
   const field = timeInfo.startTimeField || timeInfo.endTimeField
   const { startTime, endTime } = time
-  const literal = (date: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(date)}'`
-  return [startTime && `${field} > ${literal(startTime)}`, endTime && `${field} < ${literal(endTime)}`]
+  const toLiteral = (date: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(date)}'`
+  return [startTime && `${field} > ${toLiteral(startTime)}`, endTime && `${field} < ${toLiteral(endTime)}`]
     .filter(Boolean)
     .join(' AND ')
 }

@@ -4,21 +4,27 @@ interface Measure {
   units?: string | null
 }
 
-const straightLine = {
+const maxStraightLineDistances = {
   Miles: 1000,
   Yards: 1_760_000,
   Feet: 5_280_000,
   Kilometers: 1609.34,
   Meters: 1_609_340,
 }
-const distance = { Miles: 300, Yards: 528_000, Feet: 1_584_000, Kilometers: 482.802, Meters: 482_802 }
-const time = { Minutes: 300, Seconds: 18_000, Hours: 5 }
+const maxTravelDistances = {
+  Miles: 300,
+  Yards: 528_000,
+  Feet: 1_584_000,
+  Kilometers: 482.802,
+  Meters: 482_802,
+}
+const maxTravelTimes = { Minutes: 300, Seconds: 18_000, Hours: 5 }
 
 const limits = new Map<string, Record<string, number>>([
-  ['StraightLine', straightLine],
+  ['StraightLine', maxStraightLineDistances],
   ...['Driving', 'Trucking', 'Walking'].flatMap((mode): [string, Record<string, number>][] => [
-    [`${mode}Distance`, distance],
-    [`${mode}Time`, time],
+    [`${mode}Distance`, maxTravelDistances],
+    [`${mode}Time`, maxTravelTimes],
   ]),
 ])
 

@@ -1,7 +1,7 @@
 import type FolderSelect from '../form/FolderSelect'
 import type FolderStore from './FolderStore'
 
-interface Folders {
+interface FolderOptions {
   folderSelect: FolderSelect
   folderStore: FolderStore
   /** The first of these that is given determines the selected folder. */
@@ -11,8 +11,8 @@ interface Folders {
 }
 
 /** Offers the user's folders for a result. If the selected one no longer exists, selects the root folder. */
-export default async function setupFoldersUI(folders: Folders): Promise<void> {
-  const { folderSelect, folderStore, folderId, folderName, username } = folders
+export default async function setupFoldersUI(options: FolderOptions): Promise<void> {
+  const { folderSelect, folderStore, folderId, folderName, username } = options
   folderSelect.store = folderStore
   folderSelect.required = true
   folderSelect.searchAttr = 'name'

@@ -9,7 +9,7 @@ import { createPreview } from './createAttachmentEntry'
 import Upload, { type UploadTarget, uploadEvents } from './Upload'
 
 const texts = jsapi.widgets.attachmentEditor
-const { saving } = jsapi.widgets.editor
+const { saving: savingTexts } = jsapi.widgets.editor
 
 interface Failure {
   text: string
@@ -93,14 +93,14 @@ export default class Transfers extends Control {
 
   #createPendingRow(file: StoredFile): HTMLElement {
     const row = createFileRow(file, texts.NLS_waiting)
-    row.append(this.#createButton(saving.NLS_discard, () => this.#discard(file)))
+    row.append(this.#createButton(savingTexts.NLS_discard, () => this.#discard(file)))
     return row
   }
 
   #createUploadRow(upload: Upload): HTMLElement {
     const { failure: text, isRejected } = upload
     const tryAgain = isRejected ? undefined : () => void upload.send()
-    return this.#createErrorRow(text, tryAgain, () => upload.dispose(), tryAgain && saving.NLS_discard)
+    return this.#createErrorRow(text, tryAgain, () => upload.dispose(), tryAgain && savingTexts.NLS_discard)
   }
 
   #createFailureRow(failure: Failure): HTMLElement {

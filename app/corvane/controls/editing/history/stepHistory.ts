@@ -16,9 +16,9 @@ export default async function stepHistory(
   direction: 'undo' | 'redo',
   isConfirmed = false,
 ): Promise<void> {
-  const next = () =>
+  const peekNext = () =>
     (direction === 'undo' ? manager.peekUndo() : manager.peekRedo()) as FeatureOperation | undefined
-  let operation = next()
+  let operation = peekNext()
   const step = operation?.step
   if (!isConfirmed) {
     const names = await findConflicts(manager, direction, operation)
@@ -37,7 +37,7 @@ export default async function stepHistory(
       if (hasNewConflict) return stepHistory(manager, direction)
       throw error
     }
-    operation = next()
+    operation = peekNext()
     // Operations of other code have no `step`, so they are undone one at a time.
     if (!step || operation?.step !== step) return
   }
@@ -50,13 +50,13 @@ async function findConflicts(
   first?: FeatureOperation,
 ): Promise<string[]> {
   const { position, _historyStack: history } = manager
-  const next = (
+  const nextOperations = (
     direction === 'undo' ? history.slice(0, position).reverse() : history.slice(position)
   ) as FeatureOperation[]
-  const end = next.findIndex(
+  const end = nextOperations.findIndex(
     (operation) => operation !== first && (!first?.step || operation.step !== first.step),
   )
-  const operations = end < 0 ? next : next.slice(0, end)
+  const operations = end < 0 ? nextOperations : nextOperations.slice(0, end)
   // Operations of other code may not have this method.
   const conflicts = await Promise.all(
     operations.map((operation) => operation.findConflicts?.(direction) ?? []),

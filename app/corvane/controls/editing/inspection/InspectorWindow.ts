@@ -41,7 +41,7 @@ export default class InspectorWindow {
   /** Whether the window has buttons to page through features. */
   readonly hasPager: boolean
   readonly isCustom: boolean
-  #handle: Handle | null = null
+  #listeners: Handle | null = null
   #firstFeature: Graphic | undefined
   #note = make('p', 'corvaneEditorNote')
   #window: InfoWindowBase & Partial<PopupMembers>
@@ -78,7 +78,7 @@ export default class InspectorWindow {
   createInspector(addListeners: (inspector: AttributeInspector) => Handle): void {
     const { layerInfos, datePackage, attributeInspector } = this.options
     const [width, height] = size
-    this.#handle?.remove()
+    this.#listeners?.remove()
     this.inspector =
       attributeInspector ??
       new AttributeInspector({ layerInfos, hideNavButtons: this.hasPager, datePackage }, make('div'))
@@ -92,7 +92,7 @@ export default class InspectorWindow {
     const { inspector } = this
     if (this.hasPager) this.#window._setPagerCallbacks!(inspector, inspector.next, inspector.previous)
     this.setPages([])
-    this.#handle = handles(
+    this.#listeners = handles(
       addListeners(inspector),
       new InputBackup(inspector),
       // Commit the last input, no matter how the window is closed.
@@ -114,8 +114,8 @@ export default class InspectorWindow {
     const isSingle = count < 2
     for (const name of ['_prevFeatureButton', '_nextFeatureButton'] as const)
       this.#window[name]?.classList.toggle('hidden', isSingle)
-    const name = this.inspector.domNode.querySelector<HTMLElement>('.atiLayerName')
-    if (name) name.style.display = isSingle ? 'none' : 'block'
+    const nameNode = this.inspector.domNode.querySelector<HTMLElement>('.atiLayerName')
+    if (nameNode) nameNode.style.display = isSingle ? 'none' : 'block'
   }
 
   /** Without `point`, the window stays where it is. */
@@ -168,7 +168,7 @@ export default class InspectorWindow {
   }
 
   destroy(): void {
-    this.#handle?.remove()
+    this.#listeners?.remove()
     this.inspector.commit()
     this.hide()
     this.onLeave()

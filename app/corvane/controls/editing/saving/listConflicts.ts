@@ -78,7 +78,7 @@ function isSimilarShape(first: Geometry | null, second: Geometry | null): boolea
   // A shape that was moved across the date line is stored on the other side.
   const [one, other] = [normalize(first), normalize(second)]
   const precision = one.spatialReference.isGeographic() ? 1e-7 : 0.02
-  const [a, b] = [one, other].map(getVertices) as [Pair[], Pair[]]
+  const [a, b] = [one, other].map(getVertices) as [Vertex[], Vertex[]]
   return (containsAll(a, b, precision) && containsAll(b, a, precision)) || hasSameSize(one, other, precision)
 }
 
@@ -92,20 +92,20 @@ function hasSameSize(one: Geometry, other: Geometry, precision: number): boolean
   return a.every((size, index) => Math.abs(size - b[index]!) <= 2 * precision)
 }
 
-type Pair = [x: number, y: number]
+type Vertex = [x: number, y: number]
 
-function getVertices(geometry: Geometry): Pair[] {
+function getVertices(geometry: Geometry): Vertex[] {
   const { x, y, points, paths, rings } = geometry.toJson() as {
     x?: number
     y?: number
-    points?: Pair[]
-    paths?: Pair[][]
-    rings?: Pair[][]
+    points?: Vertex[]
+    paths?: Vertex[][]
+    rings?: Vertex[][]
   }
   return points ?? (paths ?? rings)?.flat() ?? [[Number(x), Number(y)]]
 }
 
-function containsAll(vertices: Pair[], expected: Pair[], precision: number): boolean {
+function containsAll(vertices: Vertex[], expected: Vertex[], precision: number): boolean {
   const toCell = (value: number) => Math.round(value / precision)
   const cells = new Set(vertices.map(([x, y]) => `${toCell(x)} ${toCell(y)}`))
   const offsets = [-1, 0, 1]

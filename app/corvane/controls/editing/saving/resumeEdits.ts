@@ -23,11 +23,11 @@ export default async function resumeEdits(map: CorvaneMap): Promise<void> {
   await claimWork<EditOrUpload>(
     (work) => ['edit', 'file'].includes(work.kind) && !!findLayer(work),
     (work) =>
-      work.kind === 'file' ? resumeFile(work, findLayer(work)!) : resumeEdit(work, findLayer(work)!, saver),
+      work.kind === 'file' ? resumeUpload(work, findLayer(work)!) : resumeEdit(work, findLayer(work)!, saver),
   )
 }
 
-async function resumeFile(work: UnsavedUpload, layer: FeatureLayer): Promise<void> {
+async function resumeUpload(work: UnsavedUpload, layer: FeatureLayer): Promise<void> {
   const file = await StoredFile.find(work.file)
   if (file) new Upload(file, { layer, objectId: work.objectId }, work)
 }

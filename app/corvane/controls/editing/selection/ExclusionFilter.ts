@@ -33,9 +33,9 @@ export default class ExclusionFilter {
     const definitions: Definitions = { ...(service.layerDefinitions as Definitions | null) }
     let hasChanged = false
     for (const layer of this.layers) {
-      const sublayer = layer.layerId ?? 0
-      const current = definitions[sublayer] ?? ''
-      const before = this.#removeOwnClause(sublayer, current)
+      const sublayerId = layer.layerId ?? 0
+      const current = definitions[sublayerId] ?? ''
+      const before = this.#removeOwnClause(sublayerId, current)
       const ids = getIds(layer)
       const clause = ids.length
         ? `("${layer.objectIdField}" NOT IN (${ids.map((id) => `'${id}'`).join()}))`
@@ -44,12 +44,12 @@ export default class ExclusionFilter {
         clause && before
           ? `${/\bor\b/i.test(before) ? `(${before})` : before} AND${clause}`
           : clause || before
-      if (clause) this.#applied.set(sublayer, { clause, text, before })
-      else this.#applied.delete(sublayer)
+      if (clause) this.#applied.set(sublayerId, { clause, text, before })
+      else this.#applied.delete(sublayerId)
       if (text === current) continue
       hasChanged = true
-      if (text) definitions[sublayer] = text
-      else delete definitions[sublayer]
+      if (text) definitions[sublayerId] = text
+      else delete definitions[sublayerId]
     }
     if (hasChanged)
       service.setLayerDefinitions(
@@ -59,8 +59,8 @@ export default class ExclusionFilter {
     return hasChanged
   }
 
-  #removeOwnClause(sublayer: number, current: string): string {
-    const applied = this.#applied.get(sublayer)
+  #removeOwnClause(sublayerId: number, current: string): string {
+    const applied = this.#applied.get(sublayerId)
     if (!applied) return current
     if (current === applied.text) return applied.before
     return current.replace(` AND${applied.clause}`, '').replace(applied.clause, '')

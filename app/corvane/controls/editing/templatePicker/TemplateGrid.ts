@@ -109,10 +109,10 @@ export default class TemplateGrid extends Control<{ select: [cell: HTMLElement] 
     const { cells } = this
     const index = cells.indexOf(cell)
     const forward = getComputedStyle(this.domNode).direction === 'rtl' ? -1 : 1
-    const row = this.#rows.findIndex((row) => row.includes(cell))
+    const rowIndex = this.#rows.findIndex((row) => row.includes(cell))
     const findAtRowOffset = (step: number) => {
-      const otherRow = this.#rows[row + step]
-      return otherRow?.[Math.min(this.#rows[row]!.indexOf(cell), otherRow.length - 1)]
+      const otherRow = this.#rows[rowIndex + step]
+      return otherRow?.[Math.min(this.#rows[rowIndex]!.indexOf(cell), otherRow.length - 1)]
     }
     switch (key) {
       case 'ArrowRight':
@@ -128,8 +128,8 @@ export default class TemplateGrid extends Control<{ select: [cell: HTMLElement] 
       case 'End':
         return cells.at(-1)
     }
-    const found = this.#typeAhead.find(key, cells, index)
-    return found === undefined ? undefined : cells[found]
+    const foundIndex = this.#typeAhead.find(key, cells, index)
+    return foundIndex === undefined ? undefined : cells[foundIndex]
   }
 }
 

@@ -51,10 +51,10 @@ export default class Cut extends LineToolBase {
       }),
     )
     if (failedLayers.length) {
-      const layer = failedLayers.map(({ name }) => name).join(', ')
+      const layerNames = failedLayers.map(({ name }) => name).join(', ')
       offerRetry(
         map,
-        substitute({ layer, reason }, texts.NLS_notCut),
+        substitute({ layer: layerNames, reason }, texts.NLS_notCut),
         [line],
         () => void this.applyLine(line, failedLayers),
       )

@@ -18,14 +18,14 @@ export default abstract class DropDownToolBase extends ToolBase {
   _tools: Record<string, Edit> = {}
   _activeMenuTool: Edit | null = null
   #menu = this.own(new Menu(jsapi.widgets.editor.tools.NLS_moreLbl).placeAt(this))
-  #main = this.attached<HTMLButtonElement>('mainNode')
-  #more = this.attached<HTMLButtonElement>('moreNode')
+  #mainButton = this.attached<HTMLButtonElement>('mainNode')
+  #moreButton = this.attached<HTMLButtonElement>('moreNode')
 
   constructor(options: ToolOptions) {
     super({ ...options, onClick: undefined }, template)
-    this.#more.title = this.#more.ariaLabel = jsapi.widgets.editor.tools.NLS_moreLbl
-    this.listen(this.#main, 'click', () => options.onClick?.())
-    this.listen(this.#more, 'click', () => this.#menu.toggle(this.#more))
+    this.#moreButton.title = this.#moreButton.ariaLabel = jsapi.widgets.editor.tools.NLS_moreLbl
+    this.listen(this.#mainButton, 'click', () => options.onClick?.())
+    this.listen(this.#moreButton, 'click', () => this.#menu.toggle(this.#moreButton))
   }
 
   /** Called by the subclass once it has its tools. */
@@ -60,7 +60,7 @@ export default abstract class DropDownToolBase extends ToolBase {
     this._activeMenuTool?.deactivate()
     this._activeMenuTool = Object.values(this._tools).find((tool) => tool.id === id) ?? this._activeMenuTool
     if (!this.isChecked) {
-      this.#main.click()
+      this.#mainButton.click()
       return
     }
     this._updateUI()
@@ -69,11 +69,11 @@ export default abstract class DropDownToolBase extends ToolBase {
 
   override _updateUI(): void {
     // The base constructor calls this before the buttons are available.
-    if (!(#main in this)) return
+    if (!(#mainButton in this)) return
     const { _activeMenuTool: tool } = this
-    this.#main.disabled = this.#more.disabled = !this.isEnabledNow
-    this.#main.ariaPressed = String(this.isChecked)
-    this.#main.title = this.#main.ariaLabel = this.domNode.ariaLabel = tool?.label ?? ''
+    this.#mainButton.disabled = this.#moreButton.disabled = !this.isEnabledNow
+    this.#mainButton.ariaPressed = String(this.isChecked)
+    this.#mainButton.title = this.#mainButton.ariaLabel = this.domNode.ariaLabel = tool?.label ?? ''
     this.attached('iconNode').className = tool?.icon ?? ''
   }
 }

@@ -1,7 +1,7 @@
 import FeatureLayer from '../../../layers/FeatureLayer'
 import type { MenuToolOptions } from './Edit'
 
-const icon = (name: string) => ({
+const withIcon = (name: string) => ({
   _enabledIcon: `toolbarIcon ${name}`,
   _disabledIcon: `toolbarIcon ${name}`,
 })
@@ -10,28 +10,28 @@ const icon = (name: string) => ({
 export default {
   select: {
     id: 'btnNewSelection',
-    ...icon('newSelectionIcon'),
+    ...withIcon('newSelectionIcon'),
     _drawType: 'extent',
     _selectMethod: FeatureLayer.SELECTION_NEW,
     _label: 'NLS_selectionNewLbl',
   },
   selectadd: {
     id: 'btnAddToSelection',
-    ...icon('addToSelectionIcon'),
+    ...withIcon('addToSelectionIcon'),
     _drawType: 'extent',
     _selectMethod: FeatureLayer.SELECTION_ADD,
     _label: 'NLS_selectionAddLbl',
   },
   selectremove: {
     id: 'btnSubtractFromSelection',
-    ...icon('removeFromSelectionIcon'),
+    ...withIcon('removeFromSelectionIcon'),
     _drawType: 'extent',
     _selectMethod: FeatureLayer.SELECTION_SUBTRACT,
     _label: 'NLS_selectionRemoveLbl',
   },
   selectClear: {
     id: 'btnClearSelection',
-    ...icon('clearSelectionIcon'),
+    ...withIcon('clearSelectionIcon'),
     _label: 'NLS_selectionClearLbl',
     _enabled: false,
   },

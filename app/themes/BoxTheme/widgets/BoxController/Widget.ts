@@ -169,7 +169,7 @@ export default class Widget extends StripController {
 
   /** Gives the panel its final size at once, no matter how long the box takes to open. */
   override resize(): void {
-    this.domNode.style.setProperty('--room', `${this.domNode.parentElement!.clientHeight}px`)
+    this.domNode.style.setProperty('--container-height', `${this.domNode.parentElement!.clientHeight}px`)
     this.panelManager.getPanelById(`${this.openedId}_panel`)?.resize()
   }
 }

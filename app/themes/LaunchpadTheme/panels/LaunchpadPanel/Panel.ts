@@ -26,7 +26,7 @@ export default class Panel extends FloatingPanel {
       foldedSize: 40,
     })
     const { backgroundColor } = options.config as PanelElement
-    this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
+    this.domNode.style.setProperty('--panel-color', backgroundColor || '#FFFFFF')
   }
 
   /** The header and the anchor bar stay accessible. */
@@ -44,9 +44,9 @@ export default class Panel extends FloatingPanel {
     )
   }
 
-  override resize(...box: Parameters<FloatingPanel['resize']>): void {
+  override resize(...args: Parameters<FloatingPanel['resize']>): void {
     this.maxNode.hidden = !appInfo.isRunInMobile
-    super.resize(...box)
+    super.resize(...args)
   }
 
   /** On a phone, all panels have the same position, so their icons are side by side. */

@@ -19,7 +19,7 @@ const colorCount = 6
  * The position of the first panel, the size of all panels, and the space between them. These replace the position from
  * a previous theme.
  */
-const tile = { top: 120, left: 10, width: 350, height: 480, margin: 10 }
+const panelLayout = { top: 120, left: 10, width: 350, height: 480, margin: 10 }
 
 /** The icon of a widget or group: in the bar, on a tile, or in the window of its group. */
 export default class IconItem extends Control<{ nodeClick: IconItem }> {
@@ -34,7 +34,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     super({ template })
     const label = stripHTML(config.label ?? '')
     this.domNode.ariaLabel = this.attached('labelNode').textContent = label
-    this.domNode.style.setProperty('--icon-colour', this.color)
+    this.domNode.style.setProperty('--icon-color', this.color)
     if ('name' in config && config.name) this.domNode.dataset['widgetName'] = config.name
     showIcon(this.attached<HTMLImageElement>('imgNode'), config.icon)
     onPress(this.domNode, () => this.emit('nodeClick', this))
@@ -73,7 +73,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
   /** The element with the icon's color, and its position among the open panels. */
   getConfigForPanel(): PanelElement {
     const { config, panelIndex: index } = this
-    const position: TilePosition = { ...tile, index, relativeTo: 'map' }
+    const position: TilePosition = { ...panelLayout, index, relativeTo: 'map' }
     return { ...config, backgroundColor: this.color, panel: { ...config.panel, position } }
   }
 }

@@ -115,7 +115,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     }
   }
 
-  /** If not all icons fit, the last place is for the icon that shows the others. */
+  /** If not all icons fit, the last slot is for the icon that shows the others. */
   private arrangeOnPhone(): void {
     const { iconList } = this
     const hasMore = this.#capacity < iconList.length
@@ -137,19 +137,22 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   private createMoreIcon(): IconItem {
     const icon = `${this.folderUrl}images/more_icon.svg`
-    const more = new IconItem({ id: 'show_more_widget_icons', label: this.nls.more, icon }, this.#capacity)
-    more.on('nodeClick', () => (more.isOpen ? this.popupMore?.hide() : this.showMore(more)))
-    return this.own(more.markAsPopupButton())
+    const moreIcon = new IconItem(
+      { id: 'show_more_widget_icons', label: this.nls.more, icon },
+      this.#capacity,
+    )
+    moreIcon.on('nodeClick', () => (moreIcon.isOpen ? this.popupMore?.hide() : this.showMore(moreIcon)))
+    return this.own(moreIcon.markAsPopupButton())
   }
 
   /** Shows icons from this one on, or the last ones if there aren't enough after it. */
   private showFrom(firstIndex: number): void {
-    const lastIndex = this.iconList.length - this.#capacity
-    this.#firstIndex = Math.max(0, Math.min(firstIndex, lastIndex))
+    const maxFirstIndex = this.iconList.length - this.#capacity
+    this.#firstIndex = Math.max(0, Math.min(firstIndex, maxFirstIndex))
     for (const [index, { domNode }] of this.iconList.entries())
       domNode.classList.toggle('out', index < this.#firstIndex || index >= this.#firstIndex + this.#capacity)
     this.previousButton.disabled = this.#firstIndex === 0
-    this.nextButton.disabled = this.#firstIndex === lastIndex
+    this.nextButton.disabled = this.#firstIndex === maxFirstIndex
   }
 
   _previous(): void {
@@ -166,27 +169,27 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.showFrom(index - Math.floor(this.#capacity / 2))
   }
 
-  private showMore(more: IconItem): void {
+  private showMore(moreIcon: IconItem): void {
     const map = document.getElementById(kestoConfig.mapId)!
     const popup = new PopupMoreNodes(this.#hiddenIcons, this.nls.more)
     this.#cover = make('div', 'kesto-header-more-cover')
     this.#cover.addEventListener('click', () => popup.hide())
     map.append(this.#cover)
     this.popupMore = popup
-    more.setOpened(true)
+    moreIcon.setOpened(true)
     popup.placeAt(map)
     popup.startup()
     popup.domNode.querySelector('button')?.focus()
-    popup.own(after(popup, 'hide', () => this.closeMore(more)))
+    popup.own(after(popup, 'hide', () => this.closeMore(moreIcon)))
   }
 
-  private closeMore(more: IconItem): void {
+  private closeMore(moreIcon: IconItem): void {
     const popup = this.popupMore
     if (!popup) return
     this.popupMore = undefined
     this.#cover?.remove()
-    if (popup.domNode.contains(document.activeElement)) more.domNode.focus()
-    more.setOpened(false)
+    if (popup.domNode.contains(document.activeElement)) moreIcon.domNode.focus()
+    moreIcon.setOpened(false)
     popup.destroy()
   }
 

@@ -15,14 +15,14 @@ export interface HeaderFit {
 }
 
 /** Pixels before the header, and pixels to keep free after it. */
-const start = 15
+const margin = 15
 const minFreeWidth = 250
 
 /** In a narrow window, the subtitle is hidden first, then the title. */
 export default function fitHeader(widths: HeaderWidths, windowWidth: number): HeaderFit {
   const { logo, title, subtitle, search, links } = widths
   const fullWidth = logo + title + subtitle + 20 + search + links
-  if (start + fullWidth + minFreeWidth < windowWidth) {
+  if (margin + fullWidth + minFreeWidth < windowWidth) {
     const gap = title + subtitle ? 20 : 15
     return {
       width: fullWidth,
@@ -30,7 +30,7 @@ export default function fitHeader(widths: HeaderWidths, windowWidth: number): He
       visibleTexts: ['title', 'subtitle'],
     }
   }
-  if (start + fullWidth - subtitle + minFreeWidth < windowWidth)
+  if (margin + fullWidth - subtitle + minFreeWidth < windowWidth)
     return { width: fullWidth - subtitle, searchOffset: logo + title + 20, visibleTexts: ['title'] }
   return { width: logo + 10 + search + links, searchOffset: logo + 10, visibleTexts: [] }
 }

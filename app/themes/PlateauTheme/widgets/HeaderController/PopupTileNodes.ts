@@ -39,8 +39,8 @@ export default class PopupTileNodes extends SharedTiles {
 
   override resize(): void {
     super.resize()
-    const isRoomy = !appInfo.isRunInMobile && !isNarrowPage()
-    if (isRoomy && this.numWidget.length <= 8) this.hide()
+    const isWidePage = !appInfo.isRunInMobile && !isNarrowPage()
+    if (isWidePage && this.numWidget.length <= 8) this.hide()
   }
 
   private enableSwiping(): void {

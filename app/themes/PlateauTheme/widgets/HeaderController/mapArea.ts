@@ -13,8 +13,8 @@ export function isNarrowPage(): boolean {
 }
 
 /** On a large screen, the edge of the map that makes room for an open panel. */
-export function getAreaBeside(panel: WindowState | undefined): Position {
-  return { right: panel === 'minimized' ? '0px' : `${panelWidth}px` }
+export function getAreaBeside(windowState: WindowState | undefined): Position {
+  return { right: windowState === 'minimized' ? '0px' : `${panelWidth}px` }
 }
 
 /** On a phone, the edge of the map that makes room for a panel and an attribute table below it. */

@@ -95,7 +95,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     super.startup()
     const id = this.createTabs()
     // Without any panel, the unfolded sidebar would be empty.
-    this.doResizeNode.hidden = this.firstWithPanel < 0
+    this.doResizeNode.hidden = this.firstPanelIndex < 0
     this.resize()
     this.setOpenedIds([id])
   }
@@ -110,10 +110,10 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     for (const element of tabbed) this.createTab(element)
     const icon = `${this.folderUrl}images/more_tab_icon.png`
     if (this.moreTab) this.createTab({ id: '', label: this.nls.more, flag: 'more', icon, groups: others })
-    const [first, other] = [tabbed, others].map((list) =>
+    const [tabElement, listElement] = [tabbed, others].map((list) =>
       list.filter(({ openAtStart }) => openAtStart).at(-1),
     )
-    return (first ?? other)?.id ?? ''
+    return (tabElement ?? listElement)?.id ?? ''
   }
 
   private createTab(config: Tab['config']): void {
@@ -360,11 +360,11 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   /** Slides the contents and the list to these distances from the sidebar's leading edge, in pixels. */
-  private slideTo(contents: number, list: number): Promise<unknown> {
+  private slideTo(contentsOffset: number, listOffset: number): Promise<unknown> {
     const sign = isRTL ? -1 : 1
     const animations = [
-      shift(this.maxStateNode, sign * contents, 0, this.animTime),
-      shift(this.otherGroupNode, sign * list, 0, this.animTime),
+      shift(this.maxStateNode, sign * contentsOffset, 0, this.animTime),
+      shift(this.otherGroupNode, sign * listOffset, 0, this.animTime),
     ]
     return Promise.all(animations.map(({ finished }) => finished))
   }
@@ -385,10 +385,10 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   /** An unfolded sidebar always shows something. */
   override onNormalize(): void {
     this._resizeToMax()
-    if (!this.currentElement) this.selectTab(this.firstWithPanel)
+    if (!this.currentElement) this.selectTab(this.firstPanelIndex)
   }
 
-  private get firstWithPanel(): number {
+  private get firstPanelIndex(): number {
     return this.tabs.findIndex(({ config }) => !('flag' in config) && !isOffPanel(config))
   }
 

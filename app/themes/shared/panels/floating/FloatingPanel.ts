@@ -44,7 +44,7 @@ export default abstract class FloatingPanel extends MovablePanel {
   moving = false
   /** Whether its tools are suspended while it is folded on a phone. Otherwise, the user has folded it to use them. */
   protected isSuspended = false
-  #isOnPhone = appInfo.isRunInMobile
+  #wasOnPhone = appInfo.isRunInMobile
   #foldedSize: number
 
   protected titleNode = this.attached('titleNode')
@@ -111,8 +111,8 @@ export default abstract class FloatingPanel extends MovablePanel {
   override resize(box?: Partial<Box>): void {
     if (box) this.applyBox(box)
     const { isRunInMobile } = appInfo
-    if (this.#isOnPhone && !isRunInMobile && this.windowState === 'maximized') this.setWindowState('normal')
-    this.#isOnPhone = isRunInMobile
+    if (this.#wasOnPhone && !isRunInMobile && this.windowState === 'maximized') this.setWindowState('normal')
+    this.#wasOnPhone = isRunInMobile
     this.updateLayout()
     super.resize()
   }

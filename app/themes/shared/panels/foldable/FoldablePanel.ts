@@ -70,14 +70,14 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     // While the panel is folded, its frames are hidden.
     if (this.windowState === 'minimized') return
     const frames = this.foldableFrames
-    const title = frames[0]?.titleHeight ?? 0
-    const unfolded = frames.filter((frame) => !frame.folded).length
-    const share = (height - (frames.length - unfolded) * title) / unfolded
+    const titleHeight = frames[0]?.titleHeight ?? 0
+    const unfoldedCount = frames.filter((frame) => !frame.folded).length
+    const share = (height - (frames.length - unfoldedCount) * titleHeight) / unfoldedCount
     // If many widgets don't fit on a small page, the panel scrolls.
     const minHeight = appInfo.isRunInMobile ? minPhoneFrameHeight : minFrameHeight
     for (const frame of frames) {
       endAnimation(frame.domNode)
-      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, minHeight)}px`
+      frame.domNode.style.height = `${frame.folded ? titleHeight : Math.max(share, minHeight)}px`
       frame.resize()
     }
   }
@@ -163,9 +163,9 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     const frames = this.foldableFrames
     const heights = frames.map((frame) => frame.domNode.offsetHeight)
     this._setFrameSize()
-    const unfolded = frames.filter((frame) => !frame.folded).length
+    const unfoldedCount = frames.filter((frame) => !frame.folded).length
     for (const [index, frame] of frames.entries()) {
-      frame.foldEnable = unfolded > 1 || frame.folded
+      frame.foldEnable = unfoldedCount > 1 || frame.folded
       animateFrom(frame.domNode, { height: heights[index]! })
     }
   }

@@ -9,7 +9,7 @@ const step = 10
 let cachedRaster: GeoRaster | undefined
 
 /** The elevation of the sample town, which rises from a creek in the west. */
-export default function ground(): GeoRaster {
+export default function getGroundRaster(): GeoRaster {
   cachedRaster ??= createRaster()
   return cachedRaster
 }
