@@ -1,11 +1,17 @@
 import type { Plugin } from 'vite'
 
 /**
- * Replaces modules that no longer exist with empty ones. Users may have a widget or theme of their own that still
- * imports such a module. After an update, only that widget or theme should fail, and not the whole application.
+ * Replaces modules and exports that no longer exist with empty ones. Users may have a widget or theme of their own that
+ * still imports them. After an update, only that widget or theme should fail, and not the whole application.
  */
 export default function missingModules(app: string): Plugin {
   const missingIds = new Set<string>()
+  const root = app.replace(/[^/]+\/$/, '')
+  const nameOf = (id: string) =>
+    id
+      .replace(app, '')
+      .replace(root, '')
+      .replace(/\.\w+$/, '')
   return {
     name: 'missing-modules',
     apply: 'build',
@@ -22,8 +28,17 @@ export default function missingModules(app: string): Plugin {
       for (const id of missingIds)
         for (const file of this.getModuleInfo(id)?.importers ?? [])
           console.warn(
-            `${file.replace(app, 'app/')} may not work: it imports ${id.replace(app, '')}, which this version doesn't have.`,
+            `${file.replace(app, 'app/')} may not work: it imports ${nameOf(id)}, which this version doesn't have.`,
           )
+    },
+    onLog(_, { code, exporter = '', binding }) {
+      if (code !== 'SHIMMED_EXPORT') return true
+      // The log doesn't say which file imports the name, but the type check does.
+      if (!missingIds.has(exporter))
+        console.warn(
+          `A widget or theme of yours may not work: it imports ${binding} from ${nameOf(exporter)}, which this version doesn't have. "npm run types" shows where.`,
+        )
+      return false
     },
   }
 }

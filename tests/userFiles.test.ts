@@ -59,6 +59,9 @@ test("the build reports a widget's imports that this version doesn't have, and c
   })
   expect(warningSpy.mock.calls).toEqual([
     ["app/Widget.js may not work: it imports kesto/gone, which this version doesn't have."],
+    [
+      `A widget or theme of yours may not work: it imports renamed from existing, which this version doesn't have. "npm run types" shows where.`,
+    ],
   ])
 })
 
