@@ -63,10 +63,12 @@ export function changedCells(edit: Edit, stored: State): Cells {
 export function insertStatement(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const table = quote(layer.table!)
+  // In `NULL::path`, the name would mean the database's own type.
+  const emptyRecord = `(SELECT " " FROM ${table} AS " " LIMIT 0)`
   return {
     text: `INSERT INTO ${table} ("OBJECTID", ${columns})
       SELECT coalesce("OBJECTID", nextval((SELECT pg_get_serial_sequence($2::text, 'OBJECTID')))), ${values}
-      FROM json_populate_recordset(NULL::${table}, $1::text::json) RETURNING ${idsOf(layer)}`,
+      FROM json_populate_recordset(${emptyRecord}, $1::text::json) RETURNING ${idsOf(layer)}`,
     parameters: [JSON.stringify(records), table],
     required: records.length,
   }
@@ -76,7 +78,7 @@ export function insertStatement(layer: LayerEntry, records: Cells[]): Statement 
 export function updateStatement(layer: LayerEntry, records: Cells[]): Statement {
   const [columns, values] = columnsOf(layer, records)
   const text = `UPDATE ${quote(layer.table!)} AS record
-      SET (${columns}) = (SELECT ${values} FROM jsonb_populate_record(record, list.value))
+      SET (${columns}) = (SELECT ${values} FROM jsonb_populate_record(record.*, list.value))
       FROM ${selectedRecords} RETURNING ${idsOf(layer)}`
   const hasOldState = records.some((cells) => cells['']?.state)
   return writeStatement(layer, text, records, hasOldState)

@@ -81,7 +81,7 @@ function areaCondition({ shape }: Area, selection: Selection, values: Values, la
   const hasPoints = layer.table && layer.geometryType === 'corvaneGeometryPoint'
   if (relation === 'corvaneSpatialRelIntersects' && hasPoints && shape.length > detailedLength)
     return `"OBJECTID" = ANY(ARRAY(SELECT points."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
-      JOIN ${quote(layer.table!)} AS points ON ST_Intersects(part, points.shape)))`
+      JOIN ${quote(layer.table!)} AS points ON ST_Intersects(parts.part, points.shape)))`
   // A line can cross itself a million times, and the database would compute that again for each record. So compare a
   // record only with the sides that intersect it, and with one other side to show that the line continues elsewhere.
   if (relation !== 'corvaneSpatialRelIntersects' && /^010[25]/.test(shape) && shape.length > detailedLength) {

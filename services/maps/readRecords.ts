@@ -64,8 +64,9 @@ export default function createReader(database: Database): ReadRecords {
         // One number is sorted faster than two, and no image is this many cells high.
         const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
         distinct = `DISTINCT ON (${cell})`
+        // Without the table, the name could also mean one of the selected columns below.
         const weights = fieldsOf(weightField ? [weightField] : []).map(
-          ({ name }) => `${quote(name)} DESC NULLS LAST`,
+          ({ name }) => `${quote(layer.table!)}.${quote(name)} DESC NULLS LAST`,
         )
         order = [cell, ...weights, order].join(', ')
       }

@@ -31,7 +31,7 @@ export default async function getFeature(request: WmsRequest, database: Database
   const fields = layer.fields!.map((field) => quote(field.name)).join(', ')
   const read = async (first: number, last: number) => {
     const rows = await database.query<{ features: string | null }>(
-      `SELECT string_agg(ST_AsGeoJSON(found, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
+      `SELECT string_agg(ST_AsGeoJSON(found.*, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
       FROM (SELECT ${fields}, ST_Transform(shape, 4326) AS shape FROM ${quote(layer.table!)}
         WHERE "OBJECTID" BETWEEN $1::int AND $2::int) AS found`,
       [first, last],
