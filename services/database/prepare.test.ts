@@ -212,6 +212,14 @@ test("a file that would hide edited data is refused, with the column's name and 
       { Wert_in_: 6, Skola: 'A', Skola_2: 'B' },
     ])
 
+    // Like a database with GeoJSON that was garbled because a column name had been cut in the middle of a character.
+    await database.transaction([{ text: 'DROP TABLE benches' }, { text: 'DELETE FROM prepared' }])
+    const geoJson = (name: string) => JSON.stringify({ type: 'Feature', properties: { [name]: 5 } })
+    await prepareFile(geoJson('GebÃ¤udehÃ'))
+    await database.transaction([markEdited({ table: 'benches' } as LayerEntry)])
+    await prepareFile(geoJson('Gebäudeh'))
+    expect(await database.query('SELECT "Gebaudeh" FROM benches')).toEqual([{ Gebaudeh: 5 }])
+
     // Coordinate columns follow points that are moved.
     await database.transaction([{ text: 'DROP TABLE benches' }, { text: 'DELETE FROM prepared' }])
     await prepareFile('name;lat;lon\nA;52,5;13,40000012\nB;52,5;13,4')

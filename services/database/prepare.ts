@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { decoderFor } from '../formats/encodings'
 import { isInDegrees } from '../formats/readGeoJson'
+import restoreCutNames from '../formats/restoreCutNames'
 import { withSharedCorners } from '../geometry/Operation'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
@@ -160,18 +161,34 @@ function contentOf({ type, format }: ReturnType<typeof fieldsIn>[number]): strin
 }
 
 const decodeWestern = decoderFor('windows-1252')
+const westernCharacters = decodeWestern(Uint8Array.from({ length: 256 }, (_, byte) => byte))
+
+/**
+ * Reads names of columns again that are from GeoJSON in UTF-8. If a name had been cut in the middle of a character, the
+ * file used to be read as Western text.
+ */
+function restoreNames(names: string[]): string[] {
+  // The last name shows that the text is UTF-8.
+  const text = JSON.stringify([...names, 'Ã¤'].map((name) => ({ [name]: 0 })))
+  const data = Uint8Array.from(text, (character) => westernCharacters.indexOf(character))
+  const columns: object[] = JSON.parse(Buffer.from(restoreCutNames(data)).toString())
+  return columns.flatMap(Object.keys)
+}
 
 /** Removes the columns that the new file lacks, or has with other content, if they are empty. */
 async function changesOf(database: Database, table: Table, fields: string): Promise<Statement[]> {
   const current = fieldsIn(table)
   const former: typeof current = table.madeOf ? JSON.parse(fields) : []
   const formerNames: [string, string][] = []
+  const isCurrent = (name: string) => current.some(({ alias }) => alias === name)
+  const restoredNames = restoreNames(former.map(({ alias }) => alias))
+  const hasOldNames = former.some(({ alias }, index) => !isCurrent(alias) && isCurrent(restoredNames[index]))
   // Characters such as "€", dashes, and "š" in Western headings used to be stored incorrectly, and left out of names.
-  for (const field of /[\x80-\x9f]/.test(fields) ? former : []) {
-    if (!current.some(({ alias }) => alias === field.alias))
-      field.alias = field.alias.replace(/[\x80-\x9f]/g, (character) =>
-        decodeWestern(Buffer.from(character, 'latin1')),
-      )
+  for (const [index, field] of hasOldNames || /[\x80-\x9f]/.test(fields) ? former.entries() : []) {
+    if (!isCurrent(field.alias))
+      field.alias = isCurrent(restoredNames[index])
+        ? restoredNames[index]
+        : field.alias.replace(/[\x80-\x9f]/g, (character) => decodeWestern(Buffer.from(character, 'latin1')))
     const other = current.find(
       (other) => other.alias === field.alias && contentOf(other) === contentOf(field),
     )

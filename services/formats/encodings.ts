@@ -94,20 +94,9 @@ function decode(data: Uint8Array, languages: string): string {
   if (data[0] === 0xff && data[1] === 0xfe) return new TextDecoder('utf-16le').decode(data)
   if (data[0] === 0xfe && data[1] === 0xff) return new TextDecoder('utf-16be').decode(data)
   if (isUtf8(data)) return new TextDecoder('utf-8').decode(data)
-  const restored = restoreCutNames(data)
-  if (restored) return restored
   const [language] = languages.toLowerCase().split(/[,;]/)
   const codePage = codePagesByLanguage[language] ?? codePagesByLanguage[language.split('-')[0]] ?? '1252'
   return decoderFor(encodingNames[codePage] ?? `windows-${codePage}`)(data)
-}
-
-/**
- * Shapefiles cut off long column names, even in the middle of a character, and programs copy these names to GeoJSON.
- * Returns the text without such halves if everything else is UTF-8.
- */
-function restoreCutNames(data: Uint8Array): string | undefined {
-  const text = new TextDecoder('utf-8').decode(data).replaceAll(/\ufffd("\s*:)/g, '$1')
-  return text.includes('\ufffd') ? undefined : text
 }
 
 /** Decodes in two steps. In one step, many versions of Node lose the "€" and dashes of Western text. */

@@ -4,6 +4,7 @@ import ServiceFault from '../ServiceFault'
 import { readText } from './encodings'
 import type { FileFeature, FileLayer } from './FileLayer'
 import layersOf from './layersOf'
+import restoreCutNames from './restoreCutNames'
 
 interface Feature {
   type?: string
@@ -17,7 +18,8 @@ export default function readGeoJson(name: string, data: Uint8Array, isUnlimited 
   let root: Feature
   try {
     const parse = (part: Uint8Array) => JSON.parse(keepDigits(readText(name, part, undefined, isUnlimited)))
-    root = data.length > constants.MAX_STRING_LENGTH ? parseInParts(data, parse) : parse(data)
+    root =
+      data.length > constants.MAX_STRING_LENGTH ? parseInParts(data, parse) : parse(restoreCutNames(data))
   } catch (error) {
     if (error instanceof ServiceFault) throw error
     throw new ServiceFault(400, `"${name}" is damaged: ${(error as Error).message}`)

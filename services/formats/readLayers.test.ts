@@ -69,11 +69,19 @@ test.each([
   expect(features.map(({ attributes }) => attributes.NAME)).toEqual(['5 €', '„A” – B'])
 })
 
-test('GeoJSON is read correctly if a column name was cut in the middle of a character', () => {
-  const data = Buffer.from(collection([{ type: 'Feature', properties: { 'Gebäudeh|': 'Straße' } }]))
-  data[data.indexOf('|')] = 0xc3
-  const [{ features }] = read('table', data)
-  expect(features[0].attributes).toMatchObject({ Gebäudeh: 'Straße' })
+const cut = (name: string, length = 10) => Buffer.from(name).toString('latin1', 0, length)
+
+test.each([
+  [
+    'that were cut in the middle of a character',
+    [cut('Gebäudehöhe'), cut('Год постройки'), cut('Год проекта'), `${cut('Grundstücksnummer', 8)}_1`],
+    ['Gebäudeh', 'Год п', 'Год п_2', 'Grundst_1'],
+  ],
+  ['that end with an accent in a Western encoding', ['Qualité', 'Université'], ['Qualité', 'Université']],
+])('GeoJSON keeps column names %s', (_, names, expected) => {
+  const properties = Object.fromEntries(names.map((name) => [name, 1]))
+  const [{ fields }] = read('table', encodeWestern(collection([{ type: 'Feature', properties }])))
+  expect(fields.map(({ name }) => name)).toEqual(expected)
 })
 
 test.each([
