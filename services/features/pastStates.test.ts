@@ -15,10 +15,12 @@ import applyEdits from './applyEdits'
 const folder = mkdtempSync(join(tmpdir(), 'past-states-'))
 let database: EmbeddedDatabase
 let context: Context
+// The names `path` and `record` also have a meaning in the statements that write records.
 const table = {
-  name: 'beds',
+  name: 'path',
   fields: [
     ...[objectId, globalId, text('KIND', 'Kind'), text('CARE', 'Care'), integer('SIZE', 'Size')],
+    integer('record', 'Record'),
     ...trackingFields,
   ],
   tracking,
@@ -66,7 +68,7 @@ const change = (OBJECTID: number, values: object) =>
   edit({ updates: [{ attributes: { OBJECTID, ...values } }] })
 const read = (id: number) =>
   database.query<Record<string, unknown>>(
-    'SELECT "OBJECTID", "GLOBALID", "KIND", "CARE", xmin::text AS stamp FROM beds WHERE "OBJECTID" = $1',
+    'SELECT "OBJECTID", "GLOBALID", "KIND", "CARE", xmin::text AS stamp FROM path WHERE "OBJECTID" = $1',
     [id],
   )
 
@@ -77,6 +79,7 @@ test('the values of a record are checked together, and values that it had before
     [{ KIND: 'flowers', CARE: null }, 'saved'],
     [{ CARE: 'short' }, `${forbidden}.`],
     [{ KIND: 'lawn', CARE: 'short' }, 'saved'],
+    [{ record: 7 }, 'saved'],
   ] as const)
     expect(await change(2, values), JSON.stringify(values)).toEqual([expected])
 
@@ -94,8 +97,8 @@ test('the values of a record are checked together, and values that it had before
 test('a deleted record comes back as it was, with its IDs', async () => {
   const [{ stamp: _, OBJECTID, ...attributes }] = await read(3)
   const readCreation = () =>
-    database.query('SELECT "CREATED_BY", "CREATED_ON" FROM beds WHERE "OBJECTID" = 3')
-  await database.query(`UPDATE beds SET "CREATED_BY" = 'Ada', "CREATED_ON" = '2020-02-29 12:30:00.5'`)
+    database.query('SELECT "CREATED_BY", "CREATED_ON" FROM path WHERE "OBJECTID" = 3')
+  await database.query(`UPDATE path SET "CREATED_BY" = 'Ada', "CREATED_ON" = '2020-02-29 12:30:00.5'`)
   const first = await readCreation()
   for (let round = 0; round < 2; round++) {
     expect(await edit({ deletes: [OBJECTID] }, 'Bea')).toEqual(['saved'])

@@ -34,15 +34,16 @@ export default async function queryRelatedRecords(
   )
   const feature = featureText(related, fields, reference, parameters)
   const rows = await database.query<{ id: number; count: number; features: string; total: number }>(
-    `SELECT origin AS id, count(*)::int AS count, string_agg(feature, ',') AS features, max(total)::int AS total
+    // The blanks keep these names apart from those of users' columns and tables.
+    `SELECT " origin" AS id, count(*)::int AS count, string_agg(" feature", ',') AS features, max(" total")::int AS total
     FROM (
-      SELECT origin, ${feature} AS feature, count(*) OVER () AS total
-      FROM (SELECT "OBJECTID" AS origin, ${quote(relationship.keyField)} AS origin_key FROM ${quote(layer.table!)}
-        WHERE "OBJECTID" = ANY(${ids})) AS origins
-      JOIN ${quote(related.table!)} ON ${quote(related.table!)}.${quote(relationship.relatedKeyField)} = origin_key
-      WHERE ${condition} ORDER BY origin, ${readOrder(related, parameters.orderByFields)}
+      SELECT " origin", ${feature} AS " feature", count(*) OVER () AS " total"
+      FROM (SELECT "OBJECTID" AS " origin", ${quote(relationship.keyField)} AS " key" FROM ${quote(layer.table!)}
+        WHERE "OBJECTID" = ANY(${ids})) AS " origins"
+      JOIN ${quote(related.table!)} ON ${quote(related.table!)}.${quote(relationship.relatedKeyField)} = " key"
+      WHERE ${condition} ORDER BY " origin", ${readOrder(related, parameters.orderByFields)}
       LIMIT ${limit} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}
-    ) AS found GROUP BY origin ORDER BY origin`,
+    ) AS found GROUP BY " origin" ORDER BY " origin"`,
     values.list,
   )
   if (parameters.returnCountOnly?.toLowerCase() === 'true') {
