@@ -63,6 +63,13 @@ const files = {
         this.closeNode.addEventListener('click', () => this.panelManager.closePanel(this))
       }
     }`,
+  'themes/OutsideTheme/panels/StaticPanel/Panel.js': `
+    import BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+
+    export default class Panel extends BaseWidgetPanel {
+      static baseClass = 'static-panel'
+      static templateString = '<section></section>'
+    }`,
   'widgets/Outside/Finder.js': `
     export default class Finder {
       static add(browser) { browser.plugIn = new Finder() }
@@ -110,6 +117,14 @@ const apiCases: Record<string, [code: string, result: unknown]> = {
     panel.closeNode.click()
     return [textContent, panel.domNode.classList.contains('outside-panel'), !!widget, panel.state]`,
     ['Put away Tools', true, true, 'closed'],
+  ],
+  'kesto/BaseWidgetPanel with a static template and class: its content scrolls': [
+    `const uri = 'themes/OutsideTheme/panels/StaticPanel/Panel'
+    await wait(() => _panelManager.map)
+    const panel = await _panelManager.showPanel({ id: 'static', uri: 'widgets/Outside/Widget', panel: { uri } })
+    const { localName, classList } = panel.domNode
+    return [localName, classList.contains('static-panel'), getComputedStyle(panel.domNode).overflow]`,
+    ['section', true, 'auto'],
   ],
   'widgets/Draw/Widget': [
     `const manager = (await get('kesto/WidgetManager')).getInstance()

@@ -29,7 +29,7 @@ export interface PanelOptions {
 /** Shows one widget, or all widgets of a group, each in its own frame. Controlled by the panel manager. */
 export default class BaseWidgetPanel extends Control {
   // Panels can define these like widgets do, or pass them to this constructor.
-  static baseClass = 'kesto-plain-panel'
+  static baseClass = ''
   static templateString = '<div></div>'
 
   declare id: string
@@ -59,8 +59,9 @@ export default class BaseWidgetPanel extends Control {
   #wasClosed = false
 
   constructor(options: PanelOptions, parts: ControlParts = {}) {
-    const { template = new.target.templateString, baseClass = new.target.baseClass } = parts
-    super({ texts: options, ...parts, template, baseClass: `kesto-panel kesto-container ${baseClass}` })
+    const { template = new.target.templateString, baseClass = 'kesto-plain-panel' } = parts
+    const classes = `kesto-panel kesto-container ${baseClass} ${new.target.baseClass}`
+    super({ texts: options, ...parts, template, baseClass: classes })
     Object.assign(this, options)
     this.domNode.id = this.id
   }
