@@ -31,7 +31,7 @@ const template = `
   </div>
   <ul class="legend" aria-hidden="true" data-attach-point="legend"></ul>
   <div class="toolkit-only-said" data-attach-point="values"></div>
-  <div class="toolkit-only-said" aria-live="polite" data-attach-point="liveRegion"></div>
+  <div class="toolkit-only-said" aria-live="polite" data-attach-point="spoken"></div>
 </div>`
 
 /** Pixels that a scrolling chart reserves for its value axis: labels take up more of the width than of the height. */
@@ -52,7 +52,7 @@ export default class Chart extends Control<Events> {
 
   private plot = this.attached('plot')
   private drawing = this.attached('drawing')
-  private liveRegion = this.attached('liveRegion')
+  private liveRegion = this.attached('spoken')
   private tip = this.own(new ChartTip())
   private engine?: Engine
   /** Indexes of the drawn categories, in drawing order. */

@@ -35,7 +35,7 @@ const template = `
   </div>
   <div class="error" role="alert" hidden data-attach-point="errorSection">
     <span class="kesto-icon kesto-icon-error"></span><span data-attach-point="errorTip"></span>
-    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="startOverNode">\${anew}</button>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="anewNode">\${anew}</button>
   </div>
 </div>`
 
@@ -74,7 +74,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     if (options.noFilterTip) showMarkup(this.noFilterTipSection, options.noFilterTip)
     this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
     this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
-    this.listen(this.attached('startOverNode'), 'click', () => this.startOver())
+    this.listen(this.attached('anewNode'), 'click', () => this.startOver())
     this.updateEntries()
   }
 
@@ -276,7 +276,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
 
   private fail(key: keyof typeof this.nls.error): false {
     const message = this.nls.error[key]
-    this.attached('startOverNode').hidden = key === 'noFilterFields'
+    this.attached('anewNode').hidden = key === 'noFilterFields'
     console.error(message)
     this.contentSection.hidden = true
     this.errorSection.hidden = false

@@ -66,9 +66,9 @@ const pixelsPerKilometer = (96 / 0.0254) * 1000
 const template = `
 <div class="corvaneAnalysis">
   <form novalidate data-attach-point="form">
-    <p class="problem" role="status" data-attach-point="missingLayers"></p>
+    <p class="problem" role="status" data-attach-point="lacking"></p>
     <div class="fields" data-attach-point="fields"></div>
-    <div class="fields" data-attach-point="commonFields"></div>
+    <div class="fields" data-attach-point="ending"></div>
     <p class="credits" data-attach-point="credits"></p>
     <p class="problem" role="alert" data-attach-point="failure"></p>
     <div class="buttons"><button type="submit" class="toolkit-btn" data-attach-point="runButton">\${run}</button></div>
@@ -112,7 +112,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
       this.#runButton.disabled = true
       this.#showError(texts.runOff)
     }
-    const commonFields = this.attached('commonFields')
+    const commonFields = this.attached('ending')
     if (!options.returnFeatureCollection)
       this.#resultField = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(commonFields)
     this.#extentCheckbox.isShown = !!options.showChooseExtent
@@ -296,7 +296,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     // Fields report their first values before all of them have been created.
     if (!this.started || this.destroyed) return
     this.updateFields()
-    this.attached('missingLayers').textContent = this.#describeMissingLayers()
+    this.attached('lacking').textContent = this.#describeMissingLayers()
     const names = [...this.#fields].map(([parameter, { title }]) => [parameter, title])
     void this.#resultField?.proposeName(substitute(Object.fromEntries(names), this.resultTitle))
   }

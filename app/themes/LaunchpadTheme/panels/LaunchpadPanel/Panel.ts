@@ -26,7 +26,7 @@ export default class Panel extends FloatingPanel {
       foldedSize: 40,
     })
     const { backgroundColor } = options.config as PanelElement
-    this.domNode.style.setProperty('--panel-color', backgroundColor || '#FFFFFF')
+    this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
   }
 
   /** The header and the anchor bar stay accessible. */

@@ -28,7 +28,7 @@ export default class GroupItems extends Control<{ groupItemClicked: IconItem }> 
     const { config, color } = icon
     const titleNode = this.attached('titleNode')
     const closeNode = this.attached('closeNode')
-    this.domNode.style.setProperty('--panel-color', color)
+    this.domNode.style.setProperty('--panel-colour', color)
     this.domNode.ariaLabel = this.attached('titleLabelNode').textContent = icon.domNode.ariaLabel
     showIcon(this.attached<HTMLImageElement>('imageNode'), config.icon)
     labelPanelButton(closeNode, 'close')

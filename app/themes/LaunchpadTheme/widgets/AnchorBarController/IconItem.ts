@@ -34,7 +34,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     super({ template })
     const label = stripHTML(config.label ?? '')
     this.domNode.ariaLabel = this.attached('labelNode').textContent = label
-    this.domNode.style.setProperty('--icon-color', this.color)
+    this.domNode.style.setProperty('--icon-colour', this.color)
     if ('name' in config && config.name) this.domNode.dataset['widgetName'] = config.name
     showIcon(this.attached<HTMLImageElement>('imgNode'), config.icon)
     onPress(this.domNode, () => this.emit('nodeClick', this))
