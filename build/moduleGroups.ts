@@ -37,6 +37,8 @@ const editorPattern = /\/corvane\/controls\/editing\/(?!attachment)/i
 export default function moduleGroups(app: string): Plugin {
   const groups = getGroups(app)
   const modulesByGroup = new Map<string, Set<string>>()
+  const themeOf = (id: string) => (id.startsWith(`${app}themes/`) ? id.slice(app.length).split('/')[1] : '')
+  const outdatedThemes = new Set<string>()
   return {
     name: 'module-groups',
     apply: 'build',
@@ -59,7 +61,11 @@ export default function moduleGroups(app: string): Plugin {
                 // A widget's file contains everything that only it needs. Shared modules stay outside.
                 {
                   debugName: 'widgets',
-                  name: (id: string, graph: ModuleGraph) => findChunkName(id, app, graph),
+                  name: (id: string, graph: ModuleGraph) => {
+                    const name = findChunkName(id, app, graph)
+                    // Widgets and panels of several themes can have the same name, and are then in the same file.
+                    return name && outdatedThemes.has(themeOf(id)) ? themeOf(id) + name : name
+                  },
                   includeDependenciesRecursively: false,
                 },
               ],
@@ -70,14 +76,19 @@ export default function moduleGroups(app: string): Plugin {
     }),
     buildEnd() {
       const ids = [...this.getModuleIds()]
+      // If an outdated widget or theme fails while it loads, everything in the same file fails, too.
+      const isOutdated = (id: string) => this.getModuleInfo(id)?.meta.isOutdated
+      for (const id of ids.filter(isOutdated)) outdatedThemes.add(themeOf(id))
       for (const [name, isRoot] of groups) {
         const modules = new Set<string>()
-        const visit = (id: string) => {
-          if (modules.has(id)) return
-          modules.add(id)
-          this.getModuleInfo(id)?.importedIds.forEach(visit)
+        for (const root of ids.filter((id) => isRoot(id.replace(app, '')))) {
+          const imported = new Set([root])
+          // The loop also visits the modules that it adds.
+          for (const id of imported)
+            for (const next of this.getModuleInfo(id)?.importedIds ?? []) imported.add(next)
+          if ([...imported].some(isOutdated)) continue
+          for (const id of imported) modules.add(id)
         }
-        ids.filter((id) => isRoot(id.replace(app, ''))).forEach(visit)
         modulesByGroup.set(name, modules)
       }
       // Put all styles for the first page into one style sheet.

@@ -10,11 +10,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { build } from 'vite'
+import { dirname, join } from 'node:path'
+import { build, type Rolldown } from 'vite'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import missingModules from '../build/missingModules'
-import { findStartFolders } from '../build/moduleGroups'
+import moduleGroups, { findStartFolders } from '../build/moduleGroups'
 import userFiles from '../build/userFiles'
 
 function makeFolder(): string {
@@ -39,30 +39,43 @@ test.each([
   expect(() => findStartFolders(app)).toThrow(`${app}config.json isn't valid JSON. Check line 2.`)
 })
 
-test("the build reports a widget's imports that this version doesn't have, and continues", async () => {
+test('the build reports what an outdated theme imports, and keeps it apart from everything else', async () => {
   const app = `${makeFolder()}/`
-  writeFileSync(`${app}existing.js`, '')
-  writeFileSync(
-    `${app}Widget.js`,
-    `import gone, { part } from 'kesto/gone'
-    import { renamed } from './existing'
-    console.log(gone, part, renamed)`,
-  )
+  const files = {
+    'config.json': '{ "theme": { "name": "Own" } }',
+    'index.ts': `import('./kesto/OnScreenWidgetPanel')
+      for (const name of ['Own', 'Plain']) import(\`./themes/\${name}/widgets/Header/Widget.ts\`)
+      import('./themes/Own/main')`,
+    'kesto/OnScreenWidgetPanel.ts': 'export const current = 1',
+    'themes/Plain/widgets/Header/Widget.ts': 'export default 1',
+    'themes/Own/widgets/Header/Widget.ts': "import '../../main'",
+    'themes/Own/main.ts': `import gone, { part } from 'kesto/gone'
+      import text from '../Plain/gone.html?raw'
+      import { renamed, current } from 'kesto/OnScreenWidgetPanel'
+      console.log(gone, part, text, renamed, current, import('kesto/old.name'))`,
+  }
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(`${app}${name}`), { recursive: true })
+    writeFileSync(`${app}${name}`, text)
+  }
   const warningSpy = vi.spyOn(console, 'warn')
-  await build({
+  const { output } = (await build({
     configFile: false,
     root: app,
     logLevel: 'silent',
     resolve: { alias: { kesto: `${app}kesto` } },
-    plugins: [missingModules(app)],
-    build: { rolldownOptions: { input: `${app}Widget.js` } },
-  })
-  expect(warningSpy.mock.calls).toEqual([
-    ["app/Widget.js may not work: it imports kesto/gone, which this version doesn't have."],
-    [
-      `A widget or theme of yours may not work: it imports renamed from existing, which this version doesn't have. "npm run types" shows where.`,
-    ],
-  ])
+    plugins: [missingModules(app), moduleGroups(app)],
+    build: { write: false, rolldownOptions: { input: `${app}index.ts` } },
+  })) as Rolldown.RolldownOutput
+  expect(warningSpy.mock.calls.flat()).toEqual(
+    ['kesto/gone', '../Plain/gone.html?raw', 'kesto/old.name', 'renamed from kesto/OnScreenWidgetPanel'].map(
+      (name) => `app/themes/Own/main.ts may not work: it imports ${name}, which this version doesn't have.`,
+    ),
+  )
+  const chunks = output.map((chunk) => ('moduleIds' in chunk ? chunk.moduleIds.join() : ''))
+  expect(chunks.filter((ids) => /themes.Own/.test(ids) && /themes.Plain|kesto.OnScreen/.test(ids))).toEqual(
+    [],
+  )
 })
 
 test('the built application includes the licenses of its libraries, and so does the standalone page', () => {
