@@ -11,6 +11,8 @@ export interface NumberBoxOptions extends Omit<TextBoxOptions, 'value'> {
   places?: number
   /** Replaces invalid input with the nearest valid number, or with the last one if there is none. */
   autoCorrect?: boolean
+  /** The earlier name of `autoCorrect`, which copies of our widgets may still use. */
+  yields?: boolean
 }
 
 /**
@@ -42,7 +44,7 @@ export default class NumberBox extends ValidationTextBox {
   /** Undefined if the box contains no number. */
   getValue(): number | undefined {
     const { value } = this
-    const { autoCorrect } = this.#options
+    const { yields, autoCorrect = yields } = this.#options
     const number = this.#read(value)
     if (Number.isNaN(number)) return autoCorrect ? this.#last.number : undefined
     return autoCorrect && value !== this.#last.text ? this.#toValidNumber(number) : number

@@ -97,6 +97,11 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     })
   }
 
+  /** The earlier name of `originalTrackPoints`, which copies of our widgets may still use. */
+  get givenTrackPoints(): number {
+    return this.originalTrackPoints
+  }
+
   // Connection
 
   connect(callback?: () => void): void {

@@ -128,9 +128,12 @@ export default class DropMenu extends Control<Events> {
   }
 
   /** Whether the menu stays open when the user presses something elsewhere on the page. */
-  protected staysOpenFor(_target: Node): boolean {
-    return false
+  protected staysOpenFor(target: Node): boolean {
+    return this.staysFor?.(target) ?? false
   }
+
+  /** The earlier name of `staysOpenFor`, which copies of our widgets may still use. */
+  protected staysFor?(target: Node): boolean
 
   private listenToBox(box: HTMLElement): void {
     this.listen(box, 'click', () => {

@@ -152,6 +152,11 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     return result
   }
 
+  /** The earlier name of `putEntry`, which copies of our widgets may still use. */
+  keep(entry: Entry, row?: Row | null): SimpleTableRowResult {
+    return this.putEntry(entry, row)
+  }
+
   entryOf(row: Row): Entry | undefined {
     return this.#entries.get(row)
   }

@@ -10,6 +10,8 @@ export interface PoolOwner extends BaseWidget {
   panelManager: PanelManager
   /** Positions a widget without a panel. Called again whenever the widget's size has changed. */
   positionOffPanelWidget(widget: BaseWidget): void
+  /** The earlier name of `positionOffPanelWidget`, which copies of our themes may still use. */
+  placeBesideIcon?(widget: BaseWidget): void
 }
 
 /**
@@ -65,6 +67,11 @@ export default class PoolOpener extends Evented<{
     })
   }
 
+  /** The earlier name of `switchTo`, which copies of our themes may still use. */
+  openInstead(element: ConfigElement): void {
+    this.switchTo(element)
+  }
+
   /** An error while one element closes must not keep the next one from opening. */
   private waitFor(closed: Promise<void>): void {
     this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
@@ -116,12 +123,18 @@ export default class PoolOpener extends Evented<{
     const { widgetManager } = this.owner
     const widget = await widgetManager.loadWidget(element)
     if (this.owner.destroyed || !this.isOpened(element.id)) return
-    this.owner.positionOffPanelWidget(widget)
+    this.positionWidget(widget)
     widgetManager.openWidget(widget)
     // Only an open widget has a size, so position it again.
-    this.owner.positionOffPanelWidget(widget)
+    this.positionWidget(widget)
     if (!this.watched.has(widget)) widget.own(overlays.registerMovable(widget.domNode))
     this.watch(widget, element)
+  }
+
+  private positionWidget(widget: BaseWidget): void {
+    const { owner } = this
+    if (owner.positionOffPanelWidget) owner.positionOffPanelWidget(widget)
+    else owner.placeBesideIcon?.(widget)
   }
 
   /** Listens for events of a panel or widget, but only once for each. */

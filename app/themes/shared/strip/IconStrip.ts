@@ -12,6 +12,8 @@ interface Options {
   label: string
   /** The width and height of an icon's cell, in pixels. */
   cellSize: number
+  /** The earlier name of `cellSize`, which copies of our themes may still use. */
+  cell?: number
 }
 
 const template = `
@@ -35,7 +37,7 @@ export default class IconStrip extends Control<{ select: ConfigElement }> {
 
   constructor(options: Options) {
     super({ template, texts: options })
-    this.cellSize = options.cellSize
+    this.cellSize = options.cellSize ?? options.cell
     this.domNode.style.setProperty('--cell-size', `${this.cellSize}px`)
     this.own(navigateWithArrows(this.containerNode, '.icon-node', horizontalArrows))
     this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
@@ -63,6 +65,11 @@ export default class IconStrip extends Control<{ select: ConfigElement }> {
 
   iconOf(id: string): HTMLButtonElement | undefined {
     return this.icons.find((icon) => icon.getAttribute('settingId') === id)
+  }
+
+  /** The earlier name of `markOpen`, which copies of our themes may still use. */
+  mark(ids: string[]): void {
+    this.markOpen(ids)
   }
 
   /** Marks the icons of open elements. If one was opened elsewhere, turns to the page with its icon. */

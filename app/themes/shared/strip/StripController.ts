@@ -11,11 +11,13 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
   protected titleNode = this.attached('titleNode')
 
   protected abstract select(element: ConfigElement): void
+  /** The earlier name of `select`, which copies of our themes may still use. */
+  protected choose?(element: ConfigElement): void
 
   override postCreate(): void {
     super.postCreate()
     showMarkup(this.titleNode, this.appConfig.title)
-    this.own(this.strip.on('select', (element) => this.select(element)))
+    this.own(this.strip.on('select', (element) => this.selectElement(element)))
   }
 
   override startup(): void {
@@ -24,7 +26,13 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     this.strip.show(elements)
     const initialElement = elements.findLast(({ openAtStart }) => openAtStart)
     // The user or a widget may already have opened it. Selecting it again would close it.
-    if (initialElement && !this.getOpenedIds()?.includes(initialElement.id)) this.select(initialElement)
+    if (initialElement && !this.getOpenedIds()?.includes(initialElement.id))
+      this.selectElement(initialElement)
+  }
+
+  private selectElement(element: ConfigElement): void {
+    if (this.select) this.select(element)
+    else this.choose?.(element)
   }
 
   protected get shownElements(): ConfigElement[] {
