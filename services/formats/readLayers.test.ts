@@ -77,7 +77,11 @@ test.each([
     [cut('Gebäudehöhe'), cut('Год постройки'), cut('Год проекта'), `${cut('Grundstücksnummer', 8)}_1`],
     ['Gebäudeh', 'Год п', 'Год п_2', 'Grundst_1'],
   ],
-  ['that end with an accent in a Western encoding', ['Qualité', 'Université'], ['Qualité', 'Université']],
+  [
+    'that end with an accent in a Western encoding',
+    ['Communauté', 'Université'],
+    ['Communauté', 'Université'],
+  ],
 ])('GeoJSON keeps column names %s', (_, names, expected) => {
   const properties = Object.fromEntries(names.map((name) => [name, 1]))
   const [{ fields }] = read('table', encodeWestern(collection([{ type: 'Feature', properties }])))
