@@ -8,7 +8,7 @@ const missingPrefix = '\0missing:'
  */
 export default function missingModules(app: string): Plugin {
   const root = app.replace(/[^/]+\/$/, '')
-  const isInExtension = (id = '') => id.startsWith(`${app}widgets/`) || id.startsWith(`${app}themes/`)
+  const isInExtension = (id = '') => /^(dynamic-modules|libs|themes|widgets)\//.test(id.replace(app, ''))
   /** The names of missing exports that widgets and themes import, each followed by the ID of its module. */
   const missingExports = new Set<string>()
   return {
@@ -44,7 +44,7 @@ export default function missingModules(app: string): Plugin {
     },
     onLog(_, { code, exporter = '', binding }) {
       if (code !== 'SHIMMED_EXPORT') return true
-      // Its file couldn't be found, for example because the name passes through `export *`.
+      // Some imports can't be found in advance.
       if (!exporter.startsWith(missingPrefix) && !missingExports.has(`${binding} ${exporter}`))
         console.warn(
           `A widget or theme may not work: a file imports ${binding} from ${exporter.replace(app, 'app/')}, which this version doesn't have.`,
@@ -67,16 +67,30 @@ async function findMissingImports(
     if (!('specifiers' in node) || !node.source) continue
     const source = node.source.value
     const imported = await context.resolve(source, id)
-    const { exports = [], inputFormat } = (imported && context.getModuleInfo(imported.id)) ?? {}
-    // Other modules don't list all their exports.
-    if (inputFormat !== 'es' || exports.includes('*') || imported!.id.startsWith(missingPrefix)) continue
+    const exports = imported && findExports(context, imported.id)
+    if (!exports) continue
     for (const name of node.specifiers.flatMap(nameOf)) {
-      if (exports.includes(name)) continue
+      if (exports.has(name)) continue
       missing.push(`${name} from ${source}`)
-      missingExports.add(`${name} ${imported!.id}`)
+      missingExports.add(`${name} ${imported.id}`)
     }
   }
   return missing
+}
+
+/** The names of a module's exports, including those from `export *`. Undefined if they can't be known. */
+function findExports(context: Rolldown.PluginContext, id: string): Set<string> | undefined {
+  const names = new Set<string>()
+  const ids = new Set([id])
+  // The loop also visits the modules that it adds.
+  for (const id of ids) {
+    const { exports = [], inputFormat, importedIds = [] } = context.getModuleInfo(id) ?? {}
+    // Other modules don't list all their exports.
+    if (inputFormat !== 'es' || id.startsWith(missingPrefix)) return undefined
+    for (const name of exports) names.add(name)
+    if (exports.includes('*')) for (const next of importedIds) ids.add(next)
+  }
+  return names
 }
 
 /** The name of an export that a statement imports or exports again. There is none for `* as name`. */

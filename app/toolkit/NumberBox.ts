@@ -26,7 +26,7 @@ export default class NumberBox extends ValidationTextBox {
 
   constructor({ value, ...options }: NumberBoxOptions = {}, node?: HTMLElement | string | null) {
     super({ trim: true, ...options }, node)
-    this.#options = options
+    this.#options = { autoCorrect: options.yields, ...options }
     const { min = Number.NEGATIVE_INFINITY } = options
     this.inputNode.classList.add('toolkit-number')
     this.inputNode.dir = 'ltr'
@@ -44,7 +44,7 @@ export default class NumberBox extends ValidationTextBox {
   /** Undefined if the box contains no number. */
   getValue(): number | undefined {
     const { value } = this
-    const { yields, autoCorrect = yields } = this.#options
+    const { autoCorrect } = this.#options
     const number = this.#read(value)
     if (Number.isNaN(number)) return autoCorrect ? this.#last.number : undefined
     return autoCorrect && value !== this.#last.text ? this.#toValidNumber(number) : number
