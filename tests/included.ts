@@ -20,8 +20,8 @@ export function isIncluded(path: string): boolean {
   return examples.some((text) => text.includes(mention))
 }
 
-/** These languages have all texts. One that a developer adds may begin with a few. */
+/** These languages have all texts. One that a developer adds may begin with a few. The list can be empty. */
 export const includedLanguages =
-  'ar cs da de el es et fi fr he it ja ko lt lv nb nl pl pt-br pt-pt ro ru sv th tr vi zh-cn zh-hk zh-tw'.split(
-    ' ',
-  )
+  'ar cs da de el es et fi fr he it ja ko lt lv nb nl pl pt-br pt-pt ro ru sv th tr vi zh-cn zh-hk zh-tw'
+    .split(' ')
+    .filter(Boolean)
