@@ -117,7 +117,7 @@ test.each([
     const expectedText = isComplete ? completeText : 'The service returned only part of the results.'
     await expect.poll(() => page.locator('body').ariaSnapshot(), { message: name }).toContain(expectedText)
     if (name === 'NearMe')
-      expect(await page.locator('.corvaneCTFeatureListItem').count()).toBe(isComplete ? 2600 : 250)
+      await expect.poll(() => page.locator('.corvaneCTFeatureListItem').count()).toBe(isComplete ? 2600 : 250)
     await icon.click()
   }
 })
