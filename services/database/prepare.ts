@@ -164,8 +164,8 @@ const decodeWestern = decoderFor('windows-1252')
 const westernCharacters = decodeWestern(Uint8Array.from({ length: 256 }, (_, byte) => byte))
 
 /**
- * Reads names of columns again that are from GeoJSON in UTF-8. If a name had been cut in the middle of a character, the
- * file used to be read as Western text.
+ * Corrects column names from GeoJSON in UTF-8. If a name had been cut in the middle of a character, the file used to be
+ * read as Western text.
  */
 function restoreNames(names: string[]): string[] {
   // The last name shows that the text is UTF-8.

@@ -1,8 +1,8 @@
 import { isAscii, isUtf8 } from 'node:buffer'
 
 /**
- * Names in GeoJSON that end with half a character, in text with one character per byte. If a shapefile adds a number to
- * a name, the number follows that half.
+ * Finds names in GeoJSON that end with half a character. The text must have one character per byte. If several names
+ * are the same after the cut, programs add a number, which follows that half.
  */
 const cutNames =
   /"(?=[^"]{10,11}"\s*:)([^"]*?)(?:[\xc2-\xf4]|[\xe0-\xf4][\x80-\xbf]|[\xf0-\xf4][\x80-\xbf]{2})(_?\d*)"/g
@@ -21,13 +21,13 @@ export default function restoreCutNames(data: Uint8Array): Uint8Array {
   const restoredNames = new Map<string, string>()
   let number = 1
   const restored = text.replace(cutNames, (cutName, start, end) => {
-    let name = restoredNames.get(cutName) ?? `"${start}${end}"`
-    if (!restoredNames.has(cutName)) {
-      // Columns whose names differ only in the removed halves must stay separate.
-      while (usedNames.has(name)) name = `"${start}${end}_${++number}"`
-      usedNames.add(name)
-      restoredNames.set(cutName, name)
-    }
+    const restoredName = restoredNames.get(cutName)
+    if (restoredName) return restoredName
+    let name = `"${start}${end}"`
+    // Columns whose names differ only in the removed halves must stay separate.
+    while (usedNames.has(name)) name = `"${start}${end}_${++number}"`
+    usedNames.add(name)
+    restoredNames.set(cutName, name)
     return name
   })
   const restoredData = Buffer.from(restored, 'latin1')
