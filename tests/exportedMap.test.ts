@@ -38,7 +38,9 @@ test('opened from a folder, the page shows thousands of warnings', async () => {
     const page = readFileSync(join(inject('application'), mapPath, 'index.html'), 'utf8')
     const file = join(folder, 'index.html')
     writeFileSync(file, page.replace('data-server=""', `data-server="${inject('services')}"`))
-    const opened = await openApplication('config.json')
+    // The first page has an icon. Otherwise, the browser would request one from the server, and report that it's missing.
+    const files = { blank: '<!doctype html><link rel="icon" href="data:,">' }
+    const opened = await openApplication('blank', { files })
     const response = opened.page.waitForResponse(/WFSServer/)
     await opened.page.goto(`file://${file}`)
     const { features } = (await (await response).json()) as { features: { properties: object }[] }
