@@ -59,9 +59,11 @@ export default tool({
     const dimension = dimensionOf(source)
     if (dimension === 2) throw new ServiceFault(400, `"${source.name}" has neither points nor areas.`)
     if (dimension === 3 && !values.analysisField) throw new ServiceFault(400, 'Select a field to analyze.')
-    const [input, field] = values.analysisField
-      ? [source, findNumericField(source, values.analysisField, 'analysisField').name]
-      : [await countPoints(workspace, source, values), 'COUNT']
+    const input = values.analysisField ? source : await countPoints(workspace, source, values)
+    // The number of points is in the last field. Its name varies, because the areas may have a field "COUNT", too.
+    const { name: field } = values.analysisField
+      ? findNumericField(source, values.analysisField, 'analysisField')
+      : input.fields.at(-1)!
     const records = await workspace.select<{ id: number; value: number; x: number; y: number }>(
       input,
       `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(center) AS x, ST_Y(center) AS y
