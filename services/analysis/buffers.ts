@@ -59,7 +59,9 @@ export async function createMergedBuffers(
   options: Options = {},
 ) {
   const { metersPerUnit } = options
-  const { table } = await createSeparateBuffers(workspace, input, meters, { metersPerUnit })
+  // Leave out the fields, because one of them may be called "BUFF_DIST", too.
+  const shapes = { ...input, fields: [] }
+  const { table } = await createSeparateBuffers(workspace, shapes, meters, { metersPerUnit })
   // Merging overlapping buffers first takes only a third of the time.
   const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
     SELECT shape, "BUFF_DIST" AS distance, ST_ClusterDBSCAN(shape, 0, 1) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
