@@ -94,11 +94,13 @@ export default tool({
       levelOf(spot),
     ])
     const copied = dataFields(input)
+    const fields = withColumnNames([...copied, ...resultFields])
     const hotSpotsResultLayer = await workspace.createTable({
       name: `Hot Spots of ${source.name}`,
       geometryType: input.geometryType,
-      fields: withColumnNames([...copied, ...resultFields]),
-      renderer: rendererFor(input),
+      fields,
+      // If the input is an earlier result, it already has a field "GI_BIN".
+      renderer: rendererFor(input, fields.at(-1)!.name),
       select: (
         values,
       ) => `SELECT input.shape${columnsIn('input', copied)}, (spot->>1)::float8, (spot->>2)::float8, (spot->>3)::int, (spot->>4)::int
@@ -152,11 +154,11 @@ const classes: [level: number, label: string, color: Color][] = [
   [-3, 'Cold spot, 99% certain', [5, 113, 176, 255]],
 ]
 
-function rendererFor(input: AnalysisTable): object {
+function rendererFor(input: AnalysisTable, field: string): object {
   const symbol = (color: Color) =>
     dimensionOf(input) === 1 ? marker(color, 7) : fill(color, [110, 110, 110, 120], 0.4)
   return uniqueValues(
-    'GI_BIN',
+    field,
     classes.map(([level, label, color]) => [level, label, symbol(color)]),
   )
 }

@@ -29,9 +29,9 @@ const colors: Color[] = [
 ]
 
 /** Draws each vehicle's route and its stops in one color. */
-function colorByRoute(names: string[], symbolOf: (color: Color) => object) {
+function colorByRoute(names: string[], symbolOf: (color: Color) => object, field = 'ROUTE_NAME') {
   return uniqueValues(
-    'ROUTE_NAME',
+    field,
     names.map((name, index) => [name, name, symbolOf(colors[index % colors.length])]),
   )
 }
@@ -116,6 +116,9 @@ export default tool({
     }
     if (!routes.length) throw new ServiceFault(400, 'No route was found to these stops.')
     const copied = dataFields(input)
+    const fields = withColumnNames([...copied, ...stopFields])
+    // If the stops are an earlier result, they already have a field "ROUTE_NAME".
+    const [{ name: routeField }] = fields.slice(copied.length)
     return {
       routesLayer: await workspace.createTable({
         name: `Routes to ${input.name}`,
@@ -130,8 +133,8 @@ export default tool({
       assignedStopsLayer: await workspace.createTable({
         name: `${input.name} by route`,
         geometryType: input.geometryType,
-        fields: withColumnNames([...copied, ...stopFields]),
-        renderer: colorByRoute(names, (color) => marker(color, 8)),
+        fields,
+        renderer: colorByRoute(names, (color) => marker(color, 8), routeField),
         select: (values) => `SELECT input.shape${columnsIn('input', copied)}, record->>1, (record->>2)::int
           FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (record->>0)::int ORDER BY index`,
       }),
