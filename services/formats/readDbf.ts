@@ -8,17 +8,19 @@ export default function readDbf(data: Uint8Array, encoding: string): (Record<str
   const decode = decoderFor(encoding)
   const textAt = (from: number, to: number) => decode(data.subarray(from, to)).replaceAll('\0', '').trim()
   const fields: { name: string; kind: string; from: number; to: number }[] = []
+  const names = new Set<string>()
   // Skip the flag for deleted records.
   let from = 1
   for (let offset = 32; offset + 32 < start && data[offset] !== 13; offset += 32) {
     const end = data.indexOf(0, offset)
     const to = from + data[offset + 16]
-    fields.push({
-      name: textAt(offset, Math.min(end < 0 ? offset + 11 : end, offset + 11)),
-      kind: String.fromCharCode(data[offset + 11]),
-      from,
-      to,
-    })
+    const nameEnd = Math.min(end < 0 ? offset + 11 : end, offset + 11)
+    // Programs cut off long names, even in the middle of a character. Without these halves, names may be the same.
+    const base = textAt(offset, nameEnd).replace(/\ufffd(_?\d*)$/, '$1')
+    let name = base
+    for (let number = 2; names.has(name); number++) name = `${base}_${number}`
+    names.add(name)
+    fields.push({ name, kind: String.fromCharCode(data[offset + 11]), from, to })
     from = to
   }
   return Array.from({ length: count }, (_, index) => {

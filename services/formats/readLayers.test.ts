@@ -119,6 +119,15 @@ test.each([
   expect(readLayers('land', data, undefined, true)[0].features).toHaveLength(1)
 })
 
+test('shapefiles keep columns whose names were cut in the middle of a character', () => {
+  const columns = ['Gebäudehöhe', 'Год постройки', 'Год проекта'].map((name, index) => ({
+    ...{ name, kind: 'N', length: 1 },
+    cells: [String(index)],
+  }))
+  const [{ features }] = read('table', shapefile({ points: [[1, 1]], columns, codePage: 'UTF-8' }))
+  expect(features[0].attributes).toEqual({ Gebäudeh: 0, 'Год п': 1, 'Год п_2': 2 })
+})
+
 test('shapefiles keep empty values and long numbers, and leave out deleted records', () => {
   const file = shapefile({
     points: [

@@ -62,7 +62,7 @@ export default function shapefile({
   let from = start + 1
   for (const [columnIndex, column] of columns.entries()) {
     const at = 32 + columnIndex * 32
-    table.set(Buffer.from(column.name), at)
+    table.set(Buffer.from(column.name).subarray(0, 10), at)
     table[at + 11] = column.kind.charCodeAt(0)
     table[at + 16] = column.length
     for (const [index, cell] of column.cells.entries()) table.set(Buffer.from(cell), from + index * length)
