@@ -1,4 +1,4 @@
-import { isUtf8 } from 'node:buffer'
+import { isAscii, isUtf8 } from 'node:buffer'
 import hasMoreThan from '../hasMoreThan'
 import ServiceFault from '../ServiceFault'
 
@@ -31,7 +31,10 @@ const encodingNames: Record<string, string> = {
 
 /** The encoding of a shapefile's table: from its code page file, or else from what the table says or looks like. */
 export function encodingOf(table: Uint8Array, codePage = ''): string {
-  if (!codePage.trim() && isUtf8(table.subarray(32))) return 'utf-8'
+  const records = table.subarray(table[8] + table[9] * 256)
+  // Before the records, there are also column widths, which aren't text, and names that may end with half a character.
+  const looksLikeUtf8 = isUtf8(table.subarray(32)) || (isUtf8(records) && !isAscii(records))
+  if (!codePage.trim() && looksLikeUtf8) return 'utf-8'
   const specified = codePage.trim() || codePagesByLanguageDriver[table[29]] || '1252'
   const [, number] = /^(?:ansi|oem|cp|windows)?[\s-]*(\d+)$/i.exec(specified) ?? []
   const [, isoPart] = /8859-?(\d+)/.exec(specified) ?? []
@@ -43,7 +46,7 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
   try {
     return new TextDecoder(label).encoding
   } catch {
-    if (isUtf8(table.subarray(32))) return 'utf-8'
+    if (looksLikeUtf8) return 'utf-8'
     throw new ServiceFault(
       400,
       `Text with the encoding "${specified}" can't be read. Save the file as UTF-8.`,
