@@ -106,11 +106,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Opens the menus upward if there isn't enough room below. */
   override resize(): void {
     const { domNode } = this
-    const layout = document.getElementById(kestoConfig.layoutId)
-    if (!layout) return
+    // Panels beside the map would cover menus that stick out of it.
+    const area = domNode.closest(`#${kestoConfig.mapId}`) ?? document.getElementById(kestoConfig.layoutId)
+    if (!area) return
     const { isAbove, height } = getMenuPlacement(
       domNode.getBoundingClientRect(),
-      layout.getBoundingClientRect(),
+      area.getBoundingClientRect(),
     )
     domNode.classList.toggle('opens-above', isAbove)
     domNode.style.setProperty('--max-menu-height', `${height}px`)
