@@ -31,7 +31,7 @@ export default function missingModules(app: string): Plugin {
       sequential: true,
       async handler() {
         for (const id of this.getModuleIds()) {
-          if (!isInExtension(id) || !/\.[jt]s$/.test(id)) continue
+          if (!isInExtension(id) || !/\.m?[jt]sx?$/.test(id)) continue
           const module = this.getModuleInfo(id)!
           const missing = await findMissingImports(this, module, missingExports)
           module.meta.isOutdated = missing.length > 0
