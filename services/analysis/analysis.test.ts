@@ -699,7 +699,7 @@ test('analyses along the streets find areas, routes, destinations, and facilitie
     measurementType: 'driving-time',
     units: 'Minutes',
   })
-  expect(rowsOf(nearest.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
+  expect(rowsOf(nearest.nearestLayer)).toMatchObject([{ FROM_ID: 1500, NEAR_RANK: 1 }])
   const invalid = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
   await expect(invalid).rejects.toThrow('can’t be measured in miles')
 })
@@ -799,11 +799,11 @@ test('a file of points has columns for coordinates, even if the first point has 
 test('a file of records opens as UTF-8 in spreadsheets, and has readable dates', async () => {
   const requests = {
     url: `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`,
-    filter: 'OBJECTID = 1',
+    filter: 'OBJECTID = 5',
   }
   const { contentID } = await run('ExtractData', { inputLayers: [requests] })
   const text = Buffer.from(await (await fetch(contentID.url)).arrayBuffer()).toString()
-  expect(text).toMatch(/^\uFEFFOBJECTID,/)
+  expect(text).toMatch(/^\uFEFFOBJECTID,.*\r\n5,/)
   expect(text).toMatch(/,José Muñoz,2025-\d\d-\d\dT[\d:.]+Z,/)
 })
 

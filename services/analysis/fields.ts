@@ -1,14 +1,22 @@
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
-import { decimal } from '../database/fields'
+import { decimal, integer } from '../database/fields'
 import type { Field } from '../database/Table'
 import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type { default as AnalysisTable, Column } from './AnalysisTable'
 
+/** The IDs that the records of a table had where they were read. Results don't have this field. */
+export const sourceIdField = integer('source_objectid', 'ID')
+
+/** The SQL for the ID that users know a record by. */
+export function sourceIdIn(alias: string): string {
+  return `coalesce(${alias}.${sourceIdField.name}, ${alias}."OBJECTID")`
+}
+
 /** All fields but the keys. */
 export function dataFields({ fields = [] }: LayerEntry): Column[] {
-  return fields.filter(({ type }) => !/OID|GlobalID$/.test(type))
+  return fields.filter((field) => !/OID|GlobalID$/.test(field.type) && field !== sourceIdField)
 }
 
 /** The columns of some fields, each with a comma before it. */

@@ -1,6 +1,7 @@
 import convertValues from '../../rules/records/convertValues'
 import type { LayerInfo } from '../../rules/records/readRecords'
 import { quote } from '../database/columns'
+import { integer } from '../database/fields'
 import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
 import { checkTable, maxRecords, tooManyRecordsFault } from '../formats/layersOf'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
@@ -16,7 +17,7 @@ import ServiceFault from '../ServiceFault'
 import batchesOf from '../turns/batchesOf'
 import Pause from '../turns/Pause'
 import type { default as AnalysisTable, Column } from './AnalysisTable'
-import { dataFields } from './fields'
+import { dataFields, sourceIdField } from './fields'
 import { halfWorld, lateral, validArea } from './places'
 import { recordsOf } from './records'
 import type Workspace from './Workspace'
@@ -96,10 +97,12 @@ async function readLocalLayer(
   const { table, geometryType, renderer } = layer
   const values = new Values()
   const condition = conditionOf(layer, { where: [filter], area: workspace.area }, values)
-  const text = `SELECT ${recordsOf(layer)} AS records FROM ${quote(table)} WHERE ${condition} AND ${sliceCondition(values)}`
+  // Copies leave out keys, so the IDs are read like other numbers.
+  const records = recordsOf({ ...layer, fields: [...dataFields(layer), integer('OBJECTID', 'ID')] })
+  const text = `SELECT ${records} AS records FROM ${quote(table)} WHERE ${condition} AND ${sliceCondition(values)}`
   // Computed values are copied, not computed again.
   const fields = withColumnNames(dataFields(layer).map(({ computed, axis, ...field }) => field))
-  const layerInfo = { name: layer.name, geometryType, renderer, fields }
+  const layerInfo = { name: layer.name, geometryType, renderer, fields: [...fields, sourceIdField] }
   const parseShape = geometryType === 'corvaneGeometryPolygon' ? validArea : undefined
   return workspace.importTable({ ...layerInfo, parseShape }, (addRecords) =>
     inSlices(database, table, writeCost, async (...range) => {
@@ -172,6 +175,7 @@ async function importFeatures(
   const supportedFields = declaredFields.filter(({ type }) =>
     supportedTypes.includes(type as FieldTypeName),
   ) as Field[]
+  const { name: idField = '' } = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID') ?? {}
   checkTable(name, supportedFields.length, features.length)
   const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
   return workspace.importTable(
@@ -187,7 +191,7 @@ async function importFeatures(
           length,
           domain,
         })),
-      ),
+      ).concat(sourceIdField),
       parseShape(text) {
         const parsed = lateral(`ST_SetSRID(ST_GeomFromGeoJSON(${text}), ${srid})`, 'parsed')
         const projected = `(SELECT ST_Transform(${halfWidth ? wrapToWorld('parsed', halfWidth) : 'parsed'}, 3857) FROM ${parsed})`
@@ -195,7 +199,10 @@ async function importFeatures(
       },
     },
     async (addRecords) => {
-      const records = await toJsonRecords(features, supportedFields)
+      const records = await toJsonRecords(
+        features,
+        supportedFields.concat({ ...sourceIdField, name: idField }),
+      )
       for (const batch of batchesOf(records, ({ length }) => length)) await addRecords(`[${batch}]`)
     },
   )

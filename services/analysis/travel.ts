@@ -7,6 +7,7 @@ import type { TravelOptions } from '../routes/Travel'
 import travelModes from '../routes/travelModes'
 import ServiceFault from '../ServiceFault'
 import type AnalysisTable from './AnalysisTable'
+import { sourceIdIn } from './fields'
 import { lengthUnits, metersIn, requirePoints } from './places'
 import { networkPrivilege } from './privileges'
 import routerOf from './routerOf'
@@ -54,6 +55,8 @@ export function costPerUnit(unit: string, { impedance }: TravelOptions): number 
 
 export interface Stop {
   id: number
+  /** The ID that users know the record by. */
+  sourceId: number
   at: Point
   name: string
 }
@@ -61,10 +64,16 @@ export interface Stop {
 /** The points of a table, as stops for the street network. */
 export async function stopsIn(workspace: Workspace, input: AnalysisTable, maxCount: number): Promise<Stop[]> {
   requirePoints(input)
-  const name = input.displayField ? quote(input.displayField) : '"OBJECTID"::text'
-  const rows = await workspace.select<{ id: number; x: number; y: number; name: string | null }>(
+  const name = input.displayField ? quote(input.displayField) : 'NULL'
+  const rows = await workspace.select<{
+    id: number
+    sourceId: number
+    x: number
+    y: number
+    name: string | null
+  }>(
     input,
-    `SELECT "OBJECTID" AS id, ST_X(center) AS x, ST_Y(center) AS y, ${name} AS name
+    `SELECT "OBJECTID" AS id, ${sourceIdIn('centers')} AS "sourceId", ST_X(center) AS x, ST_Y(center) AS y, ${name} AS name
     FROM (SELECT *, ST_Centroid(shape) AS center FROM part WHERE shape IS NOT NULL) AS centers ORDER BY 1`,
   )
   if (!rows.length) throw new ServiceFault(400, `The records in "${input.name}" have no locations.`)
@@ -73,7 +82,7 @@ export async function stopsIn(workspace: Workspace, input: AnalysisTable, maxCou
       400,
       `"${input.name}" has more than ${maxCount.toLocaleString('en')} locations to travel from or to.`,
     )
-  return rows.map(({ id, x, y, name }) => ({ id, at: [x, y], name: name ?? String(id) }))
+  return rows.map(({ x, y, name, ...ids }) => ({ ...ids, at: [x, y], name: name ?? String(ids.sourceId) }))
 }
 
 export const routerFor = ({ run }: Workspace) => routerOf(run.context.database)

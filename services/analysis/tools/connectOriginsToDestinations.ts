@@ -60,7 +60,9 @@ export default tool({
     const routes = solutions.flatMap((solution, index) => {
       const [a, b] = pairs[index]
       const { line, minutes, kilometers } = routeOf(solution, travelOptions)
-      return solution.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometers, a.id, b.id]] : []
+      return solution.legs.length
+        ? [[line, `${a.name} – ${b.name}`, minutes, kilometers, a.sourceId, b.sourceId]]
+        : []
     })
     // One origin may have many destinations.
     const expected = Math.max(from.length, pairs.length)

@@ -5,7 +5,7 @@ import { formula } from '../../../rules/texts/formula'
 import { type GeometryJson, toGeoJson } from '../../geometry/json'
 import task from '../../processing/Task'
 import type AnalysisTable from '../AnalysisTable'
-import { columnsIn, dataFields } from '../fields'
+import { columnsIn, dataFields, sourceIdField } from '../fields'
 import { coveredPartOf, dimensionOf, lateral, piecesOf, requireAreas } from '../places'
 import { basicPrivileges } from '../privileges'
 import { itemFor, readFeatures } from '../results'
@@ -75,7 +75,7 @@ export default task({
         // Files contain degrees.
         const texts: string[] = []
         await readFeatures<Feature>(workspace, table, '4326', (features, isFirst) =>
-          texts.push(write(features, table, isFirst)),
+          texts.push(write(features.map(withSourceId), table, isFirst)),
         )
         const baseName = table.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
         let name = `${baseName}.${extension}`
@@ -97,6 +97,12 @@ export default task({
     }),
 })
 
+/** The record with the ID that users know it by, not the one in the temporary table. */
+function withSourceId({ geometry, attributes }: Feature): Feature {
+  const { [sourceIdField.name]: id, ...others } = attributes
+  return { geometry, attributes: { ...others, OBJECTID: id ?? others.OBJECTID } }
+}
+
 /** The records within some areas, whole or clipped. */
 function selectWithin(
   workspace: Workspace,
@@ -105,7 +111,7 @@ function selectWithin(
   clip: boolean,
 ): Promise<AnalysisTable> {
   const { name, geometryType } = input
-  const fields = dataFields(input)
+  const fields = [...dataFields(input), sourceIdField]
   return workspace.createTable({
     name,
     geometryType,

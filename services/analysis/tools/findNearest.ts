@@ -2,7 +2,7 @@ import { decimal, integer } from '../../database/fields'
 import type Values from '../../layers/Values'
 import type { Point } from '../../routes/Network'
 import type AnalysisTable from '../AnalysisTable'
-import { columnsIn, dataFields } from '../fields'
+import { columnsIn, dataFields, sourceIdIn } from '../fields'
 import { dimensionOf, lateral, lineBetween, mayBeNear, metersIn, readDistances, toGeography } from '../places'
 import { withColumnNames } from '../readLayer'
 import { routeOf } from '../routeLines'
@@ -24,6 +24,8 @@ const maxDistance = 5_000_000
 /** The limits for searches along the streets: locations to search from, and features to search. */
 const [maxLocations, maxNear] = [5000, 1000]
 const rankFields = [integer('FROM_ID', 'Nearest to'), integer('NEAR_RANK', 'Rank')]
+/** The key of the feature that a line leads to. The result doesn't include this field. */
+const nearKey = integer('near_key', 'Key')
 
 export default tool({
   label: 'Find Nearest',
@@ -46,7 +48,7 @@ export default tool({
     const properties = {
       name: `From ${locations.name} to ${near.name}`,
       geometryType: 'corvaneGeometryPolyline' as const,
-      fields: [...rankFields, integer('TO_ID', 'Record'), distance],
+      fields: [...rankFields, integer('TO_ID', 'Record'), distance, nearKey],
     }
     const lines =
       measurementType === straightLine
@@ -68,9 +70,9 @@ export default tool({
       from: lines,
       select:
         () => `SELECT near.shape${columnsIn('near', copied)}${columnsIn('line', [...rankFields, distance])}
-        FROM part AS line JOIN ${near.table} AS near ON near."OBJECTID" = line."TO_ID" ORDER BY line."OBJECTID"`,
+        FROM part AS line JOIN ${near.table} AS near ON near."OBJECTID" = line.${nearKey.name} ORDER BY line."OBJECTID"`,
     })
-    return { nearestLayer, connectingLinesLayer: lines }
+    return { nearestLayer, connectingLinesLayer: { ...lines, fields: lines.fields.slice(0, -1) } }
 
     function createStraightLines() {
       const [cutoff] = searchCutoff ? readDistances([searchCutoff], units) : [maxDistance]
@@ -80,12 +82,12 @@ export default tool({
         // The features nearest on the map determine how far to search, because others may be nearer on the ground.
         select: (
           values,
-        ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, part."OBJECTID", rank, found.id, meters / ${metersIn(units)}
+        ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, ${sourceIdIn('part')}, rank, found.source_id, meters / ${metersIn(units)}, found.id
         FROM part, ${lateral(
           `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${toGeography('part.shape')}, ${toGeography('closest.shape')})))
             FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS closest)`,
           'max_distance',
-        )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, meters, row_number() OVER (ORDER BY meters, near."OBJECTID") AS rank
+        )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, ${sourceIdIn('near')} AS source_id, meters, row_number() OVER (ORDER BY meters, near."OBJECTID") AS rank
           FROM ${near.table} AS near, ${lateral(`ST_Distance(${toGeography('part.shape')}, ${toGeography('near.shape')})`, 'meters')}
           WHERE ${mayBeNear('near.shape', 'part.shape', '(max_distance + 1)')} AND meters <= max_distance
           ORDER BY meters, near."OBJECTID" LIMIT ${count}) AS found
@@ -146,13 +148,14 @@ async function findRoutes(
   const solutions = await connect(workspace, pairs, travelOptions)
   const rows = matches.map(({ start, target, rank, cost }, index) => [
     routeOf(solutions[index], travelOptions).line,
-    start.id,
+    start.sourceId,
     rank,
-    target.id,
+    target.sourceId,
     cost,
+    target.id,
   ])
   return (
     values: Values,
-  ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), (record->>1)::int, (record->>2)::int, (record->>3)::int, (record->>4)::float8
+  ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(record->0), 3857), (record->>1)::int, (record->>2)::int, (record->>3)::int, (record->>4)::float8, (record->>5)::int
     FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY index`
 }
