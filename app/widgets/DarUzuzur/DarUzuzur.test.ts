@@ -95,7 +95,7 @@ test('added columns are in the order of the layers, even if two of these have a 
     enrichLayers: [layer('NAME', 'NUMBER'), layer('SIZE', 'NAME', 'OWNER')],
   } as DarUzuzurConfig
   const labels = addedFields(config).map(({ label }) => label)
-  expect(labels).toEqual(['NAME of 2', 'NUMBER of 2', 'SIZE of 3', 'OWNER of 3'])
+  expect(labels).toEqual(['NAME of 2', 'NUMBER of 2', 'SIZE of 3', 'NAME of 3', 'OWNER of 3'])
 })
 
 test('the user can select the columns with the coordinates if their titles are unknown', async () => {

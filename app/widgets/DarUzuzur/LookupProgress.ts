@@ -9,6 +9,7 @@ import defaults from './config.json'
 import type DarUzuzurConfig from './DarUzuzurConfig'
 import type { EnrichLayer } from './DarUzuzurConfig'
 import LayerQueryDetails from './layerQueryDetails'
+import { columnFor } from './makeLayer'
 import type texts from './nls/strings.json'
 import showState from './showState'
 
@@ -49,7 +50,8 @@ export default class LookupProgress extends Control<{ end: [] }> {
     const { intersectField, valueIn, cacheNumber } = this.config
     const size = Number.parseInt(String(cacheNumber), 10)
     const batchSize = size >= 1 ? size : defaults.cacheNumber
-    this.lookup = new LayerQueryDetails(this.layer, points, { batchSize, intersectField, valueIn })
+    const columns = this.layer.fields.map((field) => columnFor(field, this.config))
+    this.lookup = new LayerQueryDetails(this.layer, points, { batchSize, columns, intersectField, valueIn })
     void this.runLookup(this.lookup, points.length, signal)
   }
 

@@ -13,6 +13,8 @@ import type { EnrichLayer } from './DarUzuzurConfig'
 interface Options {
   /** The number of points in each request. */
   batchSize: number
+  /** The columns for the layer's fields, in the same order. */
+  columns: string[]
   intersectField: string
   valueIn: string
 }
@@ -53,7 +55,7 @@ export default class LayerQueryDetails {
   }
 
   private apply({ features, fields }: FeatureSet, batch: Graphic[]): void {
-    const { intersectField, valueIn } = this.options
+    const { columns, intersectField, valueIn } = this.options
     const layer = withLayerFieldNames(this.layer, fields)
     const areas = features.flatMap(({ geometry, attributes }) =>
       geometry instanceof Polygon ? [{ contains: createAreaTest(geometry), attributes }] : [],
@@ -61,9 +63,9 @@ export default class LayerQueryDetails {
     for (const point of batch) {
       const containingAreas = areas.filter(({ contains }) => contains(point.geometry as Point))
       for (const { attributes } of containingAreas) {
-        for (const [index, { fieldName }] of this.layer.fields.entries()) {
+        for (const [index, column] of columns.entries()) {
           const value = attributes[layer.fields[index]!.fieldName]
-          if (value != null && value !== '') point.attributes[fieldName] = value
+          if (value != null && value !== '') point.attributes[column] = value
         }
       }
       if (containingAreas.length) point.setAttributes({ ...point.attributes, [intersectField]: valueIn })

@@ -13,12 +13,17 @@ export const idField = '__OBJECTID'
 /** This column is always empty, but programs that read exported files may rely on it. */
 export const spareField = 'Out'
 
-/** The fields that the layers add to the points. If several have the same name, only the first one is listed. */
-export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
-  const fields = enrichLayers.flatMap(({ fields }) => fields)
-  const isFirst = ({ fieldName }: EnrichField, index: number) =>
-    fields.findIndex((field) => field.fieldName === fieldName) === index
-  return fields.filter(isFirst)
+/** The column for a layer's field. Fields with the same name share it only if their labels are the same, too. */
+export function columnFor({ fieldName, label }: EnrichField, { enrichLayers }: DarUzuzurConfig): string {
+  const first = enrichLayers.flatMap(({ fields }) => fields).find((field) => field.fieldName === fieldName)!
+  return first.label === label ? fieldName : `${fieldName} ${label}`
+}
+
+/** The columns that the layers add to the points. */
+export function addedFields(config: DarUzuzurConfig): EnrichField[] {
+  const fields = config.enrichLayers.flatMap(({ fields }) => fields)
+  const labels = new Map(fields.map((field) => [columnFor(field, config), field.label]))
+  return [...labels].map(([fieldName, label]) => ({ fieldName, label }))
 }
 
 /** A point's attributes, with the original texts of the file. */
