@@ -11,6 +11,7 @@ import SpatialReference from '../SpatialReference'
 import type MapSymbol from '../symbols/MapSymbol'
 import type TimeExtent from '../TimeExtent'
 import FeatureSet from '../tasks/FeatureSet'
+import { getIdField } from '../tasks/normalizeRecords'
 import QueryTask, { type RelatedRecords } from '../tasks/QueryTask'
 import Query from '../tasks/query'
 import type RelationshipQuery from '../tasks/RelationshipQuery'
@@ -167,8 +168,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   protected addFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
     const reference = featureSet?.spatialReference ?? this.spatialReference
-    const { objectIdField } = this
     const features = featureSet?.features ?? []
+    if (!getIdField(layerDefinition)) this.#avoidRepeatedIds(features)
+    const { objectIdField } = this
     const areGraphics = features[0] instanceof Graphic
     const converted = areGraphics ? features : convertValues(features, layerDefinition.fields)
     for (const [index, json] of converted.entries()) {
@@ -178,6 +180,15 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       graphic.attributes[objectIdField] ??= index + 1
       this.add(graphic)
     }
+  }
+
+  /** If no key is declared, a column with the key's name can mean something else, and have a value several times. */
+  #avoidRepeatedIds(features: { attributes?: Record<string, unknown> | null }[]): void {
+    const hasRepeatedIds = () => {
+      const ids = features.flatMap(({ attributes }) => attributes?.[this.objectIdField] ?? [])
+      return new Set(ids).size < ids.length
+    }
+    while (hasRepeatedIds()) this.objectIdField += '_1'
   }
 
   // Printing, scale, and labels

@@ -39,7 +39,7 @@ function updateFeatures(
   if (located.length < features.length) console.warn('Null geometry skipped')
   // A temporary layer converts the features in the same way as the original layer did.
   const temporaryLayer = new FeatureLayer({
-    layerDefinition,
+    layerDefinition: { ...layerDefinition, objectIdField: layer.objectIdField },
     featureSet: { ...featureSet, features: structuredClone(located) },
   })
   const graphics = [...temporaryLayer.graphics]
