@@ -506,6 +506,13 @@ test('merged layers keep all their fields', async () => {
   expect(rows).toHaveLength(6)
   expect(rows[0]).toMatchObject({ VALUE: 10, NAME: null })
   expect(rows[5]).toMatchObject({ VALUE: null, STATE_NAME: 'Delaware' })
+  const publicSpace = `${root}/server/rest/services/PublicSpace/FeatureServer`
+  const things = await run('MergeLayers', {
+    inputLayer: { url: `${publicSpace}/1`, filter: 'KIND = 1' },
+    mergeLayer: { url: `${root}/server/rest/services/Neighbourhood/MapServer/0`, filter: "KIND = 'primary'" },
+  })
+  const kinds = rowsOf(things.mergedLayer).map(({ KIND }: Json) => KIND)
+  expect([...new Set(kinds)]).toEqual(['Bench', 'Elementary School'])
   const mixedMerge = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
   await expect(mixedMerge).rejects.toThrow('aren’t the same type of layer')
 })

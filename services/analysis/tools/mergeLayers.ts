@@ -1,5 +1,6 @@
 import { quote } from '../../database/columns'
 import type { Field } from '../../database/Table'
+import type Values from '../../layers/Values'
 import ServiceFault from '../../ServiceFault'
 import type AnalysisTable from '../AnalysisTable'
 import { dataFields } from '../fields'
@@ -20,21 +21,30 @@ export default tool({
     if (dimensionOf(first) !== dimensionOf(second))
       throw new ServiceFault(400, `"${first.name}" and "${second.name}" aren’t the same type of layer.`)
     const fields = dataFields(first).map((field) => ({ ...field }))
+    /** Fields whose codes are replaced with their names, because a code can mean something else in the other layer. */
+    const decodedFields = new Set<Field>()
     for (const field of dataFields(second)) {
       const match = fields.find(({ name }) => isSame(name, field.name))
       if (!match) fields.push(field)
+      else if (match.domain && field.domain && codesOf(match) !== codesOf(field))
+        decodedFields.add(
+          Object.assign(match, { type: 'corvaneFieldTypeString', length: undefined, domain: undefined }),
+        )
       // Fields of different types need a type that can hold both.
       else if (match.type !== field.type)
         Object.assign(match, { type: commonType(match, field), domain: undefined })
       else match.length = Math.max(match.length ?? 0, field.length ?? 0) || undefined
     }
     const isMixed = first.geometryType !== second.geometryType
-    const select = (input: AnalysisTable) => {
+    const select = (input: AnalysisTable, values: Values) => {
       const inputFields = dataFields(input)
-      const columns = fields.map(({ name, type }) => {
-        const field = inputFields.find((field) => isSame(field.name, name))
+      const columns = fields.map((mergedField) => {
+        const field = inputFields.find(({ name }) => isSame(name, mergedField.name))
         if (!field) return 'NULL'
-        return type === 'corvaneFieldTypeString' ? `${quote(field.name)}::text` : quote(field.name)
+        if (mergedField.type !== 'corvaneFieldTypeString') return quote(field.name)
+        const text = `${quote(field.name)}::text`
+        if (!decodedFields.has(mergedField)) return text
+        return `coalesce(${values.add(codesOf(field), 'jsonb')}->>${text}, ${text})`
       })
       return `(SELECT ${[isMixed ? 'ST_Multi(shape)' : 'shape', ...columns].join(', ')} FROM ${input.table} ORDER BY "OBJECTID")`
     }
@@ -42,7 +52,7 @@ export default tool({
       name: `${first.name} and ${second.name}`,
       geometryType: isMixed ? 'corvaneGeometryMultipoint' : first.geometryType,
       fields,
-      select: () => inputs.map(select).join(' UNION ALL '),
+      select: (values) => inputs.map((input) => select(input, values)).join(' UNION ALL '),
     })
     return { mergedLayer }
   },
@@ -50,6 +60,12 @@ export default tool({
 
 function isSame(one: string, other: string): boolean {
   return one.toUpperCase() === other.toUpperCase()
+}
+
+/** The names of a field's codes, as a JSON text. It is the same for the same codes, whatever their order. */
+function codesOf({ domain }: Field): string {
+  const codedValues = domain?.type === 'codedValue' ? domain.codedValues : []
+  return JSON.stringify(Object.fromEntries(codedValues.map(({ code, name }) => [code, name]).sort()))
 }
 
 function commonType(...fields: Field[]): Field['type'] {
