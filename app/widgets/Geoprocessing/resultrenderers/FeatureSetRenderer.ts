@@ -93,9 +93,14 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
       )
     }
     definition.name = param.name
+    // Results can have more fields than the task describes.
+    const described = definition.fields ?? []
+    const isDescribed = (name: string) => described.some((field) => field.name === name)
+    const fields = [...described, ...(value.fields ?? []).filter(({ name }) => !isDescribed(name))]
     // The layer uses the graphics themselves, not copies.
     const { features, spatialReference } = value as FeatureSet & { features: never[] }
-    const collection = { layerDefinition: definition, featureSet: { features, spatialReference } }
+    const layerDefinition = { ...definition, fields }
+    const collection = { layerDefinition, featureSet: { features, spatialReference } }
     const layer = new FeatureLayer(collection, options)
     void whenLoaded(layer).then(() => layer.setRenderer(renderer))
     return Object.assign(layer, { title })
