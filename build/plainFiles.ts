@@ -30,7 +30,11 @@ export default function plainFiles(app: string): Plugin {
     generateBundle() {
       for (const file of paths.flatMap((entry) => filesIn(join(app, entry)))) {
         const fileName = relative(app, file).split(sep).join('/')
-        const source = isEnglishBundle(file) ? JSON.stringify(readBundle(file), null, 2) : readFileSync(file)
+        const content = readFileSync(file)
+        // Browsers skip these marks in a style sheet, together with the next declaration.
+        if (/\.(css|json)$/.test(file) && /^<{7} /m.test(content.toString()))
+          this.error(`${file} has changes that git couldn’t merge. They are marked with "<<<<<<<".`)
+        const source = isEnglishBundle(file) ? JSON.stringify(readBundle(file), null, 2) : content
         this.emitFile({ type: 'asset', fileName, source })
       }
     },
