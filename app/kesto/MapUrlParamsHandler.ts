@@ -9,6 +9,7 @@ import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import nameInClause from 'corvane/layers/nameInClause'
 import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
@@ -313,8 +314,8 @@ function buildClause(
   for (const { name, alias, type } of layer.fields) {
     if (name.toLowerCase() !== searchedName && alias?.toLowerCase() !== searchedName) continue
     if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
-      clause = `${name}=${Number(value)}`
-    if (textTypes.includes(type)) clause = `${name}=${textLiteral(value, layer.url)}`
+      clause = `${nameInClause(name)}=${Number(value)}`
+    if (textTypes.includes(type)) clause = `${nameInClause(name)}=${textLiteral(value, layer.url)}`
   }
   return clause
 }

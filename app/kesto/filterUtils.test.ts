@@ -9,6 +9,7 @@ const fields = [
   { name: 'OWNER', type: 'corvaneFieldTypeString' },
   { name: 'POP', type: 'corvaneFieldTypeInteger' },
   { name: 'MAXPOP', type: 'corvaneFieldTypeDouble' },
+  { name: "Nombre d'arbres (or = 0)", type: 'corvaneFieldTypeInteger' },
   { name: 'BUILT', type: 'corvaneFieldTypeDate' },
   { name: 'SOLD', type: 'corvaneFieldTypeDate' },
   { name: 'SHAPE', type: 'corvaneFieldTypeGeometry' },
@@ -17,7 +18,7 @@ const fields = [
 function createUtils(isHosted = false): FilterUtils {
   const utils = new FilterUtils()
   utils.isHosted = isHosted
-  expect(utils.setFieldsStoreByFieldInfos(fields)).toBe(6)
+  expect(utils.setFieldsStoreByFieldInfos(fields)).toBe(7)
   return utils
 }
 
@@ -74,7 +75,12 @@ function valuesFor(kind: FieldKind, operator: string): FilterValue[] {
   if (kind === 'number') {
     return isRange
       ? [{ value1: -5, value2: 10.25 }]
-      : [{ value: 0 }, { value: -1.5e-7 }, { type: 'field', value: 'MAXPOP' }, { type: 'unique', value: 3 }]
+      : [
+          { value: 0 },
+          { value: -1.5e-7 },
+          { type: 'field', value: "Nombre d'arbres (or = 0)" },
+          { type: 'unique', value: 3 },
+        ]
   }
   if (kind === 'date') {
     if (isRange) return days.map((value1) => ({ value1, value2: 'Mon Nov 02 2020' }))
@@ -113,6 +119,11 @@ test('every comparison can be read back from its clause, for every kind of servi
 
 test.each([
   [makePart('stringOperatorIs', { value: "O'Brien" }), "NAME = 'O''Brien'", "NAME = 'O''Brien'"],
+  [
+    makePart('numberOperatorIs', { value: 5 }, { fieldObj: { name: '2024', shortType: 'number' } }),
+    '"2024" = 5',
+    '"2024" = 5',
+  ],
   [
     makePart('stringOperatorContains', { value: 'Київ' }),
     "UPPER(NAME) LIKE UPPER('%Київ%')",

@@ -15,13 +15,18 @@ export function likeClause(field: string, text: string, url: string | null, isAn
   )
 }
 
-/** Phones and word processors type curly apostrophes, but most data has straight ones. This matches both. */
+/**
+ * Phones and word processors type curly apostrophes, but most data has straight ones. This matches both. Only texts
+ * change, not names in quotation marks.
+ */
 export function matchApostrophes(
   literal: string,
   toClause: (literal: string) => string,
   operator = 'OR',
 ): string {
-  const plain = literal.replace(/[‘’]/g, "''")
+  const plain = literal.replace(/"[^"]*"|'[^']*'/g, (part) =>
+    part.startsWith('"') ? part : part.replace(/[‘’]/g, "''"),
+  )
   return plain === literal ? toClause(literal) : `(${toClause(literal)} ${operator} ${toClause(plain)})`
 }
 

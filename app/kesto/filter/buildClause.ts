@@ -1,3 +1,4 @@
+import nameInClause from 'corvane/layers/nameInClause'
 import { matchApostrophes } from 'corvane/layers/textLiteral'
 import { containsNonLatinCharacter } from '../utils/texts'
 import { endOfDay, formatDate } from './days'
@@ -14,10 +15,11 @@ interface ClauseOptions {
 /** Returns the clause of a comparison, or an empty string if its field doesn't support the operator. */
 export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: number): string {
   const hasPlaceholders = !!part.interactiveObj && placeholder !== undefined
-  const prepared = hasPlaceholders
-    ? { ...part, valueObj: withPlaceholders(part.valueObj, placeholder) }
-    : part
-  const options: ClauseOptions = { name: part.fieldObj.name, part: prepared, isHosted, hasPlaceholders }
+  let { valueObj } = part
+  if (hasPlaceholders) valueObj = withPlaceholders(valueObj, placeholder)
+  else if (valueObj.type === 'field') valueObj = { ...valueObj, value: nameInClause(String(valueObj.value)) }
+  const name = nameInClause(part.fieldObj.name)
+  const options: ClauseOptions = { name, part: { ...part, valueObj }, isHosted, hasPlaceholders }
   const { shortType } = part.fieldObj
   const build = { string: buildTextClause, number: buildNumberClause, date: buildDateClause }[shortType]
   const [, operator] = /^(?:string|number|date)Operator(.+)$/.exec(part.operator) ?? []

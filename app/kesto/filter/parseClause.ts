@@ -7,18 +7,19 @@ export interface ParseContext {
   findField(name: string): FilterField | undefined
 }
 
-/** A clause without its quoted texts, so that words and signs in these aren't mistaken for parts of the clause. */
+/** A clause without its quoted texts and names, so that words and signs in these aren't mistaken for parts of it. */
 interface MaskedClause {
   text: string
   literals: string[]
 }
 
-/** Replaces the content of each quoted text with its number: NAME = '#0#'. */
+/** Replaces the content of each quoted text or name with its number: NAME = '#0#'. */
 function maskLiterals(clause: string): MaskedClause {
   const literals: string[] = []
-  const text = clause.replace(/N?'((?:[^']|'')*)'/g, (_, content: string) => {
-    literals.push(content.replaceAll("''", "'"))
-    return `'#${literals.length - 1}#'`
+  const text = clause.replace(/"([^"]*)"|N?'((?:[^']|'')*)'/g, (match, name?: string, content = '') => {
+    literals.push(name ?? content.replaceAll("''", "'"))
+    const quote = match.at(-1)!
+    return `${quote}#${literals.length - 1}#${quote}`
   })
   if (text.replace(/'#\d+#'/g, '').includes("'"))
     throw new Error('The clause has an unclosed quotation mark.')
@@ -26,10 +27,10 @@ function maskLiterals(clause: string): MaskedClause {
 }
 
 function restoreLiterals(text: string, literals: string[]): string {
-  return text.replace(
-    /'#(\d+)#'/g,
-    (_, index: string) => `'${literals[Number(index)]!.replaceAll("'", "''")}'`,
-  )
+  return text.replace(/(["'])#(\d+)#\1/g, (_, quote: string, index: string) => {
+    const content = literals[Number(index)]!
+    return quote === '"' ? `"${content}"` : `'${content.replaceAll("'", "''")}'`
+  })
 }
 
 /** Splits a clause at a word outside parentheses. The AND of a BETWEEN doesn't count. */
@@ -134,12 +135,11 @@ function parseComparison(text: string, literals: string[], context: ParseContext
 
 function readComparison(part: FilterPart, clause: string, literals: string[], context: ParseContext): void {
   // If upper and lower case don't matter, both sides of the comparison are converted to upper case.
-  const upperMatch = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(
-    clause,
-  )
+  const upperMatch =
+    /^UPPER\(\s*("[^"]+"|[^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(clause)
   const text = upperMatch ? `${upperMatch[1]} ${upperMatch[2]} ${upperMatch[3]}` : clause
-  const [, name, rest] = /^([^\s<>=!]+)\s*(.*)$/s.exec(text) ?? ['', '', '']
-  const field = context.findField(name!)
+  const [, name, rest] = /^("[^"]+"|[^\s<>=!]+)\s*(.*)$/s.exec(text) ?? ['', '', '']
+  const field = context.findField(restoreLiterals(name!, literals))
   if (!field) throw new UnreadableError(1, `unknown field name (${name})`)
   const { shortType: kind } = field
   part.fieldObj = {
@@ -264,7 +264,7 @@ function readOperand(
     throw new UnreadableError(3, `value (${literal}) not supported for ${kind}`)
   }
   if (kind === 'number' && text !== '' && !Number.isNaN(Number(text))) return { value: Number(text) }
-  const field = findField(text)
+  const field = findField(restoreLiterals(text, literals))
   if (!field) throw new UnreadableError(1, `unknown field name (${text})`)
   return { value: field.name, type: 'field', label: field.label }
 }

@@ -3,6 +3,7 @@ import { geodesicBuffer } from 'corvane/geometry/geometryEngine'
 import { getGroundScale, pixelsPerMeter } from 'corvane/geometry/scaleUtils'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
+import nameInClause from 'corvane/layers/nameInClause'
 import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import Query from 'corvane/tasks/query'
@@ -30,7 +31,7 @@ export function queryByValue(layer: FeatureLayer, fieldName: string, value: unkn
     return null
   }
   if (kindOf(field.type) === 'string' || /(GUID|GlobalID)$/.test(field.type))
-    return { where: `${field.name} = ${textLiteral(String(value), layer.url)}` }
+    return { where: `${nameInClause(field.name)} = ${textLiteral(String(value), layer.url)}` }
   const number = typeof value === 'string' ? readNumber(value) : Number(value)
-  return Number.isFinite(number) ? { where: `${field.name} = ${number}` } : null
+  return Number.isFinite(number) ? { where: `${nameInClause(field.name)} = ${number}` } : null
 }

@@ -3,6 +3,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Field from 'corvane/layers/Field'
 import kindOf from 'corvane/layers/fieldKinds'
 import fieldText, { dateText } from 'corvane/layers/fieldText'
+import nameInClause from 'corvane/layers/nameInClause'
 import textLiteral, { isHostedService } from 'corvane/layers/textLiteral'
 import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
 import { addDay, formatDate } from 'kesto/filter/days'
@@ -61,7 +62,8 @@ export default class FieldFilter {
   }
 
   private createClause(value: string): string {
-    const { name, type } = this.field
+    const { type } = this.field
+    const name = nameInClause(this.field.name)
     const { url } = this.layer
     const kind = kindOf(type)
     if (kind === 'number' || type.endsWith('OID')) return `${name} = ${Number(value)}`

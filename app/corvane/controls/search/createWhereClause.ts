@@ -2,6 +2,7 @@ import { readNumber } from 'toolkit/numbers'
 import type { CodedValue } from '../../layers/Domain'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import kindOf from '../../layers/fieldKinds'
+import nameInClause from '../../layers/nameInClause'
 import textLiteral, { isHostedService, likeClause } from '../../layers/textLiteral'
 
 type DescribedLayer = Pick<FeatureLayer, 'url' | 'getField' | 'getDomain'>
@@ -20,14 +21,15 @@ export default function createWhereClause(
   return fields.flatMap((field) => createConditions(text, layer, field, isExact)).join(' or ') || null
 }
 
-function createConditions(text: string, layer: DescribedLayer, field: string, isExact: boolean): string[] {
+function createConditions(text: string, layer: DescribedLayer, name: string, isExact: boolean): string[] {
   const { url } = layer
-  const domain = layer.getDomain(field)
+  const field = nameInClause(name)
+  const domain = layer.getDomain(name)
   if (domain?.type === 'codedValue')
     return findCodes(text, domain.codedValues ?? [], isExact).map(
       (code) => `${field} = ${typeof code === 'number' ? code : textLiteral(code, url)}`,
     )
-  const type = layer.getField(field)?.type ?? ''
+  const type = layer.getField(name)?.type ?? ''
   const kind = kindOf(type)
   if (kind === 'string')
     return [isExact ? `${field} = ${textLiteral(text, url)}` : likeClause(field, text, url)]

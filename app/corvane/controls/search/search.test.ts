@@ -36,6 +36,7 @@ const layer = new FeatureLayer({
       field('BUILT', 'Date'),
       field('KEY', 'GUID'),
       field('SHAPE', 'Geometry'),
+      field('2024', 'Integer'),
     ],
   },
   featureSet: { features: [] },
@@ -45,7 +46,7 @@ describe('the condition for a typed text', () => {
   const guid = '{A5218420-FC64-447B-AB76-256629BB72FB}'
   const cases: [text: string, field: string, clause: string | null, isExact?: boolean][] = [
     ["O'Brien", 'NAME', "UPPER(NAME) LIKE '%O''BRIEN%'"],
-    ['O’Brien', 'NAME', "(UPPER(NAME) LIKE '%O’BRIEN%' OR UPPER(NAME) LIKE '%O''BRIEN%')"],
+    ['"O’Brien"', 'NAME', `(UPPER(NAME) LIKE '%"O’BRIEN"%' OR UPPER(NAME) LIKE '%"O''BRIEN"%')`],
     ["O'Brien", 'NAME', "NAME = 'O''Brien'", true],
     ['50%!', 'NAME', "UPPER(NAME) LIKE '%50!%!!%' ESCAPE '!'"],
     ['Go!', 'NAME', "UPPER(NAME) LIKE '%GO!%'"],
@@ -62,6 +63,7 @@ describe('the condition for a typed text', () => {
     [guid, 'KEY', `KEY = '${guid}'`],
     ["' or 1=1", 'KEY', null],
     ['x', 'SHAPE', null],
+    ['2024', '2024', '"2024" = 2024'],
     ['', 'NAME', null],
   ]
   it.each(cases)('%s in %s: %s', (text, name, clause, isExact) => {

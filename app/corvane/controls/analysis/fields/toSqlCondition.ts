@@ -1,6 +1,7 @@
 import { readNumber } from 'toolkit/numbers'
 import type Column from '../../../layers/Field'
 import kindOf from '../../../layers/fieldKinds'
+import nameInClause from '../../../layers/nameInClause'
 import textLiteral, { likeClause } from '../../../layers/textLiteral'
 import analysis from '../../../nls/analysis'
 
@@ -40,7 +41,7 @@ export default function toSqlCondition(
   comparison: string,
   input: string,
 ): string | undefined {
-  const name = /^[a-z_]\w*$/i.test(column.name) ? column.name : `"${column.name.replaceAll('"', '""')}"`
+  const name = nameInClause(column.name)
   if (!needsValue(comparison)) return `${name} IS ${comparison === 'isEmpty' ? '' : 'NOT '}NULL`
   const kind = kindOf(column.type)
   if (kind === 'number') {
