@@ -1,7 +1,7 @@
+import readSortEntry, { type SortEntry } from '../../rules/where/readSortEntry'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type { Field } from '../database/Table'
-import ServiceFault from '../ServiceFault'
 import { findField } from './parameters'
 
 /** Converts a text such as "POPULATION DESC, NAME" to an SQL order that is the same on every page of results. */
@@ -15,15 +15,11 @@ export function readOrder({ fields = [] }: LayerEntry, text: string | undefined)
   ].join(', ')
 }
 
-export function readOrders(text = ''): { name: string; descending: boolean }[] {
+export function readOrders(text = ''): SortEntry[] {
   return text
     .split(',')
     .filter((part) => part.trim())
-    .map((part) => {
-      const [, name, word = ''] = /^\s*"?([\w.$\u0080-\uffff]+)"?(?:\s+(ASC|DESC))?\s*$/i.exec(part) ?? []
-      if (!name) throw new ServiceFault(400, 'The parameter "orderByFields" is not valid.', [part.trim()])
-      return { name, descending: word.toUpperCase() === 'DESC' }
-    })
+    .map(readSortEntry)
 }
 
 /** Sorted by character codes, "Österreich" and "de Bilt" would come after "Zürich". */

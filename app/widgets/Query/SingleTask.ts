@@ -13,6 +13,7 @@ import Query from 'corvane/tasks/query'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import { fieldsToRead } from 'rules/fields/getCodedValueName'
 import { findMissing, readByIds } from 'rules/records/keys'
+import readSortEntry from 'rules/where/readSortEntry'
 import type { QueryTaskConfig, StoredQuery } from './QueryConfig'
 
 /** A relationship with the name, fields, and types of its table. */
@@ -145,7 +146,7 @@ export default class SingleTask {
   private async readPage(): Promise<QueryResult> {
     const { config, query } = this.currentAttrs
     const { where, geometry, nextIndex: start, maxRecordCount: num } = query
-    const getFieldName = (entry: string) => entry.split(' ')[0]!
+    const getFieldName = (entry: string) => readSortEntry(entry).name
     // Services reject queries that sort by a missing field.
     const orderByFields = (config!.orderByFields ?? []).filter((entry) => this.hasField(getFieldName(entry)))
     const outFields = [...new Set([...this._getOutputFields(), ...orderByFields.map(getFieldName)])]

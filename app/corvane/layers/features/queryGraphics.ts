@@ -1,4 +1,5 @@
 import spanOf from 'rules/time/spanOf'
+import readSortEntry from 'rules/where/readSortEntry'
 import readWhere from 'rules/where/readWhere'
 import { locale } from 'toolkit/i18n'
 import Extent from '../../geometry/Extent'
@@ -64,8 +65,8 @@ export function isInTime(
 
 function compareBy(orders: string[]): (a: Graphic, b: Graphic) => number {
   const fields = orders.map((order) => {
-    const [name = '', direction] = order.trim().split(/\s+/)
-    return { name, sign: direction?.toUpperCase() === 'DESC' ? -1 : 1 }
+    const { name, descending } = readSortEntry(order)
+    return { name, sign: descending ? -1 : 1 }
   })
   const { compare } = new Intl.Collator(locale.current)
   return (a, b) => {

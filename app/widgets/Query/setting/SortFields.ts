@@ -2,6 +2,7 @@ import type { FieldJSON } from 'corvane/layers/Field'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import createSelectColumn from 'kesto/controls/simpleTable/createSelectColumn'
+import readSortEntry from 'rules/where/readSortEntry'
 import Control from 'toolkit/Control'
 import type texts from './nls/strings.json'
 
@@ -89,6 +90,6 @@ export default class SortFields extends Control {
 
 /** Reads an entry such as "NAME desc". */
 export function parseSortEntry(entry: string): { name: string; direction: 'ASC' | 'DESC' } {
-  const [name = '', direction = ''] = entry.trim().split(/\s+/)
-  return { name, direction: direction.toUpperCase() === 'DESC' ? 'DESC' : 'ASC' }
+  const { name, descending } = readSortEntry(entry)
+  return { name, direction: descending ? 'DESC' : 'ASC' }
 }

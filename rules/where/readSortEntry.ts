@@ -1,0 +1,12 @@
+export interface SortEntry {
+  name: string
+  descending: boolean
+}
+
+/** Reads an entry of a sort order, such as "NAME" or "Number of trees DESC". */
+export default function readSortEntry(entry: string): SortEntry {
+  const text = entry.trim()
+  const [direction = ''] = /\s(?:asc|desc)$/i.exec(text) ?? []
+  const name = text.slice(0, text.length - direction.length).trimEnd()
+  return { name: name.replace(/^"(.*)"$/s, '$1'), descending: /desc/i.test(direction) }
+}
