@@ -83,12 +83,19 @@ export function readFields(
   text: string | undefined,
   name = 'outFields',
 ): Field[] {
-  const names = (text ?? '')
-    .split(',')
-    .map((part) => part.trim())
-    .filter(Boolean)
+  const names = splitList(fields, text)
   if (names.includes('*')) return fields
   return [...new Set(names.map((part) => findField(fields, part, name)))]
+}
+
+/** The entries of a list. Names of fields can contain commas themselves. */
+export function splitList(fields: Field[], text = ''): string[] {
+  const names = fields.map(({ name }) => name).filter((name) => name.includes(','))
+  return names
+    .reduce((list, name) => list.replaceAll(name, name.replaceAll(',', '\0')), text)
+    .split(',')
+    .map((part) => part.replaceAll('\0', ',').trim())
+    .filter(Boolean)
 }
 
 export function findField<T extends Field>(fields: T[], name: string, parameter: string): T {

@@ -2,12 +2,12 @@ import readSortEntry, { type SortEntry } from '../../rules/where/readSortEntry'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type { Field } from '../database/Table'
-import { findField } from './parameters'
+import { findField, splitList } from './parameters'
 
 /** Converts a text such as "POPULATION DESC, NAME" to an SQL order that is the same on every page of results. */
 export function readOrder({ fields = [] }: LayerEntry, text: string | undefined): string {
   return [
-    ...readOrders(text).map(({ name, descending }) => {
+    ...readOrders(fields, text).map(({ name, descending }) => {
       const field = findField(fields, name, 'orderByFields')
       return withDirection(withCollation(field, quote(field.name)), descending)
     }),
@@ -15,11 +15,8 @@ export function readOrder({ fields = [] }: LayerEntry, text: string | undefined)
   ].join(', ')
 }
 
-export function readOrders(text = ''): SortEntry[] {
-  return text
-    .split(',')
-    .filter((part) => part.trim())
-    .map(readSortEntry)
+export function readOrders(fields: Field[], text: string | undefined): SortEntry[] {
+  return splitList(fields, text).map(readSortEntry)
 }
 
 /** Sorted by character codes, "Österreich" and "de Bilt" would come after "Zürich". */

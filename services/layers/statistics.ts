@@ -141,7 +141,9 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
 }
 
 function orderClause(columns: Column[], text: string | undefined, defaultCount: number): string {
-  const orders = readOrders(text).map(({ name, descending }) => {
+  // The names of the other columns come from the caller.
+  const fields = columns.slice(0, defaultCount).map(({ field }) => field)
+  const orders = readOrders(fields, text).map(({ name, descending }) => {
     const index = columns.findIndex(({ field }) => field.name.toUpperCase() === name.toUpperCase())
     if (index < 0)
       throw new ServiceFault(
