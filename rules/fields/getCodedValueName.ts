@@ -59,7 +59,9 @@ export function nameOf(code: unknown, domain?: CodedDomain | null): string | und
 }
 
 export function fieldOf<F extends { name: string }>(fields: F[] | null | undefined, name: string) {
-  return fields?.find((field) => isSameField(field.name, name))
+  return (
+    fields?.find((field) => field.name === name) ?? fields?.find((field) => isSameField(field.name, name))
+  )
 }
 
 function isSameField(a: string, b: string): boolean {

@@ -40,11 +40,18 @@ export default function readClause(
   return new ClauseParser(clause, findField).read()
 }
 
-/** The field that a clause names, in any case, and with or without the name of its table in front. */
+/**
+ * The field that a clause names, in any case, and with or without the name of its table in front. A file can have the
+ * columns "NAME" and "name".
+ */
 export function findFieldByName<T extends { name: string }>(fields: T[], name: string): T | undefined {
   const fullName = name.toUpperCase()
   const find = (uppercaseName: string) => fields.find(({ name }) => name.toUpperCase() === uppercaseName)
-  return find(fullName) ?? find(fullName.slice(fullName.lastIndexOf('.') + 1))
+  return (
+    fields.find((field) => field.name === name) ??
+    find(fullName) ??
+    find(fullName.slice(fullName.lastIndexOf('.') + 1))
+  )
 }
 
 /** No reasonable clause has deeper nesting. */

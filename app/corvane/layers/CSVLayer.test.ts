@@ -131,6 +131,13 @@ it.each(Object.entries(officeTables))(
   },
 )
 
+it('columns whose names differ only in their case are told apart', async () => {
+  respondWith('NAME,name,y,x\nA,7,1,2\nB,8,1,2\n')
+  const layer = await open()
+  const { features } = await layer.queryFeatures({ where: 'name = 7' })
+  expect(features.map(({ attributes }) => attributes['NAME'])).toEqual(['A'])
+})
+
 it("columns have the types that the map specifies, and values that don't fit are null", async () => {
   respondWith('No;Since;Size;y;x\n051;31.12.2025;5;1;2\nca 5;2009;6;1;2\nunter 10;ca 5;7;1;2\n')
   const fields = [

@@ -1,4 +1,5 @@
 import kindOf from 'rules/fields/fieldKinds'
+import { fieldOf } from 'rules/fields/getCodedValueName'
 import { findCoordinateColumns, locationIn, maxValueIn, type Row } from 'rules/places/table'
 import readColumns, { type Column, type Kind } from 'rules/tables/readColumns'
 import readMoment from 'rules/time/readMoment'
@@ -57,9 +58,7 @@ export default function readCsv(
     )
   }
   const coordinateColumns = { latitude: findColumn('latitude'), longitude: findColumn('longitude') }
-  const definitions = columns.map((name) =>
-    layerDefinition?.fields?.find((field) => isSameName(field.name, name)),
-  )
+  const definitions = columns.map((name) => fieldOf(layerDefinition?.fields, name))
   const columnCells = columns.map((name, index) => ({
     values: rows.flatMap((row) => row[name] || []),
     maxValue: maxValueIn(name, coordinateColumns),

@@ -1,4 +1,4 @@
-import { domainOf, typeOf } from 'rules/fields/getCodedValueName'
+import { domainOf, fieldOf, typeOf } from 'rules/fields/getCodedValueName'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type Graphic from '../../graphic'
 import kernel from '../../kernel'
@@ -98,8 +98,7 @@ export default abstract class DescribedLayer<
   }
 
   getField(name: string): Field | undefined {
-    const lowerName = name.toLowerCase()
-    return this.fields.find((field) => field.name.toLowerCase() === lowerName)
+    return fieldOf(this.fields, name)
   }
 
   /** A field's domain. With a feature, the one that the field has for the feature's type. */
