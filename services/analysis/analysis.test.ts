@@ -954,6 +954,9 @@ test('fields keep their names, even in saved results, unless the database reserv
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
   const saved = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
+  // Their values aren't rounded, either.
+  const rounded = saved.layerInfo.popupInfo.fieldInfos.filter(({ format }: Json) => format)
+  expect(rounded).toMatchObject([{ fieldName: 'BUFF_DIST' }])
   const { url } = await post(`${portal}/content/items/${saved.itemId}`, { token })
   const response = await post(`${url}/0/query`, {
     token,

@@ -190,6 +190,7 @@ async function importFeatures(
           type,
           length,
           domain,
+          format: isMeasured(features, name) ? undefined : null,
         })),
       ).concat(sourceIdField),
       parseShape(text) {
@@ -206,6 +207,11 @@ async function importFeatures(
       for (const batch of batchesOf(records, ({ length }) => length)) await addRecords(`[${batch}]`)
     },
   )
+}
+
+/** Whether a field has values such as 243.15578927743135. Users see these rounded. */
+function isMeasured(features: Feature[], name: string): boolean {
+  return features.slice(0, 100).some(({ attributes }) => /\.\d{9}/.test(String(attributes?.[name])))
 }
 
 /** Converts each feature to a JSON list: its shape, then its values. */

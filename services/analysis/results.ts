@@ -221,14 +221,15 @@ function popupOf({ name, fields }: AnalysisTable) {
     description: null,
     showAttachments: false,
     mediaInfos: [],
-    fieldInfos: visibleFields.map(({ name: fieldName, alias: label, type }) => ({
+    fieldInfos: visibleFields.map(({ name: fieldName, alias: label, type, format }) => ({
       fieldName,
       label,
       isEditable: false,
       visible: true,
       tooltip: '',
       stringFieldOption: 'textbox',
-      ...(/Double|Single/.test(type) && { format: { places: 2, digitSeparator: true } }),
+      ...(/Double|Single/.test(type) &&
+        format === undefined && { format: { places: 2, digitSeparator: true } }),
     })),
   }
 }

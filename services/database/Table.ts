@@ -52,8 +52,8 @@ export interface Field {
   domain?: Domain
   /** The value of new records if none is given. */
   defaultValue?: string | number
-  /** The format of its values, if it isn't the usual one for their type. */
-  format?: ValueFormat
+  /** The format of its values, if it isn't the usual one for their type. Null shows them as they are. */
+  format?: ValueFormat | null
   /** An SQL expression of the record's other columns. The database keeps the value up to date. */
   computed?: string
   /**
