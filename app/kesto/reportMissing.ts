@@ -67,6 +67,8 @@ async function tryAgain(): Promise<void> {
     return
   }
   const state = collectPageState()
+  // If something isn't saved, the browser asks first, and the user may stay on this page.
+  message?.enableButton()
   reopenPage({ ...state, toolIds: [...(state.toolIds ?? []), ...ids] })
 }
 
