@@ -41,7 +41,7 @@ const description = {
 
 test('a tool only analyzes what the layer shows', async () => {
   const url = `${services}/server/rest/services/Transportation/Traffic/MapServer/0`
-  const clause = "BEGUN > timestamp '2026-05-03 14:05:06'"
+  const clause = "BEGUN >= timestamp '2026-05-03 18:05:06'"
   for (const [expression, filter] of [
     [null, clause],
     ["KIND = 'road or rail'", `KIND = 'road or rail' AND ${clause}`],
@@ -61,7 +61,7 @@ test('a tool only analyzes what the layer shows', async () => {
   })
   const hosted = await loadLayer('https://services.orlune.com/x/rest/services/A/FeatureServer/0')
   expect(utils.constructAnalysisInputLyrObj(hosted)).toMatchObject({
-    filter: "BEGUN > '2026-05-03 14:05:06'",
+    filter: "BEGUN >= '2026-05-03 18:05:06'",
   })
 })
 

@@ -59,8 +59,10 @@ function createTimeClause(layer: FeatureLayer): string {
   if (!useMapTime || !timeInfo || !time || !(isHosted || (version ?? 0) >= minTimestampVersion)) return ''
   const field = timeInfo.startTimeField || timeInfo.endTimeField
   const { startTime, endTime } = time
-  const toLiteral = (date: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(date)}'`
-  return [startTime && `${field} > ${toLiteral(startTime)}`, endTime && `${field} < ${toLiteral(endTime)}`]
+  // Services store times in UTC.
+  const toLiteral = (date: Date) =>
+    `${isHosted ? '' : 'timestamp '}'${date.toISOString().slice(0, 19).replace('T', ' ')}'`
+  return [startTime && `${field} >= ${toLiteral(startTime)}`, endTime && `${field} <= ${toLiteral(endTime)}`]
     .filter(Boolean)
     .join(' AND ')
 }
