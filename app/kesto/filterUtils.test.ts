@@ -9,7 +9,7 @@ const fields = [
   { name: 'OWNER', type: 'corvaneFieldTypeString' },
   { name: 'POP', type: 'corvaneFieldTypeInteger' },
   { name: 'MAXPOP', type: 'corvaneFieldTypeDouble' },
-  { name: "Nombre d'arbres (or = 0)", type: 'corvaneFieldTypeInteger' },
+  { name: `Nombre d'arbres "2" (or = 0)`, type: 'corvaneFieldTypeInteger' },
   { name: 'BUILT', type: 'corvaneFieldTypeDate' },
   { name: 'SOLD', type: 'corvaneFieldTypeDate' },
   { name: 'SHAPE', type: 'corvaneFieldTypeGeometry' },
@@ -78,7 +78,7 @@ function valuesFor(kind: FieldKind, operator: string): FilterValue[] {
       : [
           { value: 0 },
           { value: -1.5e-7 },
-          { type: 'field', value: "Nombre d'arbres (or = 0)" },
+          { type: 'field', value: `Nombre d'arbres "2" (or = 0)` },
           { type: 'unique', value: 3 },
         ]
   }

@@ -126,7 +126,7 @@ export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
       if (!clause || !this.fieldsStore) return undefined
       const { parts, logicalOperator } = parseClause(clause, {
         isHosted: this.isHosted,
-        findField: (name) => this.getFieldItemByName(name.replaceAll('"', '')),
+        findField: (name) => this.getFieldItemByName(name.replace(/""?/g, (marks) => marks.slice(1))),
       })
       const filter: FilterObject = { expr: clause, parts, logicalOperator }
       return this.isPartsObjHasError(filter) ? null : filter

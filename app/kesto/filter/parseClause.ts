@@ -16,11 +16,14 @@ interface MaskedClause {
 /** Replaces the content of each quoted text or name with its number: NAME = '#0#'. */
 function maskLiterals(clause: string): MaskedClause {
   const literals: string[] = []
-  const text = clause.replace(/"([^"]*)"|N?'((?:[^']|'')*)'/g, (match, name?: string, content = '') => {
-    literals.push(name ?? content.replaceAll("''", "'"))
-    const quote = match.at(-1)!
-    return `${quote}#${literals.length - 1}#${quote}`
-  })
+  const text = clause.replace(
+    /"((?:[^"]|"")*)"|N?'((?:[^']|'')*)'/g,
+    (match, name?: string, content = '') => {
+      literals.push(name ?? content.replaceAll("''", "'"))
+      const quote = match.at(-1)!
+      return `${quote}#${literals.length - 1}#${quote}`
+    },
+  )
   if (text.replace(/'#\d+#'/g, '').includes("'"))
     throw new Error('The clause has an unclosed quotation mark.')
   return { text, literals }
