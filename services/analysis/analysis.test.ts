@@ -946,11 +946,11 @@ test('analyses read all records of other servers, however few come at once', asy
 })
 
 test('fields keep their names, even in saved results, unless the database reserves them', async () => {
-  const names = ['a', 'name', 'Value', 'feature', 'xmin', 'Width, m']
+  const names = ['a', 'name', 'Value', 'feature', 'xmin', 'Width, m', 'a,name']
   const attributes = Object.fromEntries(names.map((name, index) => [name, index]))
   const features = [{ geometry: { x: 0, y: 0 }, attributes }]
   const parameters = { inputLayer: { features, spatialReference }, distances: [1] }
-  const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4, 'Width, m': 5 }
+  const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4, 'Width, m': 5, 'a,name': 6 }
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
   const saved = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
@@ -961,7 +961,7 @@ test('fields keep their names, even in saved results, unless the database reserv
   const response = await post(`${url}/0/query`, {
     token,
     where: 'a = 0',
-    outFields: ['a', 'name', 'Value', 'feature', 'XMIN', 'Width, m'].join(),
+    outFields: Object.keys(expected).join(),
     orderByFields: 'name,Width, m DESC',
   })
   expect(response.features[0].attributes).toMatchObject(expected)

@@ -92,7 +92,12 @@ export function readFields(
 export function splitList(fields: Field[], text = ''): string[] {
   const names = fields.map(({ name }) => name).filter((name) => name.includes(','))
   return names
-    .reduce((list, name) => list.replaceAll(name, name.replaceAll(',', '\0')), text)
+    .reduce((list, name) => {
+      // If there are also fields "lat" and "lon", the first "lat,lon" means these two.
+      const isList = name.split(',').every((part) => findFieldByName(fields, part.trim()))
+      const start = isList ? list.indexOf(name) + name.length : 0
+      return list.slice(0, start) + list.slice(start).replaceAll(name, name.replaceAll(',', '\0'))
+    }, text)
     .split(',')
     .map((part) => part.replaceAll('\0', ',').trim())
     .filter(Boolean)
