@@ -1,6 +1,9 @@
+import readWhere from 'rules/where/readWhere'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
+import type { FeatureCollectionJSON } from '../../layers/features/description'
+import whenLoaded from '../../layers/whenLoaded'
 import TimeExtent from '../../TimeExtent'
 import Select from './form/Select'
 import { travelModeCache } from './shared/travelModes'
@@ -27,16 +30,19 @@ const services = inject('services')
 async function loadLayer(url: string, expression: string | null = null): Promise<FeatureLayer> {
   const layer = new FeatureLayer(url, { definitionExpression: expression, resourceInfo: description })
   await expect.poll(() => layer.loaded).toBe(true)
-  const times = [new Date(2026, 4, 3, 14, 5, 6), null] as const
-  layer.getMap = () => ({ timeExtent: new TimeExtent(...times) }) as never
-  return layer
+  return showTime(layer, new Date(2026, 4, 3, 14, 5, 6))
+}
+
+/** Sublayers of a map service aren't on the map themselves, but they show its time, too. */
+function showTime(layer: FeatureLayer, start: Date, end?: Date): FeatureLayer {
+  return Object.defineProperty(layer, '_time', { value: new TimeExtent(start, end) })
 }
 
 const description = {
   type: 'Feature Layer',
   currentVersion: 10.5,
   fields: [],
-  timeInfo: { startTimeField: 'BEGUN', endTimeField: 'ENDED' },
+  timeInfo: { startTimeField: 'BEGUN' },
 }
 
 test('a tool only analyzes what the layer shows', async () => {
@@ -46,6 +52,7 @@ test('a tool only analyzes what the layer shows', async () => {
     [null, clause],
     ["KIND = 'road or rail'", `KIND = 'road or rail' AND ${clause}`],
     ['LANES = 1 or LANES = 2', `(LANES = 1 or LANES = 2) AND ${clause}`],
+    [`"l'an" = 1 or KIND = 'road'`, `("l'an" = 1 or KIND = 'road') AND ${clause}`],
   ]) {
     const layer = await loadLayer(`${url}?key=a%26b`, expression)
     expect(utils.constructAnalysisInputLyrObj(layer)).toEqual({ url, filter, key: 'a&b' })
@@ -63,6 +70,36 @@ test('a tool only analyzes what the layer shows', async () => {
   expect(utils.constructAnalysisInputLyrObj(hosted)).toMatchObject({
     filter: "BEGUN >= '2026-05-03 18:05:06'",
   })
+})
+
+test.each([
+  [{ startTimeField: '2024' }, [2]],
+  [{ endTimeField: 'Bis, ca.' }, [1, 3]],
+  [{ startTimeField: '2024', endTimeField: 'Bis, ca.' }, [1, 2, 3]],
+])('an analysis by %j covers the time that the map shows, with both ends', async (timeInfo, expected) => {
+  const times = [
+    [0, 5],
+    [10, null],
+    [null, 10],
+    [11, 20],
+    [null, null],
+  ]
+  const features = times.map(([from, to], index) => ({
+    attributes: { OBJECTID: index + 1, 2024: from, 'Bis, ca.': to },
+    geometry: { x: 1, y: 1 },
+  }))
+  const fields = ['2024', 'Bis, ca.'].map((name) => ({ name, type: 'corvaneFieldTypeDate' }))
+  const layerDefinition = { ...description, fields, timeInfo, objectIdField: 'OBJECTID' }
+  const open = async (source: ConstructorParameters<typeof FeatureLayer>[0]) => {
+    const layer = await whenLoaded(new FeatureLayer(source, { resourceInfo: layerDefinition }))
+    return utils.constructAnalysisInputLyrObj(showTime(layer, new Date(5), new Date(10)))
+  }
+  const { filter } = (await open(`${services}/server/rest/services/A/MapServer/0`)) as { filter: string }
+  const matches = readWhere(filter, fields)
+  const found = features.filter(({ attributes }) => matches(attributes))
+  const { featureSet } = (await open({ layerDefinition, featureSet: { features } })) as FeatureCollectionJSON
+  for (const list of [found, featureSet!.features!])
+    expect(list.map(({ attributes }) => attributes!['OBJECTID'])).toEqual(expected)
 })
 
 test.each([

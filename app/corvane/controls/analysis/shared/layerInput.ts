@@ -2,6 +2,8 @@ import readWhere from 'rules/where/readWhere'
 import toDateInputValue from 'toolkit/toDateInputValue'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../../../layers/features/description'
+import { isInTime } from '../../../layers/features/queryGraphics'
+import nameInClause from '../../../layers/nameInClause'
 import { urlToObject } from '../../../urlUtils'
 import settings from '../settings'
 
@@ -36,16 +38,19 @@ export function constructAnalysisInputLyrObj(entry: FeatureLayer | { lyr: Featur
 /** The content of a layer that exists only on the page, limited to the records that it shows. */
 function toFeatureCollection(layer: FeatureLayer): FeatureCollectionJSON {
   const json = layer.toJson()
+  const { _time: time, timeInfo } = layer
   const expression = layer.getDefinitionExpression()
-  if (!expression || !json.featureSet) return json
-  const matches = readWhere(expression, layer.fields)
-  const features = json.featureSet.features?.filter(({ attributes }) => matches(attributes ?? {}))
+  if (!(expression || time) || !json.featureSet) return json
+  const matches = readWhere(expression ?? '', layer.fields)
+  const features = json.featureSet.features?.filter(
+    ({ attributes }) => matches(attributes ?? {}) && (!time || isInTime(attributes ?? {}, timeInfo!, time)),
+  )
   return { ...json, featureSet: { ...json.featureSet, features } }
 }
 
 function joinConditions(expression: string | null, clause: string): string {
   if (!expression || !clause) return expression || clause
-  const hasOr = /\bor\b/i.test(expression.replace(/'[^']*'/g, ''))
+  const hasOr = /\bor\b/i.test(expression.replace(/"[^"]*"|'[^']*'/g, ''))
   return `${hasOr ? `(${expression})` : expression} AND ${clause}`
 }
 
@@ -53,18 +58,24 @@ const minTimestampVersion = 10.2
 
 /** A condition for what the layer shows at the map's time. */
 function createTimeClause(layer: FeatureLayer): string {
-  const { url, timeInfo, useMapTime, version } = layer
-  const time = layer.getMap()?.timeExtent
+  const { url, timeInfo, version, _time: time } = layer
   const isHosted = isHostedService(url)
-  if (!useMapTime || !timeInfo || !time || !(isHosted || (version ?? 0) >= minTimestampVersion)) return ''
-  const field = timeInfo.startTimeField || timeInfo.endTimeField
-  const { startTime, endTime } = time
+  if (!timeInfo || !time || !(isHosted || (version ?? 0) >= minTimestampVersion)) return ''
   // Services store times in UTC.
   const toLiteral = (date: Date) =>
-    `${isHosted ? '' : 'timestamp '}'${date.toISOString().slice(0, 19).replace('T', ' ')}'`
-  return [startTime && `${field} >= ${toLiteral(startTime)}`, endTime && `${field} <= ${toLiteral(endTime)}`]
-    .filter(Boolean)
-    .join(' AND ')
+    `${isHosted ? '' : 'timestamp '}'${date.toISOString().slice(0, 23).replace('T', ' ').replace('.000', '')}'`
+  const [from, to] = [time.startTime, time.endTime].map((date) => date && toLiteral(date))
+  const { startTimeField, endTimeField } = timeInfo
+  const [start, end] = [startTimeField || endTimeField, endTimeField].map((name) => nameInClause(name ?? ''))
+  const clauses =
+    startTimeField && endTimeField
+      ? // As in `spanOf`, but some services don't support COALESCE.
+        [
+          from && `(${end} >= ${from} OR (${end} IS NULL AND ${start} IS NOT NULL))`,
+          to && `(${start} <= ${to} OR (${start} IS NULL AND ${end} <= ${to}))`,
+        ]
+      : [from && `${start} >= ${from}`, to && `${start} <= ${to}`]
+  return clauses.filter(Boolean).join(' AND ')
 }
 
 /** Modifies the layer definition, and returns it as the feature collection. */
