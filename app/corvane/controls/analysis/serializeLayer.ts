@@ -8,17 +8,18 @@ import utils from './utils'
 const maxLength = 15_000_000
 
 /** A layer as the service expects it: its URL, or its features if they are only on the page. `ids` limits them. */
-export default function serializeLayer(layer: FeatureLayer, ids?: number[]): string {
+export default function serializeLayer(layer: FeatureLayer, ids?: (number | string)[]): string {
   const { objectIdField } = layer
   const input = utils.constructAnalysisInputLyrObj(layer)
   if ('url' in input) {
-    const clauses = [input.filter, ids && `${objectIdField} IN (${ids.join()})`].filter(Boolean)
+    const clauses = [input.filter, ids && `${objectIdField} IN (${ids.map(Number).join()})`].filter(Boolean)
     const filter = clauses.length > 1 ? `(${clauses.join(') AND (')})` : clauses[0]
     return JSON.stringify({ ...input, filter })
   }
   const { layerDefinition, featureSet } = input
+  const texts = ids?.map(String)
   const features = (featureSet?.features ?? []).filter(
-    ({ attributes }) => !ids || ids.includes(Number(attributes?.[objectIdField])),
+    ({ attributes }) => !texts || texts.includes(String(attributes?.[objectIdField])),
   )
   const name = titleOf(layer)
   const text = JSON.stringify({

@@ -6,6 +6,7 @@ import type { FeatureCollectionJSON } from '../../layers/features/description'
 import whenLoaded from '../../layers/whenLoaded'
 import TimeExtent from '../../TimeExtent'
 import Select from './form/Select'
+import serializeLayer from './serializeLayer'
 import { travelModeCache } from './shared/travelModes'
 import utils from './utils'
 
@@ -100,6 +101,13 @@ test.each([
   const { featureSet } = (await open({ layerDefinition, featureSet: { features } })) as FeatureCollectionJSON
   for (const list of [found, featureSet!.features!])
     expect(list.map(({ attributes }) => attributes!['OBJECTID'])).toEqual(expected)
+})
+
+test('if IDs are texts, only the selected records are sent', async () => {
+  const features = ['A1', 'A2'].map((OBJECTID) => ({ attributes: { OBJECTID }, geometry: { x: 1, y: 1 } }))
+  const layer = await whenLoaded(new FeatureLayer({ layerDefinition: description, featureSet: { features } }))
+  const { featureSet } = JSON.parse(serializeLayer(layer, ['A2'])) as FeatureCollectionJSON
+  expect(featureSet!.features).toMatchObject([{ attributes: { OBJECTID: 'A2' } }])
 })
 
 test.each([

@@ -46,8 +46,10 @@ export default class SelectionField extends Field<never> {
   /** Sends the layer with only the selected records. */
   override getParameters(): Record<string, unknown> {
     const { layer } = this
-    const ids = layer?.getSelectedFeatures().map(({ attributes }) => Number(attributes[layer.objectIdField]))
-    return layer && ids?.length ? { inputLayer: serializeLayer(layer, ids) } : {}
+    const selected = layer?.getSelectedFeatures() ?? []
+    // In layers that exist only on the page, IDs can be texts.
+    const ids = selected.map(({ attributes }) => attributes[layer!.objectIdField] as number | string)
+    return layer && ids.length ? { inputLayer: serializeLayer(layer, ids) } : {}
   }
 
   protected override getProblem(): string {
@@ -80,8 +82,9 @@ export default class SelectionField extends Field<never> {
   }
 
   async #selectFeatures(geometry: Geometry): Promise<void> {
+    const { layer } = this
     try {
-      await this.layer?.selectFeatures({ geometry })
+      await layer?.selectFeatures({ geometry, timeExtent: layer._time })
     } catch (error) {
       this.#status.textContent = (error as Error).message
     }
