@@ -1,3 +1,4 @@
+import { fieldOf } from '../../../rules/fields/getCodedValueName'
 import { quote } from '../../database/columns'
 import type { FileLayer } from '../../formats/FileLayer'
 import inSlices from '../../layers/inSlices'
@@ -177,8 +178,9 @@ async function findKeyColumn(
   requested?: string,
 ): Promise<string> {
   if (requested) {
-    const column = columns.find((name) => name.toLowerCase() === requested.trim().toLowerCase())
-    if (column) return column
+    const names = columns.map((name) => ({ name }))
+    const column = fieldOf(names, requested) ?? fieldOf(names, requested.trim())
+    if (column) return column.name
     throw new ServiceFault(400, `The table has no column "${requested}".`, [`It has ${columns.join(', ')}.`])
   }
   const pause = new Pause()
