@@ -1,4 +1,5 @@
 import readRows from 'corvane/layers/csv/readRows'
+import { latitudeNames, longitudeNames } from 'rules/places/table'
 import { officeRows, officeTables } from 'rules/tables/office.fixture'
 import { expect, test } from 'vitest'
 import CsvTable from './CsvTable'
@@ -57,7 +58,16 @@ test('numbers such as 007 stay text, and columns get unique names', () => {
     'NAME 3': 1.5,
     'Column 5': 'x',
   })
-  expect(table.findCoordinateColumns(['Latitude', 'no'], ['NAME'])).toEqual([0, 1])
+  expect(table.findCoordinateColumns(['Latitude', 'no'], ['NAME'], true)).toEqual([0, 1])
+})
+
+test.each([
+  [['Länge', 'lat', 'lon'], true, [1, 2]],
+  [['x', 'y', 'lat', 'lon'], true, [2, 3]],
+  [['x', 'y', 'lat', 'lon'], false, [1, 0]],
+])('the columns %j, in degrees: %j, contain the coordinates at %j', (heading, isInDegrees, expected) => {
+  const table = new CsvTable(heading, [], ';', String, [])
+  expect(table.findCoordinateColumns(latitudeNames, longitudeNames, isInDegrees)).toEqual(expected)
 })
 
 test.each([

@@ -62,11 +62,19 @@ export default class CsvTable {
   }
 
   /** The columns with the coordinates, found by their titles, ignoring case. -1 if there is none. */
-  findCoordinateColumns(latitudes: string[], longitudes: string[]): [latitude: number, longitude: number] {
+  findCoordinateColumns(
+    latitudes: string[],
+    longitudes: string[],
+    isInDegrees: boolean,
+  ): [latitude: number, longitude: number] {
     const [isLatitude, isLongitude] = [latitudes, longitudes].map((names) => {
       const titles = new Set(names.map((name) => name.trim().toLowerCase()))
       return (title: string) => titles.has(title.toLowerCase())
     })
+    const titles = this.columns.map(({ title }) => title)
+    // Prefer the most reliable names: "Länge" before "lat" and "lon" is the length of a street.
+    const { latitude: y, longitude: x } = isInDegrees ? findCoordinateColumns(titles) : {}
+    if (y && x && isLatitude!(y) && isLongitude!(x)) return [titles.indexOf(y), titles.indexOf(x)]
     let [latitude, longitude] = [-1, -1]
     for (const [index, { title }] of this.columns.entries()) {
       if (isLatitude!(title)) latitude = index

@@ -214,7 +214,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       )
       this.showColumnSelects(
         this.table,
-        this.table.findCoordinateColumns(config.latFields, config.longFields),
+        this.table.findCoordinateColumns(config.latFields, config.longFields, this.isInDegrees),
       )
       await this.plot(this.table)
     }
@@ -236,13 +236,17 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The points
 
+  private get isInDegrees(): boolean {
+    return new FormData(this.form).get('rdProjection') === 'latlon'
+  }
+
   private replot(): void {
     const { table } = this
     if (table && this.latitude.value && this.longitude.value) void this.runTask(() => this.plot(table))
   }
 
   private async plot(table: CsvTable): Promise<void> {
-    const { map, nls, config, abortController } = this
+    const { map, nls, config, abortController, isInDegrees } = this
     const { signal } = abortController
     if (!this.latitude.value || !this.longitude.value) {
       this.clearCSVResults()
@@ -260,7 +264,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       results.focus({ preventScroll: true })
     this.showCounts('resultsLoading', nls.results.csvLoaded, table.length)
     this.showProgress('resultsLoading', 'complete')
-    const isInDegrees = new FormData(this.form).get('rdProjection') === 'latlon'
     const points: Graphic[] = []
     await load(map.spatialReference)
     for (let row = 0; row < table.length; row++) {
