@@ -104,6 +104,8 @@ test.each([
   ],
   ['with one column and LF after its last records', 'b\r\nx\r\ny\nz\n', ['x', 'y', 'z']],
   ['with one column and line breaks in its cells', 'b\r\nx\ny\r\nz\r\n', ['x\ny', 'z']],
+  ['with brackets around its first title', '[a];b\n1;x\n', ['x']],
+  ['that starts like a zip file', 'PK;b\n1;x\n', ['x']],
   ['with CR line endings', 'a;b\r1;x\r2;"y\nz"', ['x', 'y\nz']],
   ['with CR line endings below a heading with CRLF', 'a;b\r\n1;x\r2;y\r', ['x', 'y']],
 ])('a table %s keeps its records', (_, text, cells) => {

@@ -15,10 +15,12 @@ export default function readLayers(
   isUnlimited = false,
 ): FileLayer[] {
   if (!data.length) throw new ServiceFault(400, `"${name}" is empty.`)
-  if (data[0] === 0x50 && data[1] === 0x4b) return readShapefiles(data)
+  // In zip files, a control character follows. "PK" alone can be the first title of a table.
+  if (data[0] === 0x50 && data[1] === 0x4b && data[2] < 8) return readShapefiles(data)
   const start = new TextDecoder().decode(data.subarray(0, 1000)).trimStart()
   const title = name.replace(/\.\w+$/, '')
-  return /^[{[]/.test(start)
+  // A table can start with a title such as "[ID]".
+  return /^[{[](?![^"{}[\]:,]+[}\]])/.test(start)
     ? readGeoJson(title, data, isUnlimited)
     : readCsv(title, data, language, isUnlimited)
 }
