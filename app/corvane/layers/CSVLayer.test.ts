@@ -42,6 +42,12 @@ it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, 
     ['A "b"', 2, 1],
   ],
   [
+    'columns that the map specifies, next to others that differ only in their case',
+    'Name,X,Y,x,y\nA,50,40,1,2\n',
+    { locationInfo: { latitudeFieldName: 'y', longitudeFieldName: 'x' } },
+    ['A', 1, 2],
+  ],
+  [
     'a file in an old code page',
     new Uint8Array([...'Name,y,x\n'].map((c) => c.charCodeAt(0)).concat([0xe9, 44, 49, 44, 50, 10])),
     undefined,

@@ -47,7 +47,8 @@ export default function readCsv(
   const findColumn = (coordinate: keyof typeof commonColumns) => {
     const specifiedName = locationInfo?.[`${coordinate}FieldName`]
     const column = specifiedName
-      ? columns.find((name) => isSameName(name, specifiedName))
+      ? (columns.find((name) => name === specifiedName) ??
+        columns.find((name) => isSameName(name, specifiedName)))
       : commonColumns[coordinate]
     if (column) return column
     const columnList = columns.slice(0, 10).join(', ')
