@@ -143,6 +143,25 @@ it("finds features by a clause or a field's value, and shows them in the pop-up"
   await expect.poll(() => popup.domNode.textContent).toContain('Industrial')
 })
 
+it('finds features by the column that the URL specifies if others have a similar name or title', async () => {
+  const fields = [
+    { name: 'NAME', type: 'corvaneFieldTypeString' },
+    { name: 'name', type: 'corvaneFieldTypeString' },
+    { name: 'NAME_1', alias: 'NAME', type: 'corvaneFieldTypeString' },
+  ]
+  const features = ['abc', 'cab', 'bca'].map(([NAME, name, NAME_1]) => ({
+    geometry: { x: 0, y: 0 },
+    attributes: { NAME, name, NAME_1 },
+  }))
+  const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields }
+  map.addLayer(new FeatureLayer({ layerDefinition, featureSet: { features } }, { id: 'towns' }))
+  const popup = map.infoWindow as PopupBase
+  for (const column of ['NAME', 'name']) {
+    apply({ query: `towns;${column};a` })
+    await expect.poll(() => popup.getSelectedFeature()?.attributes[column]).toBe('a')
+  }
+})
+
 it('finds features of a layer that is added later', async () => {
   apply({ query: 'late;OBJECTID=3' })
   await expect.poll(() => log.join()).toBe('Invalid layer name or id.')

@@ -7,6 +7,7 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type Field from 'corvane/layers/Field'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import nameInClause from 'corvane/layers/nameInClause'
@@ -310,8 +311,11 @@ function buildClause(
   value: string,
 ): string | undefined {
   const searchedName = fieldName.toLowerCase()
+  // A table can have the columns "NAME" and "name", or a joined one with the same title. The best match comes last.
+  const countMatches = (field: Field) => [field.name, field.alias].filter((text) => text === fieldName).length
+  const fields = layer.fields.toSorted((a, b) => countMatches(a) - countMatches(b))
   let clause: string | undefined
-  for (const { name, alias, type } of layer.fields) {
+  for (const { name, alias, type } of fields) {
     if (name.toLowerCase() !== searchedName && alias?.toLowerCase() !== searchedName) continue
     if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
       clause = `${nameInClause(name)}=${Number(value)}`
