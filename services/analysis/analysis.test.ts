@@ -187,7 +187,7 @@ test('nearby features are counted up to each distance', async () => {
 test('the nearest features are nearest on the ground, not on the map', async () => {
   const layerAt = (...list: [number, number][]) => ({
     featureSet: {
-      features: list.map(([x, y]) => ({ geometry: { x, y }, attributes: { y } })),
+      features: list.map(([x, y]) => ({ geometry: { x, y }, attributes: { OBJECTID: Math.round(y), y } })),
       spatialReference: { wkid: 4326 },
     },
   })
@@ -201,7 +201,10 @@ test('the nearest features are nearest on the ground, not on the map', async () 
   expect(rowsOf(nearestLayer).map(({ y }: Json) => y)).toEqual([72, 67.9])
   for (const { y, DISTANCE } of rowsOf(nearestLayer))
     expect(DISTANCE).toBeCloseTo(Geodesic.WGS84.Inverse(70, 0, y, 0).s12! / 1000, 3)
-  expect(connectingLinesLayer.featureSet.features).toHaveLength(2)
+  expect(rowsOf(connectingLinesLayer)).toMatchObject([
+    { FROM_ID: 70, TO_ID: 72 },
+    { FROM_ID: 70, TO_ID: 68 },
+  ])
   const limited = await run('FindNearest', { analysisLayer: layerAt([0, 70]), nearLayer, searchCutoff: 100 })
   expect(rowsOf(limited.nearestLayer)).toEqual([])
 })

@@ -32,6 +32,7 @@ interface Collection {
   name?: string
   geometryType?: string
   spatialReference?: ReferenceJson
+  objectIdField?: string | null
   fields?: { name: string; type: string; alias?: string }[]
   features: Feature[]
 }
@@ -175,7 +176,7 @@ async function importFeatures(
   const supportedFields = declaredFields.filter(({ type }) =>
     supportedTypes.includes(type as FieldTypeName),
   ) as Field[]
-  const { name: idField = '' } = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID') ?? {}
+  const idField = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
   checkTable(name, supportedFields.length, features.length)
   const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
   return workspace.importTable(
@@ -200,10 +201,8 @@ async function importFeatures(
       },
     },
     async (addRecords) => {
-      const records = await toJsonRecords(
-        features,
-        supportedFields.concat({ ...sourceIdField, name: idField }),
-      )
+      const ids = idsIn(features, idField ?? rest.objectIdField)
+      const records = await toJsonRecords(features, supportedFields, ids)
       for (const batch of batchesOf(records, ({ length }) => length)) await addRecords(`[${batch}]`)
     },
   )
@@ -214,16 +213,26 @@ function isMeasured(features: Feature[], name: string): boolean {
   return features.slice(0, 100).some(({ attributes }) => /\.\d{9}/.test(String(attributes?.[name])))
 }
 
-/** Converts each feature to a JSON list: its shape, then its values. */
-async function toJsonRecords(features: Feature[], fields: Field[]): Promise<string[]> {
+/**
+ * The features' own IDs. If no key is declared, the page names it "OBJECTID", but a column with that name can also mean
+ * something else, and have a value several times. Empty if not all features have an ID that can be stored.
+ */
+function idsIn(features: Feature[], declaredKey?: string | null): unknown[] {
+  const key = declaredKey || 'OBJECTID'
+  const ids = features.map(({ attributes }) => valueIn(attributes?.[key], sourceIdField.type))
+  const canBeKey = declaredKey || new Set(ids).size === ids.length
+  return canBeKey && ids.every(Number.isInteger) ? ids : []
+}
+
+/** Converts each feature to a JSON list: its shape, then its values, then its ID. */
+async function toJsonRecords(features: Feature[], fields: Field[], ids: unknown[]): Promise<string[]> {
   const pause = new Pause()
   const records: string[] = []
-  for (const feature of features) {
+  for (const [index, feature] of features.entries()) {
     const [{ geometry, attributes }] = convertValues([feature], fields)
     const shape = hasLocation(geometry) ? toGeoJson(geometry) : null
-    records.push(
-      JSON.stringify([shape, ...fields.map(({ name, type }) => valueIn(attributes?.[name], type))]),
-    )
+    const values = fields.map(({ name, type }) => valueIn(attributes?.[name], type))
+    records.push(JSON.stringify([shape, ...values, ids[index]]))
     if (pause.isDue) await pause.take()
   }
   return records
@@ -254,8 +263,9 @@ function fieldsIn(features: Feature[]) {
   const fieldTypes = new Map<string, string>()
   for (const { attributes } of features) {
     for (const [name, value] of Object.entries(attributes ?? {})) {
-      if (value === null || /^(objectid|fid)$/i.test(name)) continue
-      if (typeof value !== 'number') fieldTypes.set(name, 'corvaneFieldTypeString')
+      if (value === null) continue
+      if (/^(objectid|fid)$/i.test(name)) fieldTypes.set(name, 'corvaneFieldTypeOID')
+      else if (typeof value !== 'number') fieldTypes.set(name, 'corvaneFieldTypeString')
       else if (!fieldTypes.has(name)) fieldTypes.set(name, 'corvaneFieldTypeDouble')
     }
   }
