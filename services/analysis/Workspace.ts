@@ -22,6 +22,8 @@ interface Layer {
   geometryType?: GeometryTypeName
   /** All fields except the key. */
   fields: Column[]
+  /** The original name of the field that names the records. By default, it is the first one with text. */
+  displayField?: string
   renderer?: object
 }
 
@@ -211,7 +213,9 @@ export default class Workspace {
     // Compressing a shape with a million vertices takes seconds.
     if (geometryType) await this.database.query(`ALTER TABLE ${table} ALTER shape SET STORAGE EXTERNAL`)
     const renderer = layer.renderer ?? (geometryType && defaultRenderers[geometryType])
-    const displayField = layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name
+    const textFields = layer.fields.filter(({ type }) => type === 'corvaneFieldTypeString')
+    const declared = textFields.find(({ name, publicName = name }) => publicName === layer.displayField)
+    const displayField = (declared ?? textFields[0])?.name
     const type: LayerEntry['type'] = geometryType ? 'Feature Layer' : 'Table'
     return { ...layer, id: 0, type, table, fields, renderer, displayField, count: 0 }
   }

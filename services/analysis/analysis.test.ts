@@ -692,11 +692,14 @@ test('analyses along the streets find areas, routes, destinations, and facilitie
   expect(
     new Set(rowsOf(assignedStopsLayer).map((row: Json) => `${row.ROUTE_NAME} ${row.SEQUENCE}`)).size,
   ).toBe(60)
+  const meetingPlaces = `${root}/server/rest/services/Districts/FeatureServer/3`
   const connections = await run('ConnectOriginsToDestinations', {
     originsLayer: stopsLayer,
-    destinationsLayer: start,
+    destinationsLayer: { url: meetingPlaces, filter: 'OBJECTID = 1' },
   })
   expect(connections.routesLayer.featureSet.features).toHaveLength(60)
+  // The layer's first text field is the city council member.
+  expect(rowsOf(connections.routesLayer)[0].ROUTE_NAME).toMatch(/ – Old City Hall$/)
   const facilities = await run('ChooseBestFacilities', {
     demandLocationLayer: stopsLayer,
     candidateFacilitiesLayer: treesWithIds(30, 3000, 3600),

@@ -33,6 +33,7 @@ interface Collection {
   geometryType?: string
   spatialReference?: ReferenceJson
   objectIdField?: string | null
+  displayField?: string
   fields?: { name: string; type: string; alias?: string }[]
   features: Feature[]
 }
@@ -95,7 +96,7 @@ async function readLocalLayer(
   if (!layer?.table || layer.broken) throw new ServiceFault(404, `There is no layer ${id} in "${name}".`)
   requireUserAccess(context, user, service!)
   const { database } = context
-  const { table, geometryType, renderer } = layer
+  const { table, geometryType, displayField, renderer } = layer
   const values = new Values()
   const condition = conditionOf(layer, { where: [filter], area: workspace.area }, values)
   // Copies leave out keys, so the IDs are read like other numbers.
@@ -103,7 +104,13 @@ async function readLocalLayer(
   const text = `SELECT ${records} AS records FROM ${quote(table)} WHERE ${condition} AND ${sliceCondition(values)}`
   // Computed values are copied, not computed again.
   const fields = withColumnNames(dataFields(layer).map(({ computed, axis, ...field }) => field))
-  const layerInfo = { name: layer.name, geometryType, renderer, fields: [...fields, sourceIdField] }
+  const layerInfo = {
+    name: layer.name,
+    geometryType,
+    displayField,
+    renderer,
+    fields: [...fields, sourceIdField],
+  }
   const parseShape = geometryType === 'corvaneGeometryPolygon' ? validArea : undefined
   return workspace.importTable({ ...layerInfo, parseShape }, (addRecords) =>
     inSlices(database, table, writeCost, async (...range) => {
@@ -182,6 +189,7 @@ async function importFeatures(
   return workspace.importTable(
     {
       name,
+      displayField: rest.displayField,
       area: workspace.area,
       geometryType: geometryType as GeometryTypeName,
       fields: withColumnNames(
