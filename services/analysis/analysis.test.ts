@@ -920,13 +920,13 @@ test('fields keep their values, whatever their names are', async () => {
 })
 
 test("a value that can’t be read becomes null, and doesn't affect others", async () => {
-  const typesByName = { A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
+  const typesByName = { A: 'Integer', B: 'Double', C: 'Date', D: 'String', E: 'GUID' }
   const fields = Object.entries(typesByName).map(([name, type]) => ({
     name,
     type: `corvaneFieldType${type}`,
   }))
   const records = [
-    { A: 'n/a', B: '-', C: '0000-00-00', D: 'n/a' },
+    { A: 'n/a', B: '-', C: '0000-00-00', D: 'n/a', E: '{0C8DA8B4}' },
     { A: 2 ** 40, B: [{}], C: 1e18, D: 7 },
     { A: '12', B: '1.5e3', C: '2024-03-01T00:00:00Z', D: '' },
     { A: 12, B: 1500, C: 0, D: null },
@@ -934,11 +934,11 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
   const features = records.map((attributes) => ({ geometry: { x: 0, y: 0 }, attributes }))
   const inputLayer = { layerDefinition: { fields }, featureSet: { features, spatialReference } }
   const { bufferLayer } = await run('CreateBuffers', { inputLayer, distances: [1] })
-  expect(rowsOf(bufferLayer).map(({ A, B, C, D }: Json) => [A, B, C, D])).toEqual([
-    [null, null, null, 'n/a'],
-    [null, null, null, '7'],
-    [12, 1500, Date.UTC(2024, 2, 1), ''],
-    [12, 1500, 0, null],
+  expect(rowsOf(bufferLayer).map(({ A, B, C, D, E }: Json) => [A, B, C, D, E])).toEqual([
+    [null, null, null, 'n/a', '{0C8DA8B4}'],
+    [null, null, null, '7', null],
+    [12, 1500, Date.UTC(2024, 2, 1), '', null],
+    [12, 1500, 0, null, null],
   ])
 })
 

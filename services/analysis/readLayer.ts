@@ -1,3 +1,4 @@
+import kindOfField from '../../rules/fields/fieldKinds'
 import convertValues from '../../rules/records/convertValues'
 import type { LayerInfo } from '../../rules/records/readRecords'
 import { quote } from '../database/columns'
@@ -180,9 +181,14 @@ async function importFeatures(
   const { srid, geographic, webMercator } = await readSpatialReference(database, reference, name)
   const halfWidth = geographic ? 180 : webMercator && halfWorld
   const declaredFields = rest.fields ?? fieldsIn(features)
-  const supportedFields = declaredFields.filter(({ type }) =>
-    supportedTypes.includes(type as FieldTypeName),
-  ) as Field[]
+  // Values of other types that people can read become text, such as the GUIDs that refer to records of other layers.
+  const supportedFields = declaredFields
+    .filter(({ type }) => kindOfField(type) !== 'data' && !/OID|GlobalID$/.test(type))
+    .map((field) =>
+      supportedTypes.includes(field.type as FieldTypeName)
+        ? field
+        : { ...field, type: 'corvaneFieldTypeString' },
+    ) as Field[]
   const idField = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
   checkTable(name, supportedFields.length, features.length)
   const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
