@@ -110,10 +110,13 @@ test("a buffer's distance is right on the ellipsoid, and a buffer can cross the 
   const point = { geometry: { x: 179.9, y: 0, spatialReference: { wkid: 4326 } } }
   const result = await run('CreateBuffers', {
     inputLayer: { featureSet: { features: [point] } },
-    distances: [50_000],
+    distances: [28],
+    units: 'Miles',
     context,
   })
   expect(result.bufferLayer.featureSet.features[0].geometry.rings).toHaveLength(2)
+  // Filters have to find it.
+  expect(rowsOf(result.bufferLayer)).toMatchObject([{ BUFF_DIST: 28 }])
 })
 
 test('buffers can be merged, and rings leave out the inner buffer', async () => {

@@ -41,7 +41,8 @@ export function createSeparateBuffers(
       const inside = areRings
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
-      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, distance / ${values.add(metersPerUnit, 'float8')}
+      // Converting to `numeric` rounds to 15 digits. Otherwise, 900 feet would become 899.9999999999999.
+      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, (distance / ${values.add(metersPerUnit, 'float8')})::numeric::float8
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
           FROM part, ${distances} AS distances(distance), ${lateral('ST_Transform(part.shape, 4326)', 'around')},
             ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
