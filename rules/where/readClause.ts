@@ -42,13 +42,16 @@ export default function readClause(
 
 /**
  * The field that a clause names, in any case, and with or without the name of its table in front. A file can have the
- * columns "NAME" and "name".
+ * columns "NAME" and "name". In a copy, the second one has another name, and `sourceName` is the original.
  */
-export function findFieldByName<T extends { name: string }>(fields: T[], name: string): T | undefined {
+export function findFieldByName<T extends { name: string; sourceName?: string }>(
+  fields: T[],
+  name: string,
+): T | undefined {
   const fullName = name.toUpperCase()
   const find = (uppercaseName: string) => fields.find(({ name }) => name.toUpperCase() === uppercaseName)
   return (
-    fields.find((field) => field.name === name) ??
+    fields.find((field) => (field.sourceName ?? field.name) === name) ??
     find(fullName) ??
     find(fullName.slice(fullName.lastIndexOf('.') + 1))
   )

@@ -5,6 +5,8 @@ import type { Field } from '../database/Table'
 export interface Column extends Field {
   /** The name that the field has in requests and results. */
   publicName?: string
+  /** The name that it has in the layer that was read. Requests refer to it by this name. */
+  sourceName?: string
 }
 
 /** A table that a tool reads or creates. It is a layer like any other, with keys that count from 1. */

@@ -233,7 +233,7 @@ export default class Workspace {
   /** Renames the columns of a result to the original names of their fields. */
   async restoreFieldNames(result: AnalysisTable): Promise<AnalysisTable> {
     const fields: Field[] = []
-    for (const { publicName = '', ...field } of result.fields) {
+    for (const { publicName = '', sourceName, ...field } of result.fields) {
       const { name } = field
       if (publicName && publicName !== name) {
         try {

@@ -911,6 +911,8 @@ test('fields keep their values, whatever their names are', async () => {
     'ü'.repeat(80),
     `${'ü'.repeat(80)}2`,
     'x\0"; DROP TABLE cities; --',
+    'NAME',
+    'name',
   ]
   const fields = names.map((name) => ({ name, alias: name, type: 'corvaneFieldTypeString' }))
   const attributes = Object.fromEntries(names.map((name, index) => [name, `value ${index}`]))
@@ -920,6 +922,22 @@ test('fields keep their values, whatever their names are', async () => {
   const [row] = rowsOf(bufferLayer)
   const keys = bufferLayer.layerDefinition.fields.map(({ name }: Json) => name).slice(1, -1)
   expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
+  // Conditions use the names of the input.
+  const expressions = names.map((name, index) => ({
+    where: `"${name.replaceAll('"', '""')}" = 'value ${index}'`,
+  }))
+  const { resultLayer } = await run('FindExistingLocations', { analysisLayer: inputLayer, expressions })
+  expect(rowsOf(resultLayer)).toHaveLength(1)
+})
+
+test('statistics are of the requested field, even if another one has almost the same name', async () => {
+  const attributes = { NAME: 1, name: 2, 'name ': 3 }
+  const { aggregatedLayer } = await run('AggregatePoints', {
+    pointLayer: { features: [{ geometry: { x: 1000, y: 1000 }, attributes }], spatialReference },
+    polygonLayer: blocks,
+    summaryFields: Object.keys(attributes).map((name) => `${name} Max`),
+  })
+  expect(Object.values(rowsOf(aggregatedLayer)[0]).slice(-3)).toEqual([1, 2, 3])
 })
 
 test("a value that can’t be read becomes null, and doesn't affect others", async () => {

@@ -58,13 +58,15 @@ export const summaryFields = {
 
 export function readSummaries(input: AnalysisTable, texts: string[] = []): Summary[] {
   return texts.map((text) => {
-    const [, name = '', kind = ''] = /^(.+)\s(\w+)$/s.exec(text.trim()) ?? []
+    const [, name = '', kind = ''] = /^(.+)\s(\w+)$/s.exec(text.trimEnd()) ?? []
     const statistic = kind.toUpperCase()
     if (!Object.hasOwn(statistics, statistic))
       throw new ServiceFault(400, `The parameter "summaryFields" can’t be "${text}".`, [
         summaryFields.description,
       ])
-    const field = findNumericField(input, name.trim(), 'summaryFields')
+    // Names of columns can end with a blank.
+    const isExact = input.fields.some(({ sourceName }) => sourceName === name)
+    const field = findNumericField(input, isExact ? name : name.trim(), 'summaryFields')
     const [label, sql] = statistics[statistic]
     return {
       field: decimal(`${statistic}_${field.publicName ?? field.name}`, `${label} ${field.alias}`),

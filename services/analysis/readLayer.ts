@@ -302,6 +302,7 @@ export function withColumnNames(fields: Column[]): Column[] {
     let publicName = base
     for (let number = 1; usedNames.has(publicName.toUpperCase()); number++) publicName = `${base}_${number}`
     usedNames.add(publicName.toUpperCase())
-    return { ...field, name: /^\w+$/.test(publicName) ? publicName.toUpperCase() : publicName, publicName }
+    const name = /^\w+$/.test(publicName) ? publicName.toUpperCase() : publicName
+    return { ...field, name, publicName, sourceName: original }
   })
 }
