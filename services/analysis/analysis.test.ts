@@ -931,13 +931,16 @@ test('fields keep their values, whatever their names are', async () => {
 })
 
 test('statistics are of the requested field, even if another one has almost the same name', async () => {
-  const attributes = { NAME: 1, name: 2, 'name ': 3 }
+  const attributes = { NAME: 1, name: 2, 'name ': 3.1 }
+  const fields = Object.keys(attributes).map((name) => ({ name, type: 'corvaneFieldTypeSingle' }))
   const { aggregatedLayer } = await run('AggregatePoints', {
-    pointLayer: { features: [{ geometry: { x: 1000, y: 1000 }, attributes }], spatialReference },
+    pointLayer: { fields, features: [{ geometry: { x: 1000, y: 1000 }, attributes }], spatialReference },
     polygonLayer: blocks,
     summaryFields: Object.keys(attributes).map((name) => `${name} Max`),
   })
-  expect(Object.values(rowsOf(aggregatedLayer)[0]).slice(-3)).toEqual([1, 2, 3])
+  expect(Object.values(rowsOf(aggregatedLayer)[0]).slice(-3)).toEqual([1, 2, 3.1])
+  // Like the values that they come from, they aren't rounded.
+  expect(aggregatedLayer.layerDefinition.fields.at(-1).format).toBeNull()
 })
 
 test("a value that can’t be read becomes null, and doesn't affect others", async () => {

@@ -68,9 +68,13 @@ export function readSummaries(input: AnalysisTable, texts: string[] = []): Summa
     const isExact = input.fields.some(({ sourceName }) => sourceName === name)
     const field = findNumericField(input, isExact ? name : name.trim(), 'summaryFields')
     const [label, sql] = statistics[statistic]
+    // A stored 7.1 with single precision would become 7.099999904632568.
+    const cast = /Single$/.test(field.type) ? '::text::float8' : '::float8'
+    // The smallest and the largest value look like the others.
+    const options = /^M(IN|AX)$/.test(statistic) ? { format: field.format } : {}
     return {
-      field: decimal(`${statistic}_${field.publicName ?? field.name}`, `${label} ${field.alias}`),
-      sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}::float8`, share)})::float8`,
+      field: decimal(`${statistic}_${field.publicName ?? field.name}`, `${label} ${field.alias}`, options),
+      sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}${cast}`, share)})::float8`,
     }
   })
 }
