@@ -182,13 +182,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
-  /** If no key is declared, a column with the key's name can mean something else, and have a value several times. */
+  /** If no key is declared, a column with the key's name can mean something else, and have repeated or empty cells. */
   #avoidRepeatedIds(features: { attributes?: Record<string, unknown> | null }[]): void {
-    const hasRepeatedIds = () => {
-      const ids = features.flatMap(({ attributes }) => attributes?.[this.objectIdField] ?? [])
-      return new Set(ids).size < ids.length
+    const isOtherColumn = () => {
+      const ids = new Set(features.flatMap(({ attributes }) => attributes?.[this.objectIdField] ?? []))
+      return ids.size > 0 && ids.size < features.length
     }
-    while (hasRepeatedIds()) this.objectIdField += '_1'
+    while (isOtherColumn()) this.objectIdField += '_1'
   }
 
   // Printing, scale, and labels

@@ -179,3 +179,14 @@ it('queries and edits a feature collection without a service', async () => {
   layer.setDefinitionExpression("day + 1 > date '2026-05-03'")
   expect(await layer.queryCount({})).toBe(1)
 })
+
+it.each([[[7, 7, 8]], [[2, null, 8]]])(
+  'features have IDs of their own if a column OBJECTID with the values %j is no key',
+  async (values) => {
+    const fields = [{ name: 'OBJECTID', type: 'corvaneFieldTypeInteger' }]
+    const features = values.map((OBJECTID) => ({ attributes: { OBJECTID } }))
+    const layer = new FeatureLayer({ layerDefinition: { type: 'Table', fields }, featureSet: { features } })
+    expect(await layer.queryIds({})).toEqual([1, 2, 3])
+    expect(layer.graphics.map(({ attributes }) => attributes['OBJECTID'])).toEqual(values)
+  },
+)
