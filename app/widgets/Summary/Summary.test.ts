@@ -224,12 +224,14 @@ const notesMap = {
                 { name: 'ID', type: 'corvaneFieldTypeOID' },
                 { name: 'SIDE', type: 'corvaneFieldTypeString' },
                 { name: 'POPULATION', type: 'corvaneFieldTypeDouble' },
+                // Another column, which only differs in its blanks.
+                { name: ' POPULATION ', type: 'corvaneFieldTypeInteger' },
               ],
             },
             featureSet: {
               geometryType: 'corvaneGeometryPoint',
               features: places.map(([SIDE, x, y, POPULATION]) => ({
-                attributes: { SIDE, POPULATION },
+                attributes: { SIDE, POPULATION, ' POPULATION ': 1 },
                 geometry: { x, y, spatialReference: { wkid: 4326 } },
               })),
             },
@@ -246,7 +248,7 @@ it('counts features that are stored in the web map, on both sides of the date li
   })
   const { map, clusterLayer, filterNode } = widget
   await map.setExtent(new Extent(19_500_000, -900_000, 20_500_000, 900_000, 102100))
-  await expect.poll(() => widget.sumData).toEqual([3, 3.5, 1.75, 2.5])
+  await expect.poll(() => widget.sumData).toEqual([3, 3, 1.75, 2.5])
   expect(clusterLayer._features!.map(({ geometry }) => geometry!.spatialReference.wkid)).toEqual([
     102100, 102100, 102100,
   ])
@@ -258,7 +260,7 @@ it('counts features that are stored in the web map, on both sides of the date li
     "King's",
   ])
   selectFilter(widget, "King's")
-  await expect.poll(() => widget.sumData).toEqual([1, 2.5, 2.5, 2.5])
+  await expect.poll(() => widget.sumData).toEqual([1, 1, 2.5, 2.5])
   await expect.poll(() => map.extent.getCenter().y).toBeCloseTo(111_325, -3)
 })
 

@@ -183,9 +183,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _configureFields({ fields }: FeatureLayer): void {
     const featureCountLabel = this.config.featureCountLabel || this.nls.count
-    const configured = this.summaryLayer.fields ?? []
+    const configured = (this.summaryLayer.fields ?? []).map((entry) =>
+      this.hasField(entry) ? entry : { ...entry, field: entry.field.trim() },
+    )
     this.fields = [{ type: 'COUNT', field: '', label: featureCountLabel }, ...configured]
-    const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field
+    const aliasOf = (field: string) => fields.find(({ name }) => name === field)?.alias ?? field
     this.aliases = this.fields.map((entry) => {
       const alias = entry.label || aliasOf(entry.field)
       return this.hasField(entry) ? alias : `${alias}: ${this.nls.missing}`
@@ -282,7 +284,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Whether the layer still has the entry's field. If not, only this value is missing. */
   private hasField({ type, field }: SummaryEntry): boolean {
-    return type === 'COUNT' || this.targetLayer!.fields.some(({ name }) => name === field.trim())
+    return type === 'COUNT' || this.targetLayer!.fields.some(({ name }) => name === field)
   }
 
   private summarize(features: Graphic[]): (number | null)[] {
@@ -294,7 +296,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { containerNode, map, fields, showsClusters } = this
     const available = fields.slice(1).filter((entry) => this.hasField(entry))
     const reader = new FeaturesInView(layer, map, {
-      outFields: available.map(({ field }) => field.trim()),
+      outFields: available.map(({ field }) => field),
       returnGeometry: showsClusters,
     })
     reader.on('begin', () => (containerNode.ariaBusy = 'true'))

@@ -20,7 +20,7 @@ export default function summarize(features: Graphic[], entries: SummaryEntry[]):
   return entries.map(({ type, field }) => {
     if (type === 'COUNT') return features.length
     const values = features.flatMap(({ attributes }) => {
-      const value = attributes[field.trim()]
+      const value = attributes[field]
       return value == null || value === '' || Number.isNaN(Number(value)) ? [] : Number(value)
     })
     if (!values.length) return type === 'SUM' ? 0 : null
