@@ -983,10 +983,11 @@ test('fields keep their names, even in saved results, unless the database reserv
   const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4, 'Width, m': 5, 'a,name': 6 }
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
-  const saved = (await run('CreateBuffers', { ...parameters, outputName: 'Names' })).bufferLayer
+  const saving = { ...parameters, distances: [0.125], outputName: 'Names' }
+  const saved = (await run('CreateBuffers', saving)).bufferLayer
   // Their values aren't rounded, either.
   const rounded = saved.layerInfo.popupInfo.fieldInfos.filter(({ format }: Json) => format)
-  expect(rounded).toMatchObject([{ fieldName: 'BUFF_DIST' }])
+  expect(rounded).toMatchObject([{ fieldName: 'BUFF_DIST', format: { places: 3 } }])
   const { url } = await post(`${portal}/content/items/${saved.itemId}`, { token })
   const response = await post(`${url}/0/query`, {
     token,

@@ -1,4 +1,6 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type { Field } from '../database/Table'
 import type { Context } from '../Endpoints'
 import { describeLayer } from '../layers/describe'
 import extentsOf from '../layers/extentsOf'
@@ -69,6 +71,7 @@ export async function saveResults(workspace: Workspace, results: Results, item: 
   const [[resultName, first]] = results
   // The first layer of a service is on top, so points come before areas, which would hide them.
   const tables = results.map(([, table]) => table).sort((a, b) => rankOf(a) - rankOf(b))
+  const places = await findPlaces(workspace, tables)
   const service = serviceOf('', tables)
   const { xmin, ymin, xmax, ymax } = await extentsOf(workspace.database).getServiceExtent({
     ...service,
@@ -99,8 +102,8 @@ export async function saveResults(workspace: Workspace, results: Results, item: 
       [xmax, ymax],
     ],
   }
-  await context.items.put(savedItem, Buffer.from(JSON.stringify(mapOf(url, tables))))
-  return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first) } } }
+  await context.items.put(savedItem, Buffer.from(JSON.stringify(mapOf(url, tables, places))))
+  return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first, places) } } }
 }
 
 function rankOf(table: AnalysisTable): number {
@@ -108,9 +111,9 @@ function rankOf(table: AnalysisTable): number {
 }
 
 /** A map of the service's layers, for users who open the item. */
-function mapOf(url: string, tables: AnalysisTable[]) {
+function mapOf(url: string, tables: AnalysisTable[], places: Places) {
   const entries = tables.map((table, id) => {
-    const properties = { popupInfo: popupOf(table) }
+    const properties = { popupInfo: popupOf(table, places) }
     return { table, mapLayer: featureLayer(`result_${id}`, table.name, `${url}/${id}`, properties) }
   })
   const layersWhere = (isSpatial: boolean) =>
@@ -214,22 +217,39 @@ function findFreeName(catalog: Context['catalog'], title: string): string {
   return name
 }
 
-function popupOf({ name, fields }: AnalysisTable) {
+/** The decimal places of calculated values in pop-ups. */
+type Places = Map<Field, number>
+
+/** Finds two places for most columns, but more if all values are small. Otherwise, 0.001 would become "0.00". */
+async function findPlaces({ database }: Workspace, tables: AnalysisTable[]): Promise<Places> {
+  const places: Places = new Map()
+  for (const { table, fields } of tables) {
+    for (const field of fields) {
+      if (!/Double|Single/.test(field.type) || field.format !== undefined) continue
+      const [{ max }] = await database.query<{ max: number | null }>(
+        `SELECT max(abs(${quote(field.name)}))::float8 AS max FROM ${table}`,
+      )
+      places.set(field, max ? Math.min(15, Math.max(2, 2 - Math.floor(Math.log10(max)))) : 2)
+    }
+  }
+  return places
+}
+
+function popupOf({ name, fields }: AnalysisTable, places: Places) {
   const visibleFields = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
   return {
     title: name,
     description: null,
     showAttachments: false,
     mediaInfos: [],
-    fieldInfos: visibleFields.map(({ name: fieldName, alias: label, type, format }) => ({
-      fieldName,
-      label,
+    fieldInfos: visibleFields.map((field) => ({
+      fieldName: field.name,
+      label: field.alias,
       isEditable: false,
       visible: true,
       tooltip: '',
       stringFieldOption: 'textbox',
-      ...(/Double|Single/.test(type) &&
-        format === undefined && { format: { places: 2, digitSeparator: true } }),
+      ...(places.has(field) && { format: { places: places.get(field), digitSeparator: true } }),
     })),
   }
 }
