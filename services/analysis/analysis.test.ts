@@ -703,6 +703,15 @@ test('analyses along the streets find areas, routes, destinations, and facilitie
   expect(connections.routesLayer.featureSet.features).toHaveLength(60)
   // The layer's first text field is the city council member.
   expect(rowsOf(connections.routesLayer)[0].ROUTE_NAME).toMatch(/ – Old City Hall$/)
+  const matched = await run('ConnectOriginsToDestinations', {
+    originsLayer: start,
+    destinationsLayer: stopsLayer,
+    originsLayerRouteIDField: 'SPECIES',
+    destinationsLayerRouteIDField: 'SPECIES',
+  })
+  const ofSameSpecies = rowsOf(assignedStopsLayer).filter(({ SPECIES }: Json) => SPECIES === 'Bur Oak')
+  expect(ofSameSpecies.length).toBeGreaterThan(1)
+  expect(rowsOf(matched.routesLayer)).toHaveLength(ofSameSpecies.length)
   const facilities = await run('ChooseBestFacilities', {
     demandLocationLayer: stopsLayer,
     candidateFacilitiesLayer: treesWithIds(30, 3000, 3600),

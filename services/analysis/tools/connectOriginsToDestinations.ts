@@ -1,3 +1,4 @@
+import addTo from '../../addTo'
 import { quote } from '../../database/columns'
 import { integer } from '../../database/fields'
 import { findField } from '../../layers/parameters'
@@ -64,8 +65,8 @@ export default tool({
         ? [[line, `${a.name} – ${b.name}`, minutes, kilometers, a.sourceId, b.sourceId]]
         : []
     })
-    // One origin may have many destinations.
-    const expected = Math.max(from.length, pairs.length)
+    // One origin may have many destinations, and others none.
+    const expected = pairs.length + from.length - new Set(pairs.map(([origin]) => origin)).size
     if (routes.length < expected)
       workspace.run.warn(`No route was found for ${expected - routes.length} of ${expected} locations.`)
     const routesLayer = await workspace.createTable({
@@ -94,11 +95,19 @@ function pairByKey(
   to: Stop[],
   toKeys: Map<number, string>,
 ): [Stop, Stop][] {
-  const destinations = new Map(to.map((stop) => [toKeys.get(stop.id), stop]))
-  return from.flatMap((stop): [Stop, Stop][] => {
-    const destination = fromKeys.has(stop.id) && destinations.get(fromKeys.get(stop.id))
-    return destination ? [[stop, destination]] : []
-  })
+  const destinations = new Map<string | undefined, Stop[]>()
+  for (const stop of to) addTo(destinations, toKeys.get(stop.id), stop)
+  const pairs: [Stop, Stop][] = []
+  for (const stop of from) {
+    const matches = fromKeys.has(stop.id) && destinations.get(fromKeys.get(stop.id))
+    for (const destination of matches || []) pairs.push([stop, destination])
+    if (pairs.length > maxLocations)
+      throw new ServiceFault(
+        400,
+        `More than ${maxLocations.toLocaleString('en')} pairs of locations have the same ID.`,
+      )
+  }
+  return pairs
 }
 
 /** The values of a field, by the records' IDs. */
