@@ -1,3 +1,4 @@
+import { unzipSync, zipSync } from 'fflate'
 import { expect, test, vi } from 'vitest'
 import { officeRows, officeTables } from '../../rules/tables/office.fixture'
 import findDates from './findDates'
@@ -128,6 +129,22 @@ test('shapefiles keep columns whose names were cut in the middle of a character'
   }))
   const [{ features }] = read('table', shapefile({ points: [[1, 1]], columns, codePage: 'UTF-8' }))
   expect(features[0].attributes).toEqual({ Gebäudeh: 0, 'Год п': 1, 'Год п_2': 2 })
+})
+
+test('shapefiles of multipoints with heights can contain a single point', () => {
+  const parts = unzipSync(shapefile({ points: [[0, 0]], names: [Buffer.from('a')] }))
+  const shapes = new DataView(new ArrayBuffer(188))
+  for (const [at, value] of Object.entries({ 0: 9994, 24: 94, 100: 1, 104: 40 }))
+    shapes.setInt32(Number(at), value)
+  for (const [at, value] of Object.entries({ 32: 18, 108: 18, 144: 1 }))
+    shapes.setInt32(Number(at), value, true)
+  for (const [at, value] of Object.entries({ 148: 3, 156: 4, 180: 5 }))
+    shapes.setFloat64(Number(at), value, true)
+  const file = zipSync({ ...parts, 'stops/stops.shp': new Uint8Array(shapes.buffer) })
+  expect(read('stops.zip', file)[0].features[0].geometry).toMatchObject({
+    type: 'Point',
+    coordinates: [3, 4],
+  })
 })
 
 test('shapefiles keep empty values and long numbers, and leave out deleted records', () => {

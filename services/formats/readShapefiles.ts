@@ -73,7 +73,10 @@ function shapesIn(name: string, data: Uint8Array, mustBeDegrees: boolean): (GeoJ
   try {
     return parseShp(data)
   } catch {
-    throw damagedFault(name, 'its .shp file can’t be read')
+    if (data[32] !== 18) throw damagedFault(name, 'its .shp file can’t be read')
+    // The library can't read the height of a multipoint with a single point. Read the shapes without heights.
+    data[32] = 8
+    return shapesIn(name, data, mustBeDegrees)
   }
 }
 
