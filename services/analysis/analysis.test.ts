@@ -519,6 +519,15 @@ test('merged layers keep all their fields', async () => {
   })
   const kinds = rowsOf(things.mergedLayer).map(({ KIND }: Json) => KIND)
   expect([...new Set(kinds)]).toEqual(['Bench', 'Elementary School'])
+  const tableOf = (attributes: object) => ({ features: [{ geometry: { x: 0, y: 0 }, attributes }] })
+  const names = await run('MergeLayers', {
+    inputLayer: tableOf({ NAME: 'A', name: 'a' }),
+    mergeLayer: tableOf({ name: 'b' }),
+  })
+  expect(rowsOf(names.mergedLayer)).toMatchObject([
+    { NAME: 'A', name_1: 'a' },
+    { NAME: null, name_1: 'b' },
+  ])
   const mixedMerge = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
   await expect(mixedMerge).rejects.toThrow('aren’t the same type of layer')
 })

@@ -2,9 +2,10 @@ import { quote } from '../../database/columns'
 import type { Field } from '../../database/Table'
 import type Values from '../../layers/Values'
 import ServiceFault from '../../ServiceFault'
-import type AnalysisTable from '../AnalysisTable'
+import type { default as AnalysisTable, Column } from '../AnalysisTable'
 import { dataFields } from '../fields'
 import { dimensionOf } from '../places'
+import { withColumnNames } from '../readLayer'
 import tool, { layer } from '../tool'
 
 export default tool({
@@ -21,10 +22,16 @@ export default tool({
     if (dimensionOf(first) !== dimensionOf(second))
       throw new ServiceFault(400, `"${first.name}" and "${second.name}" aren’t the same type of layer.`)
     const fields = dataFields(first).map((field) => ({ ...field }))
+    const [firstNames, secondNames] = inputs.map(
+      (input) => new Set(dataFields(input).map(({ sourceName }) => sourceName)),
+    )
+    /** Fields with the same key are merged. The case of their names only matters if a layer has "NAME" and "name". */
+    const keyOf = ({ name, sourceName }: Column) =>
+      firstNames.has(sourceName) && secondNames.has(sourceName) ? `=${sourceName}` : name.toUpperCase()
     /** Fields whose codes are replaced with their names, because a code can mean something else in the other layer. */
     const decodedFields = new Set<Field>()
     for (const field of dataFields(second)) {
-      const match = fields.find(({ name }) => isSame(name, field.name))
+      const match = fields.find((other) => keyOf(other) === keyOf(field))
       if (!match) fields.push(field)
       else if (match.domain && field.domain && codesOf(match) !== codesOf(field))
         decodedFields.add(
@@ -39,7 +46,7 @@ export default tool({
     const select = (input: AnalysisTable, values: Values) => {
       const inputFields = dataFields(input)
       const columns = fields.map((mergedField) => {
-        const field = inputFields.find(({ name }) => isSame(name, mergedField.name))
+        const field = inputFields.find((other) => keyOf(other) === keyOf(mergedField))
         if (!field) return 'NULL'
         if (mergedField.type !== 'corvaneFieldTypeString') return quote(field.name)
         const text = `${quote(field.name)}::text`
@@ -51,16 +58,12 @@ export default tool({
     const mergedLayer = await workspace.createTable({
       name: `${first.name} and ${second.name}`,
       geometryType: isMixed ? 'corvaneGeometryMultipoint' : first.geometryType,
-      fields,
+      fields: withColumnNames(fields),
       select: (values) => inputs.map((input) => select(input, values)).join(' UNION ALL '),
     })
     return { mergedLayer }
   },
 })
-
-function isSame(one: string, other: string): boolean {
-  return one.toUpperCase() === other.toUpperCase()
-}
 
 /** The names of a field's codes, as a JSON text. It is the same for the same codes, whatever their order. */
 function codesOf({ domain }: Field): string {
