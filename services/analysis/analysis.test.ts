@@ -931,6 +931,7 @@ test('fields keep their values, whatever their names are', async () => {
     'x\0"; DROP TABLE cities; --',
     'NAME',
     'name',
+    'OBJECTID',
   ]
   const fields = names.map((name) => ({ name, alias: name, type: 'corvaneFieldTypeString' }))
   const attributes = Object.fromEntries(names.map((name, index) => [name, `value ${index}`]))
@@ -946,6 +947,10 @@ test('fields keep their values, whatever their names are', async () => {
   }))
   const { resultLayer } = await run('FindExistingLocations', { analysisLayer: inputLayer, expressions })
   expect(rowsOf(resultLayer)).toHaveLength(1)
+  // Files also keep the names.
+  const { contentID } = await run('ExtractData', { inputLayers: [inputLayer], dataFormat: 'GeoJSON' })
+  const file = (await (await fetch(contentID.url)).json()) as Json
+  expect(file.features[0].properties).toEqual({ ...attributes, OBJECTID_2: 1 })
 })
 
 test('statistics are of the requested field, even if another one has almost the same name', async () => {

@@ -69,14 +69,15 @@ export default task({
       const files: Record<string, Uint8Array> = {}
       for (const text of inputLayers) {
         const source = await workspace.read(text, 'inputLayers')
-        const table = await workspace.restoreFieldNames(
-          pieces ? await selectWithin(workspace, source, pieces, clip) : source,
-        )
+        const table = pieces ? await selectWithin(workspace, source, pieces, clip) : source
+        const names = sourceNamesOf(table)
+        const fields = table.fields.map((field, index) => ({ ...field, name: names[index] }))
         // Files contain degrees.
         const texts: string[] = []
-        await readFeatures<Feature>(workspace, table, '4326', (features, isFirst) =>
-          texts.push(write(features.map(withSourceId), table, isFirst)),
-        )
+        await readFeatures<Feature>(workspace, table, '4326', (features, isFirst) => {
+          const records = features.map((feature) => toSource(feature, table, names))
+          texts.push(write(records, { ...table, fields }, isFirst))
+        })
         const baseName = table.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
         let name = `${baseName}.${extension}`
         for (let number = 2; name in files; number++) name = `${baseName} ${number}.${extension}`
@@ -97,10 +98,20 @@ export default task({
     }),
 })
 
-/** The record with the ID that users know it by, not the one in the temporary table. */
-function withSourceId({ geometry, attributes }: Feature): Feature {
-  const { [sourceIdField.name]: id, ...others } = attributes
-  return { geometry, attributes: { ...others, OBJECTID: id ?? others.OBJECTID } }
+/** The names of the fields in the layer. The ID comes first, and gets a number if there is another "OBJECTID". */
+function sourceNamesOf({ fields }: AnalysisTable): string[] {
+  const [, ...names] = fields.map(({ name, sourceName = name }) => sourceName)
+  let idName = 'OBJECTID'
+  for (let number = 1; names.some((name) => name.toUpperCase() === idName); number++)
+    idName = `OBJECTID_${number}`
+  return [idName, ...names]
+}
+
+/** The record with these names, and with the ID that users know it by, not the one in the temporary table. */
+function toSource({ geometry, attributes }: Feature, { fields }: AnalysisTable, names: string[]): Feature {
+  const [key, ...values] = fields.map(({ name }) => attributes[name])
+  const id = values.pop() ?? key
+  return { geometry, attributes: Object.fromEntries([id, ...values].map((value, i) => [names[i], value])) }
 }
 
 /** The records within some areas, whole or clipped. */
