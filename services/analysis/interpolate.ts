@@ -5,8 +5,9 @@ import type { Neighbor } from './KdTree'
  * Two-Dimensional Interpolation Function for Irregularly-Spaced Data", 1968).
  */
 export default function interpolate(neighbors: Neighbor[], values: number[]): number {
-  const [nearest] = neighbors
-  if (nearest.distance < 1e-3) return values[nearest.index]
+  // The same location can have several measurements.
+  const measured = neighbors.filter(({ distance }) => distance < 1e-3)
+  if (measured.length) return measured.reduce((sum, { index }) => sum + values[index], 0) / measured.length
   let [sum, totalWeight] = [0, 0]
   for (const { index, distance } of neighbors) {
     const weight = distance ** -2

@@ -47,6 +47,7 @@ test('an interpolated value weighs known values by the inverse square of their d
     )
   expect(valueAt(1, 2)).toBeCloseTo(12, 12)
   expect(valueAt(0, 3)).toBe(10)
+  expect(valueAt(0, 0)).toBe(15)
 })
 
 test("the density around a point adds up to the point's weight", () => {
