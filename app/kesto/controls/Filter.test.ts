@@ -21,7 +21,7 @@ const fields = [
   { name: 'OWNER', type: 'corvaneFieldTypeString', alias: 'Owned by' },
   { name: 'TREE', type: 'corvaneFieldTypeString', domain: { type: 'codedValue', codedValues } },
   { name: 'POP', type: 'corvaneFieldTypeInteger' },
-  { name: 'MAXPOP', type: 'corvaneFieldTypeDouble' },
+  { name: '2024', type: 'corvaneFieldTypeDouble' },
   { name: 'BUILT', type: 'corvaneFieldTypeDate' },
   { name: 'SOLD', type: 'corvaneFieldTypeDate' },
   { name: 'SHAPE', type: 'corvaneFieldTypeGeometry' },
@@ -62,7 +62,7 @@ async function openStored(
   return filter
 }
 
-const names = { string: ['NAME', 'OWNER'], number: ['POP', 'MAXPOP'], date: ['BUILT', 'SOLD'] } as const
+const names = { string: ['NAME', 'OWNER'], number: ['POP', '2024'], date: ['BUILT', 'SOLD'] } as const
 const samples = {
   string: ["O'Brien", 'x'],
   number: [10, 50.5],
@@ -153,7 +153,7 @@ test('a value is kept if the new operator takes the same kind of value', async (
   }
   await expectClauses(['is at least', 'POP >= 5'], ['is between', null], ['is not', 'POP <> 5'])
   await page.getByLabelText('another field').click()
-  await expectClauses(['is less than', 'POP < MAXPOP'])
+  await expectClauses(['is less than', 'POP < "2024"'])
 
   await rows().getByRole('combobox', { name: 'Field', exact: true }).click()
   await userEvent.keyboard('TREE{Enter}')

@@ -98,7 +98,9 @@ function createFieldBox({ field, fields, label }: ComparedField): Box {
     value: name,
     label: displayName,
   }))
-  return createSelectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
+  const control = new FilteringSelect({ label, entries, value: entries[0]?.value })
+  // A column can have a number as its name, such as "2024".
+  return { ...createSelectBox(field, control), write: (value) => control.setValue(value) }
 }
 
 function createSelectBox({ shortType }: FilterFieldInfo, control: FilteringSelect<StoredValue>): Box {
