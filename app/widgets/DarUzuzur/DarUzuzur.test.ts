@@ -98,6 +98,14 @@ test('added columns are in the order of the layers, even if two of these have a 
   expect(labels).toEqual(['NAME of 2', 'NUMBER of 2', 'SIZE of 3', 'NAME of 3', 'OWNER of 3'])
 })
 
+test('a field that is called like a column of the result gets its own column', async () => {
+  const widget = await open({ intersectField: 'NAME' })
+  await selectFile(toCsv('Lat,Lon', downtown))
+  await expect
+    .poll(() => widget.featureLayer?.graphics[0]?.attributes)
+    .toMatchObject({ NAME: 'Yes', 'NAME District': 'Downtown' })
+})
+
 test('the user can select the columns with the coordinates if their titles are unknown', async () => {
   const widget = await open()
   await selectFile(toCsv('Hochwert;Rechtswert', '40,8136;-96,7026'))

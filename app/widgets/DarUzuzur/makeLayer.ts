@@ -14,9 +14,12 @@ export const idField = '__OBJECTID'
 export const spareField = 'Out'
 
 /** The column for a layer's field. Fields with the same name share it only if their labels are the same, too. */
-export function columnFor({ fieldName, label }: EnrichField, { enrichLayers }: DarUzuzurConfig): string {
-  const first = enrichLayers.flatMap(({ fields }) => fields).find((field) => field.fieldName === fieldName)!
-  return first.label === label ? fieldName : `${fieldName} ${label}`
+export function columnFor({ fieldName, label }: EnrichField, config: DarUzuzurConfig): string {
+  const fields = config.enrichLayers.flatMap(({ fields }) => fields)
+  const first = fields.find((field) => field.fieldName === fieldName)!
+  // A layer made from an earlier download can have fields with these names.
+  const isReserved = [idField, spareField, config.intersectField].includes(fieldName)
+  return first.label === label && !isReserved ? fieldName : `${fieldName} ${label}`
 }
 
 /** The columns that the layers add to the points. */
