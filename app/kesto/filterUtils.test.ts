@@ -124,6 +124,7 @@ test.each([
     '"2024" = 5',
     '"2024" = 5',
   ],
+  [makePart('numberOperatorIs', { type: 'field', value: 'OR' }), 'POP = "OR"', 'POP = "OR"'],
   [
     makePart('stringOperatorContains', { value: 'Київ' }),
     "UPPER(NAME) LIKE UPPER('%Київ%')",
