@@ -42,14 +42,16 @@ export default function readClause(
 
 /**
  * The field that a clause names, in any case, and with or without the name of its table in front. A file can have the
- * columns "NAME" and "name". In a copy, the second one has another name, and `sourceName` is the original.
+ * columns "NAME" and "name". In a copy, the second one has another name, and `sourceName` is the original. Blanks at
+ * the ends of names don't matter, because lists are sent without them.
  */
 export function findFieldByName<T extends { name: string; sourceName?: string }>(
   fields: T[],
   name: string,
 ): T | undefined {
-  const fullName = name.toUpperCase()
-  const find = (uppercaseName: string) => fields.find(({ name }) => name.toUpperCase() === uppercaseName)
+  const fullName = name.trim().toUpperCase()
+  const find = (uppercaseName: string) =>
+    fields.find(({ name }) => name.trim().toUpperCase() === uppercaseName)
   return (
     fields.find((field) => (field.sourceName ?? field.name) === name) ??
     find(fullName) ??

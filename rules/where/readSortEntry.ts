@@ -8,5 +8,8 @@ export default function readSortEntry(entry: string): SortEntry {
   const text = entry.trim()
   const [direction = ''] = /\s(?:asc|desc)$/i.exec(text) ?? []
   const name = text.slice(0, text.length - direction.length).trimEnd()
-  return { name: name.replace(/^"(.*)"$/s, '$1'), descending: /desc/i.test(direction) }
+  return {
+    name: name.replace(/^"(.*)"$/s, (_, inner) => inner.replaceAll('""', '"')),
+    descending: /desc/i.test(direction),
+  }
 }

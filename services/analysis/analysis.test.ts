@@ -999,11 +999,12 @@ test('analyses read all records of other servers, however few come at once', asy
 })
 
 test('fields keep their names, even in saved results, unless the database reserves them', async () => {
-  const names = ['a', 'name', 'Value', 'feature', 'xmin', 'Width, m', 'a,name']
+  const names = ['a', 'name', 'Value', 'feature', 'xmin', 'Item desc', 'end ']
+  names.push('Width, m', 'Width, m, new', 'a,name')
   const attributes = Object.fromEntries(names.map((name, index) => [name, index]))
   const features = [{ geometry: { x: 0, y: 0 }, attributes }]
   const parameters = { inputLayer: { features, spatialReference }, distances: [1] }
-  const expected = { a: 0, name: 1, Value: 2, feature: 3, XMIN: 4, 'Width, m': 5, 'a,name': 6 }
+  const expected = Object.fromEntries(names.map((name, index) => [name.replace('xmin', 'XMIN'), index]))
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
   const saving = { ...parameters, distances: [0.125], outputName: 'Names' }
@@ -1016,7 +1017,7 @@ test('fields keep their names, even in saved results, unless the database reserv
     token,
     where: 'a = 0',
     outFields: Object.keys(expected).join(),
-    orderByFields: 'name,Width, m DESC',
+    orderByFields: 'Item desc,Width, m, new DESC,end  DESC',
   })
   expect(response.features[0].attributes).toMatchObject(expected)
   await post(`${portal}/content/users/${publisher.username}/items/${saved.itemId}/delete`, { token })

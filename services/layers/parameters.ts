@@ -91,7 +91,9 @@ export function readFields(
 /** The entries of a list. Names of fields can contain commas themselves. */
 export function splitList(fields: Field[], text = ''): string[] {
   const names = fields.map(({ name }) => name).filter((name) => name.includes(','))
+  // Longest first, because "Area, ha, 2024" contains "Area, ha".
   return names
+    .sort((a, b) => b.length - a.length)
     .reduce((list, name) => {
       // If there are also fields "lat" and "lon", the first "lat,lon" means these two.
       const isList = name.split(',').every((part) => findFieldByName(fields, part.trim()))

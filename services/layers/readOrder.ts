@@ -1,3 +1,4 @@
+import { findFieldByName } from '../../rules/where/readClause'
 import readSortEntry, { type SortEntry } from '../../rules/where/readSortEntry'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
@@ -15,8 +16,18 @@ export function readOrder({ fields = [] }: LayerEntry, text: string | undefined)
   ].join(', ')
 }
 
-export function readOrders(fields: Field[], text: string | undefined): SortEntry[] {
-  return splitList(fields, text).map(readSortEntry)
+/** The entries of a sort order, for results that may have other fields than the layer. */
+export function readOrders(
+  layerFields: Field[],
+  text: string | undefined,
+  fields: Field[] = layerFields,
+): SortEntry[] {
+  return splitList(layerFields, text).map((entry) => {
+    const order = readSortEntry(entry)
+    // "Item desc" can be the name of a field.
+    const isName = !findFieldByName(fields, order.name) && findFieldByName(fields, entry)
+    return isName ? { name: entry, descending: false } : order
+  })
 }
 
 /** Sorted by character codes, "Österreich" and "de Bilt" would come after "Zürich". */

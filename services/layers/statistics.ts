@@ -1,3 +1,4 @@
+import { findFieldByName } from '../../rules/where/readClause'
 import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
@@ -66,7 +67,7 @@ export async function queryStatistics(
   const records = `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
     FROM ${quote(layer.table!)} WHERE ${condition}
     ${groupColumns.length ? `GROUP BY ${groupColumns.map(({ field }) => quote(field.name)).join(', ')}` : ''}
-    ${orderClause(columns, parameters.orderByFields, groupColumns.length)}${limitClause(parameters, maxGroups + 1)}`
+    ${orderClause(columns, parameters.orderByFields, groupColumns.length, layer)}${limitClause(parameters, maxGroups + 1)}`
   const { features, more } = await readFeatures(
     database,
     featureOf(columns, values),
@@ -105,7 +106,7 @@ export async function queryDistinct(
     readCount(parameters.resultRecordCount, 'resultRecordCount') || maxRecords,
     maxRecords,
   )
-  const records = `${distinct} ${orderClause(columns, parameters.orderByFields, columns.length)}
+  const records = `${distinct} ${orderClause(columns, parameters.orderByFields, columns.length, layer)}
     LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`
   const { features, more } = await readFeatures(database, featureOf(columns, values), records, limit, values)
   return createResponse(columns, features, more)
@@ -140,17 +141,21 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
   }
 }
 
-function orderClause(columns: Column[], text: string | undefined, defaultCount: number): string {
-  // The names of the other columns come from the caller.
-  const fields = columns.slice(0, defaultCount).map(({ field }) => field)
-  const orders = readOrders(fields, text).map(({ name, descending }) => {
-    const index = columns.findIndex(({ field }) => field.name.toUpperCase() === name.toUpperCase())
-    if (index < 0)
+function orderClause(
+  columns: Column[],
+  text: string | undefined,
+  defaultCount: number,
+  { fields: layerFields = [] }: LayerEntry,
+): string {
+  const fields = columns.map(({ field }) => field)
+  const orders = readOrders(layerFields, text, fields).map(({ name, descending }) => {
+    const field = findFieldByName(fields, name)
+    if (!field)
       throw new ServiceFault(
         400,
         `The results can't be sorted by "${name}" because they don't have this field.`,
       )
-    return withDirection(String(index + 1), descending)
+    return withDirection(String(fields.indexOf(field) + 1), descending)
   })
   const order = orders.length
     ? orders
