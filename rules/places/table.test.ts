@@ -5,6 +5,8 @@ test.each([
   [['Name', 'XCoordinate', 'ycoordinate'], 'ycoordinate', 'XCoordinate'],
   [['x', 'y', 'Lat', 'Lon'], 'Lat', 'Lon'],
   [['Länge', 'Breite', 'X', 'Y'], 'Y', 'X'],
+  [['LONG', 'LONGITUDE', 'LATITUDE'], 'LATITUDE', 'LONGITUDE'],
+  [['Longitud', 'X', 'Y'], 'Y', 'X'],
   [['Name', 'Latitude of the hall'], undefined, undefined],
 ])('in the columns %j, %s is the latitude and %s the longitude', (columns, latitude, longitude) => {
   expect(findCoordinateColumns(columns)).toEqual({ latitude, longitude })

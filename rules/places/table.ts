@@ -23,7 +23,11 @@ export const longitudeNames = [
 export function findCoordinateColumns(columns: string[]): CoordinateColumns {
   const findColumn = (names: string[]) =>
     names.flatMap((name) => columns.find((column) => column.toLowerCase() === name) ?? [])[0]
-  return { latitude: findColumn(latitudeNames), longitude: findColumn(longitudeNames) }
+  const latitude = findColumn(latitudeNames)
+  // Next to "LATITUDE" or "Y", a column "LONG" or "LONGITUD" can be the length of a wall or a street.
+  const counterpart = latitude?.toLowerCase().replace(/^lati/, 'longi').replace(/^y/, 'x')
+  const isCounterpart = (name: string) => name === counterpart
+  return { latitude, longitude: findColumn([...longitudeNames.filter(isCounterpart), ...longitudeNames]) }
 }
 
 /** The largest number that a column with degrees can contain. */
