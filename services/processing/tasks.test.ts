@@ -101,13 +101,14 @@ test('adjacent areas, such as all districts, are searched as a single one', asyn
 })
 
 test('the nearest features of each type have their distances, in the requested coordinate system', async () => {
+  const withoutLocation = { points: [] }
   const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
-    Places: features(center),
+    Places: features(withoutLocation, center),
     Kinds: '["Trees", "Street lamps"]',
     Number: '3',
     'env:outSR': '4326',
   })
-  expect(rowsOf(Distances)).toHaveLength(6)
+  expect(rowsOf(Distances).map(({ PLACE }: Json) => PLACE)).toEqual(Array(6).fill(2))
   const meters = rowsOf(Distances).map(({ METRES }: Json) => METRES)
   expect(meters).toEqual(meters.toSorted((a: number, b: number) => a - b))
   const [{ geometry }] = Nearest.features

@@ -75,6 +75,9 @@ export default task({
       locatedFeatures(Places).length * maxPerType * new Set(Kinds).size * charactersPerFeature,
     )
     const locationParameters = await shapeParameters(database, Places, 'Places')
+    // Records without a location count, too. Otherwise, the numbers would be those of other records.
+    const located = new Set<object>(locatedFeatures(Places))
+    const numbers = Places.features.flatMap((feature, index) => (located.has(feature) ? index + 1 : []))
     const rows: { connector: string; endpoint: string; METRES: number; PLACE: number }[] = []
     for (const kind of new Set(Kinds)) {
       run.signal.throwIfAborted()
@@ -91,7 +94,7 @@ export default task({
         [...locationParameters, reference.srid, kind, maxPerType, maxDistance],
       )
       if (!found.length) run.warn(`No ${kind.toLowerCase()} were found within this distance.`)
-      for (const row of found) rows.push(row)
+      for (const row of found) rows.push({ ...row, PLACE: numbers[row.PLACE - 1] })
     }
     rows.sort((a, b) => a.PLACE - b.PLACE || a.METRES - b.METRES)
     const withShape = (column?: 'connector' | 'endpoint') =>
