@@ -3,6 +3,7 @@ import Graphic from 'corvane/graphic'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import TimeExtent from 'corvane/TimeExtent'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
@@ -294,6 +295,40 @@ test('editors that follow a layer adopt its URL or fields, and send the URL as a
     const suggestions = [...text!.domNode.querySelectorAll('option')].map(({ value }) => value)
     expect(suggestions).toEqual(layer.fields.map(({ name }) => name))
   }
+  map.destroy()
+})
+
+test("a layer's features are those that the map shows with its filter and its time", async () => {
+  const map = await openWebMap({ baseMap: {} })
+  editorManager.setMap(map)
+  const editor = openEditor({ dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' })
+  const read = async (layer: FeatureLayer, timeExtent: TimeExtent) => {
+    map.addLayer(await whenLoaded(layer))
+    map.setTimeExtent(timeExtent)
+    Object.assign(editor, { selectedLayer: layer })
+    return ((await editor.getGPValue()) as FeatureSet).features
+  }
+  const records = [
+    { KIND: 'a', DAY: 1 },
+    { KIND: 'b', DAY: 1 },
+    { KIND: 'a', DAY: 9 },
+  ]
+  const features = records.map((attributes) => ({ attributes, geometry: { x: 1, y: 1 } }))
+  const layerDefinition = { type: 'Feature Layer', timeInfo: { startTimeField: 'DAY' } }
+  const definitionExpression = "KIND = 'a'"
+  const local = new FeatureLayer({ layerDefinition, featureSet: { features } }, { definitionExpression })
+  const [found, ...others] = await read(local, new TimeExtent(0, 5))
+  expect(found!.attributes).toMatchObject(records[0]!)
+  expect(others).toEqual([])
+
+  const served = new FeatureLayer(
+    `${inject('services')}/server/rest/services/Transportation/Traffic/FeatureServer/0`,
+  )
+  const january = new TimeExtent(Date.UTC(2025, 0), Date.UTC(2025, 1) - 1)
+  const dates = (await read(served, january)).map(
+    ({ attributes }) => new Date(Number(attributes['HAPPENED'])),
+  )
+  expect(new Set(dates.map((date) => date.toISOString().slice(0, 7)))).toEqual(new Set(['2025-01']))
   map.destroy()
 })
 

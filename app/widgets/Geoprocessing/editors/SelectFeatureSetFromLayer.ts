@@ -58,10 +58,14 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   override async getGPValue(signal = silentMonitor.signal): Promise<FeatureSet | null> {
     const { selectedLayer: layer, map } = this
     if (!layer) return null
-    if (!layer.url) return Object.assign(new FeatureSet(), { features: layer.graphics })
+    const timeExtent = layer._time
+    if (!layer.hasService) {
+      const { features } = await layer.queryFeatures({ timeExtent })
+      return Object.assign(new FeatureSet(), { features })
+    }
     const where = layer.getDefinitionExpression() || '1=1'
-    const query = { where, returnGeometry: true, outSpatialReference: map.spatialReference }
-    return readAll(layer.url, query, { ...silentMonitor, signal })
+    const query = { where, timeExtent, returnGeometry: true, outSpatialReference: map.spatialReference }
+    return readAll(layer.url!, query, { ...silentMonitor, signal })
   }
 
   #selectLayer(): void {
