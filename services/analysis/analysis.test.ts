@@ -170,6 +170,13 @@ test('points count toward the area that contains them, and areas in proportion t
   expect(row.SUM_VALUE).toBeCloseTo(2.5, 3)
   // The ellipsoid is slightly smaller than the map's sphere.
   expect(row.SUM_AREA).toBeCloseTo(0.993, 2)
+  // Half of a large area counts half, although its long sides aren't the shortest lines on the ground.
+  const large = await run('SummarizeWithin', {
+    sumWithinLayer: squares('Area', [[-2000, 6000, 4000, 0]]),
+    summaryLayer: squares('Country', [[0, 6000, 4000, 10]]),
+    summaryFields: ['VALUE Sum'],
+  })
+  expect(rowsOf(large.resultLayer)[0].SUM_VALUE).toBeCloseTo(5, 3)
 })
 
 test('nearby features are counted up to each distance', async () => {
