@@ -31,9 +31,12 @@ const encodingNames: Record<string, string> = {
 
 /** The encoding of a shapefile's table: from its code page file, or else from what the table says or looks like. */
 export function encodingOf(table: Uint8Array, codePage = ''): string {
-  const records = table.subarray(table[8] + table[9] * 256)
-  // Before the records, there are also column widths, which aren't text, and names that may end with half a character.
-  const looksLikeUtf8 = isUtf8(table.subarray(32)) || (isUtf8(records) && !isAscii(records))
+  const start = table[8] + table[9] * 256
+  const records = table.subarray(start)
+  // Next to the names of columns are their widths, which aren't text. Names may end with half a character.
+  const names = Buffer.from(table.subarray(32, start))
+  for (let offset = 11; offset < names.length; offset += 32) names.fill(0, offset, offset + 21)
+  const looksLikeUtf8 = isUtf8(records) && (isUtf8(names) || !isAscii(records))
   if (!codePage.trim() && looksLikeUtf8) return 'utf-8'
   const specified = codePage.trim() || codePagesByLanguageDriver[table[29]] || '1252'
   const [, number] = /^(?:ansi|oem|cp|windows)?[\s-]*(\d+)$/i.exec(specified) ?? []

@@ -131,6 +131,12 @@ test('shapefiles keep columns whose names were cut in the middle of a character'
   expect(features[0].attributes).toEqual({ Gebäudeh: 0, 'Год п': 1, 'Год п_2': 2 })
 })
 
+test('column names in UTF-8 are recognized next to wide columns, even if no record has such letters', () => {
+  const columns = [{ name: 'Länge', kind: 'C', length: 200, cells: ['a'] }]
+  const [{ fields }] = read('table', shapefile({ points: [[1, 1]], columns }))
+  expect(fields[0].name).toBe('Länge')
+})
+
 test('shapefiles of multipoints with heights can contain a single point', () => {
   const parts = unzipSync(shapefile({ points: [[0, 0]], names: [Buffer.from('a')] }))
   const shapes = new DataView(new ArrayBuffer(188))
