@@ -535,6 +535,13 @@ test('merged layers keep all their fields', async () => {
     { NAME: 'A', name_1: 'a' },
     { NAME: null, name_1: 'b' },
   ])
+  // The pop-up of a column with decimals would show "2,024.00".
+  const fields = [{ name: 'PLANTED', type: 'corvaneFieldTypeInteger' }]
+  const years = await run('MergeLayers', {
+    inputLayer: { ...trees, filter: 'OBJECTID = 1' },
+    mergeLayer: { fields, ...tableOf({ PLANTED: 2024 }) },
+  })
+  expect(years.mergedLayer.layerDefinition.fields).toContainEqual(expect.objectContaining(fields[0]))
   const mixedMerge = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
   await expect(mixedMerge).rejects.toThrow('aren’t the same type of layer')
 })

@@ -38,9 +38,10 @@ export default tool({
           Object.assign(match, { type: 'corvaneFieldTypeString', length: undefined, domain: undefined }),
         )
       // Fields of different types need a type that can hold both.
-      else if (match.type !== field.type)
-        Object.assign(match, { type: commonType(match, field), domain: undefined })
-      else match.length = Math.max(match.length ?? 0, field.length ?? 0) || undefined
+      else if (match.type !== field.type) {
+        match.type = commonType(match, field)
+        if (match.type !== 'corvaneFieldTypeInteger') match.domain = undefined
+      } else match.length = Math.max(match.length ?? 0, field.length ?? 0) || undefined
     }
     const isMixed = first.geometryType !== second.geometryType
     const select = (input: AnalysisTable, values: Values) => {
@@ -72,6 +73,8 @@ function codesOf({ domain }: Field): string {
 }
 
 function commonType(...fields: Field[]): Field['type'] {
+  // Years and codes stay whole numbers.
+  if (fields.every(({ type }) => /Integer/.test(type))) return 'corvaneFieldTypeInteger'
   const areNumbers = fields.every(({ type }) => /Integer|Double|Single/.test(type))
   return areNumbers ? 'corvaneFieldTypeDouble' : 'corvaneFieldTypeString'
 }
