@@ -1037,6 +1037,25 @@ test('fields keep their names, even in saved results, unless the database reserv
   await post(`${portal}/content/users/${publisher.username}/items/${saved.itemId}/delete`, { token })
 })
 
+test('statistics and classes of saved results include all digits of numbers with single precision', async () => {
+  const values = Array(1000).fill(1000.1).concat(2000.7)
+  const features = values.map((V) => ({ geometry: { x: 0, y: 0 }, attributes: { V } }))
+  const fields = [{ name: 'V', type: 'corvaneFieldTypeSingle' }]
+  const parameters = {
+    analysisLayer: { fields, features, spatialReference },
+    expressions: [{ where: 'V > 0' }],
+  }
+  const { itemId } = (await run('FindExistingLocations', { ...parameters, outputName: 'Single' })).resultLayer
+  const { url } = await post(`${portal}/content/items/${itemId}`, { token })
+  const outStatistics = [{ statisticType: 'sum', onStatisticField: 'V' }]
+  const { features: rows } = await post(`${url}/0/query`, { token, outStatistics })
+  expect(rows[0].attributes.sum_V).toBeCloseTo(1_002_100.7, 5)
+  const classificationDef = { type: 'classBreaksDef', classificationField: 'V', breakCount: 2 }
+  const { classBreakInfos } = await post(`${url}/0/generateRenderer`, { token, classificationDef })
+  expect(classBreakInfos.at(-1).classMaxValue).toBe(2000.7)
+  await post(`${portal}/content/users/${publisher.username}/items/${itemId}/delete`, { token })
+})
+
 test.each([
   ['text that isn’t a layer', { inputLayer: 'x' }, 'isn’t a layer'],
   ['a missing layer', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],

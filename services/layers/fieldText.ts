@@ -8,6 +8,11 @@ export default function fieldText({ name, type }: Field): string {
   return quote(name)
 }
 
+/** SQL for a number to calculate with. With single precision, a stored 7.1 would become 7.099999904632568. */
+export function doubleText({ name, type }: Field): string {
+  return `${quote(name)}${type === 'corvaneFieldTypeSingle' ? '::text' : ''}::float8`
+}
+
 /** SQL for a record's attributes as JSON text. */
 export function attributesText(fields: Field[]): string {
   const columns = fields.map((field) => `${fieldText(field)} AS ${quote(field.name)}`)

@@ -9,7 +9,7 @@ import type { Field, GeometryTypeName } from '../database/Table'
 import { colors } from '../maps/drawing/rendering'
 import ServiceFault from '../ServiceFault'
 import conditionOf from './conditionOf'
-import fieldText from './fieldText'
+import fieldText, { doubleText } from './fieldText'
 import { findField, type Parameters, readJson } from './parameters'
 import querySelection from './querySelection'
 import Values from './Values'
@@ -131,9 +131,8 @@ async function createClassBreaks(
   }
   const field = findNumericField(layer, definition.classificationField, 'classificationField')
   const measureOptions = await measureOf(database, layer, definition, field)
-  const columns = [field.name, measureOptions.normalizationField ?? field.name].map(
-    (name) => `${quote(name)}::float8`,
-  )
+  const divisor = layer.fields!.find(({ name }) => name === measureOptions.normalizationField)
+  const columns = [field, divisor ?? field].map(doubleText)
   const rows = await querySelection(database, layer, { where: [where] }, (selection) => {
     const values = new Values()
     return database.query<Record<'numbers' | 'divisors', (number | null)[] | null>>(
@@ -182,14 +181,14 @@ async function measureOf(
   database: Database,
   layer: LayerEntry,
   { normalizationType, normalizationField }: Definition,
-  { name }: Field,
+  field: Field,
 ): Promise<Measure> {
-  const measureOptions: Measure = { field: name, normalizationType }
+  const measureOptions: Measure = { field: field.name, normalizationType }
   if (normalizationType === normalizations.field)
     measureOptions.normalizationField = findNumericField(layer, normalizationField, 'normalizationField').name
   if (normalizationType === normalizations['percent-of-total']) {
     const rows = await database.query<{ total: number | null }>(
-      `SELECT sum(${quote(name)}::float8) AS total FROM ${quote(layer.table!)}`,
+      `SELECT sum(${doubleText(field)}) AS total FROM ${quote(layer.table!)}`,
     )
     measureOptions.normalizationTotal = rows[0].total
   }

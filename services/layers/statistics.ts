@@ -7,7 +7,7 @@ import { checkResponseSize } from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
-import fieldText from './fieldText'
+import fieldText, { doubleText } from './fieldText'
 import { findField, isTrue, type Parameters, readCount, readFields, readJson } from './parameters'
 import readFeatures from './readFeatures'
 import { readOrders, withCollation, withDirection } from './readOrder'
@@ -129,7 +129,8 @@ function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
       `"${type}" can't be calculated because the field "${field.name}" is not numeric.`,
     )
   }
-  const call = `${functions[type]}(${fieldText(field)})`
+  const isSingle = field.type === 'corvaneFieldTypeSingle'
+  const call = `${functions[type]}(${isSingle && !keepsType ? doubleText(field) : fieldText(field)})`
   const outType: FieldTypeName = keepsType
     ? field.type
     : type === 'count'
