@@ -174,7 +174,7 @@ test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
   ],
   ['too many features', complete, /2 features\. The maximum is 1/, { ...mercator, maxRecordCount: 1 }],
   ['a text file', 'Hello', /isn't a zipped shapefile/],
-  ['a table without locations', 'Name,Size\nDepot,5', /has no locations/, {}, 'csv'],
+  ['a table without locations', 'PK,Size\nDepot,5', /has no locations/, {}, 'csv'],
   ['a table with coordinates in meters', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
   ['an incomplete GeoJSON file', '{"type": "Feature", "geo', /damaged/, {}, 'geojson'],
 ])('%s: the response says what is wrong', async (_, data, message, options, filetype) => {

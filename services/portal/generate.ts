@@ -42,7 +42,8 @@ const generate: Operation = (server, { context: { database } }) => {
       )
     const file = request.uploads.find(({ field }) => field === 'file')
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
-    const isZip = file.data.subarray(0, 2).toString() === 'PK'
+    // A table can start with the title "PK", too.
+    const isZip = file.data.subarray(0, 2).toString() === 'PK' && file.data[2] < 8
     if (isZip !== (type === 'shapefile'))
       throw new ServiceFault(
         400,
