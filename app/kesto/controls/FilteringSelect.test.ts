@@ -60,6 +60,19 @@ test('leaving the field selects the best match or restores the selection, and Es
   expect(change.mock.calls).toEqual([[3], [undefined]])
 })
 
+test('a text that is in the list is selected even if it comes after one that differs only in case or accents', async () => {
+  const labels = ['MULLER', 'Muller', 'Müller']
+  const { select } = open({ entries: labels.map((label, value) => ({ value, label })) })
+  for (const [value, label] of labels.entries()) {
+    await userEvent.fill(field, label)
+    await userEvent.keyboard('{Tab}')
+    expect(select.getValue()).toBe(value)
+  }
+  await userEvent.fill(field, 'Muller')
+  select.inputNode.blur()
+  expect(select.getValue()).toBe(1)
+})
+
 test("a value that isn't in the list is shown, but is valid only with `keepsUnlisted`", async () => {
   const { select } = open({ value: 77 })
   expect([select.inputNode.value, select.isValid()]).toEqual(['77', false])

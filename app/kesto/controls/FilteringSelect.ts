@@ -194,7 +194,9 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     const { empty = kestoNls.filteringSelect.empty } = this.#options
     this.#list.open(this.inputNode)
     const labels = this.#matches.map((index) => this.#entries[index]!.label)
-    this.#list.show(labels, { selectedIndex, activeIndex: typed.trim() ? 0 : selectedIndex, empty })
+    // A list can have both "Muller" and "Müller".
+    const typedIndex = Math.max(0, labels.indexOf(typed.trim()))
+    this.#list.show(labels, { selectedIndex, activeIndex: typed.trim() ? typedIndex : selectedIndex, empty })
     this.inputNode.ariaExpanded = 'true'
     this.updateActiveDescendant()
   }
@@ -226,7 +228,9 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     if (typed === '' && !this.required) this.select(undefined)
     else if (typed !== this.selectedLabel)
       this.select(
-        this.#entries[this.#foldedLabels.indexOf(fold(typed.trim()))] ?? this.resolveUnlisted(typed),
+        this.#entries.find(({ label }) => label === typed.trim()) ??
+          this.#entries[this.#foldedLabels.indexOf(fold(typed.trim()))] ??
+          this.resolveUnlisted(typed),
       )
     else this.close()
   }
