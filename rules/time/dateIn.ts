@@ -3,7 +3,8 @@ export type Order = 'day' | 'month'
 
 /** Characters in a date, with everything that programs add. Searching longer text would take too long. */
 const maxLength = 80
-const numericDate = /^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d\d)\b/
+/** Some languages write "13. 6. 2023", with or without a period at the end. */
+const numericDate = /^(\d{1,2})([-/.])\s?(\d{1,2})\2\s?(\d{4}|\d\d)\b\.?/
 /** In English, which services and programs use: "5 Jun 23", "Jun 5, 2023", "2023-Jun-05" or "June 2023". */
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const numberPattern = '(\\d{4}|\\d\\d?)'
@@ -11,9 +12,9 @@ const namedMonthDate = new RegExp(
   `^${numberPattern}?[\\s./-]*(${months.join('|')})[a-z]*[\\s.,/-]*${numberPattern}?(?:[\\s,/-]+${numberPattern})?$`,
   'i',
 )
-/** The time. It can be before, after, or within the date. */
+/** The time. It can be before, after, or within the date. After a year, it can have a period, as in "2023 14.30". */
 const timePattern =
-  /(?:^|[\sT])(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|[ECMP][SD]T|(?:UTC?|GMT)?[+-]\d\d?(?::?\d\d)?|UTC?|GMT)?(?=\s|$)/i
+  /(?:^|[\sT])(\d\d?)(?::|(?<=\d{4}\s\d\d?)\.)(\d\d)(?::(\d\d)(?:[.,](\d{1,3})\d*)?)?\s*(?:([ap])\.?m\.?)?\s*(Z|[ECMP][SD]T|(?:UTC?|GMT)?[+-]\d\d?(?::?\d\d)?|UTC?|GMT)?(?=\s|$)/i
 /** The time zones that browsers know by name. */
 const zones: Record<string, string> = {
   ...{ EST: '-05:00', CST: '-06:00', MST: '-07:00', PST: '-08:00' },
@@ -53,10 +54,15 @@ export function orderIn(cells: string[]): Order | undefined {
   return isDayFirst === isMonthFirst ? undefined : isDayFirst ? 'day' : 'month'
 }
 
-/** Whether all cells contain full dates that can't be mistaken for other dates or for anything else. */
+/**
+ * Whether all cells contain full dates that can't be mistaken for other dates or for anything else. Those with a period
+ * after the year or the hour don't count, because existing tables have them as text.
+ */
 export function areDates(cells: string[]): boolean {
   const isDate = (cell: string) =>
-    /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([/.])\d\d?\2\d{4}\b|\d\d-\d\d-\d{4}\b)/.test(cell) && dateIn(cell)
+    /^(\d{4}[-/]\d\d?[-/]\d|\d\d?([/.])\d\d?\2\d{4}\b|\d\d-\d\d-\d{4}\b)/.test(cell) &&
+    !/\d{4}(\s\d\d?)?\./.test(cell) &&
+    dateIn(cell)
   if (!cells.length || !cells.every(isDate)) return false
   const ambiguous = cells.filter((cell) => /^\d\d?[-/]/.test(cell))
   return !ambiguous.length || orderIn(ambiguous) !== undefined
