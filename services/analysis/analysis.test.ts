@@ -1013,12 +1013,14 @@ test('analyses read all records of other servers, however few come at once', asy
 })
 
 test('fields keep their names, even in saved results, unless the database reserves them', async () => {
-  const names = ['a', 'name', 'Value', 'feature', 'xmin', 'Item desc', 'end ']
-  names.push('Width, m', 'Width, m, new', 'a,name')
-  const attributes = Object.fromEntries(names.map((name, index) => [name, index]))
+  const names = 'a;name;Value;feature;xmin;Width, m;a,name;Width, m, new;Item desc;end '.split(';')
+  const attributes = {
+    ...Object.fromEntries(names.map((name, index) => [name, index])),
+    'Street name': 'Oak',
+  }
   const features = [{ geometry: { x: 0, y: 0 }, attributes }]
   const parameters = { inputLayer: { features, spatialReference }, distances: [1] }
-  const expected = Object.fromEntries(names.map((name, index) => [name.replace('xmin', 'XMIN'), index]))
+  const expected = JSON.parse(JSON.stringify(attributes).replace('xmin', 'XMIN'))
   const { bufferLayer } = await run('CreateBuffers', parameters)
   expect(rowsOf(bufferLayer)).toEqual([{ OBJECTID: 1, ...expected, BUFF_DIST: 1 }])
   const saving = { ...parameters, distances: [0.125], outputName: 'Names' }
@@ -1030,6 +1032,8 @@ test('fields keep their names, even in saved results, unless the database reserv
   const response = await post(`${url}/0/query`, {
     token,
     where: 'a = 0',
+    // Finds it in the first text field.
+    text: 'oak',
     outFields: Object.keys(expected).join(),
     orderByFields: 'Item desc,Width, m, new DESC,end  DESC',
   })

@@ -1,5 +1,6 @@
 import { findFieldByName } from '../../rules/where/readClause'
 import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import type { Field } from '../database/Table'
 import type { GeometryJson } from '../geometry/json'
@@ -24,7 +25,9 @@ export async function readSelection(
   return {
     where: [
       where,
-      displayField ? `UPPER(${displayField}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined,
+      displayField
+        ? `UPPER(${quote(displayField)}) LIKE UPPER('%${text.replaceAll("'", "''")}%')`
+        : undefined,
     ],
     objectIds: objectIds?.trim() ? readIds(objectIds) : undefined,
     area: parameters.geometry?.trim() ? await readSearchArea(database, parameters) : undefined,
