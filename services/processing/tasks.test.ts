@@ -1,4 +1,5 @@
 import { expect, inject, test } from 'vitest'
+import { writeRaster } from '../formats/GeoRaster'
 
 const root = inject('services')
 const services = `${root}/server/rest/services`
@@ -176,6 +177,17 @@ test('a profile follows its line around corners and through all of its parts', a
   expect(Length.distance / 3).toBeCloseTo(500, -1)
   expect(meters).toEqual([0, 1, 2, 3].map((part) => expect.closeTo((part * Length.distance) / 3, -1)))
   expect(Points.features).toHaveLength(4)
+  const raster = writeRaster({
+    values: [1_234_567],
+    width: 1,
+    height: 1,
+    corner: [-2e7, 2e7],
+    cellSize: [4e7, 4e7],
+    wkid: 3857,
+  })
+  const { itemID } = (await upload(raster, 'codes.tif')).item
+  const Surface = JSON.stringify({ itemID })
+  expect((await execute(`${analysis}/DrawProfile`, { ...parameters, Surface })).Highest).toBe(1_234_567)
 })
 
 test('two buildings that are too close together are found from either of them', async () => {

@@ -129,6 +129,8 @@ export default task({
   },
 })
 
+/** Rounds to five digits, but keeps those before the decimal point. */
 function round(value: number | null | undefined): number | null {
-  return value == null ? null : Number(value.toPrecision(5))
+  if (value == null) return null
+  return Math.abs(value) < 1e5 ? Number(value.toPrecision(5)) : Math.round(value)
 }
