@@ -542,6 +542,12 @@ test('merged layers keep all their fields', async () => {
     mergeLayer: { fields, ...tableOf({ PLANTED: 2024 }) },
   })
   expect(years.mergedLayer.layerDefinition.fields).toContainEqual(expect.objectContaining(fields[0]))
+  const text = '1970-01-01T00:00:00.000Z'
+  const dates = await run('MergeLayers', {
+    inputLayer: { fields: [{ name: 'SEEN', type: 'corvaneFieldTypeDate' }], ...tableOf({ SEEN: 0 }) },
+    mergeLayer: tableOf({ SEEN: text }),
+  })
+  expect(rowsOf(dates.mergedLayer)).toMatchObject([{ SEEN: text }, { SEEN: text }])
   const mixedMerge = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
   await expect(mixedMerge).rejects.toThrow('aren’t the same type of layer')
 })

@@ -50,7 +50,12 @@ export default tool({
         const field = inputFields.find((other) => keyOf(other) === keyOf(mergedField))
         if (!field) return 'NULL'
         if (mergedField.type !== 'corvaneFieldTypeString') return quote(field.name)
-        const text = `${quote(field.name)}::text`
+        const column = quote(field.name)
+        // Extracted files have dates in this form, and may be merged with the layer that they come from.
+        const text =
+          field.type === 'corvaneFieldTypeDate'
+            ? `to_char(${column}, 'YYYY-MM-DD"T"HH24:MI:SS.MS"Z"')`
+            : `${column}::text`
         if (!decodedFields.has(mergedField)) return text
         return `coalesce(${values.add(codesOf(field), 'jsonb')}->>${text}, ${text})`
       })
