@@ -40,7 +40,8 @@ export default tool({
       // Fields of different types need a type that can hold both.
       else if (match.type !== field.type) {
         match.type = commonType(match, field)
-        if (match.type !== 'corvaneFieldTypeInteger') match.domain = undefined
+        // If both have a list of codes, it is the same.
+        if (match.type !== 'corvaneFieldTypeInteger' && !field.domain) match.domain = undefined
       } else match.length = Math.max(match.length ?? 0, field.length ?? 0) || undefined
     }
     const isMixed = first.geometryType !== second.geometryType
