@@ -21,11 +21,13 @@ export default async function readRaster(name: string, data: Uint8Array): Promis
     if (width * height > maxCells) throw createFault(`has more than ${maxCells.toLocaleString('en')} cells`)
     if (!isSupportedCompression(image.fileDirectory.getValue('Compression')))
       throw createFault('has an unsupported compression. Save it with Deflate or LZW')
-    const { ProjectedCSTypeGeoKey, GeographicTypeGeoKey } = image.getGeoKeys() ?? {}
+    const { ProjectedCSTypeGeoKey, GeographicTypeGeoKey, GTRasterTypeGeoKey } = image.getGeoKeys() ?? {}
     const wkid = Number(ProjectedCSTypeGeoKey ?? GeographicTypeGeoKey)
     if (!wkid || wkid === 32767) throw createFault('doesn’t have an EPSG code for its spatial reference')
     const [x, y] = image.getOrigin()
-    const [cellWidth, cellHeight] = image.getResolution()
+    const [cellWidth, cellHeight] = image.getResolution().map(Math.abs)
+    // The origin is a corner, or the center of the first cell, as in many elevation models.
+    const offset = GTRasterTypeGeoKey === 2 ? 0.5 : 0
     const values = await valuesOf(image, data.length)
     const noData = image.getGDALNoData() ?? undefined
     return {
@@ -33,9 +35,10 @@ export default async function readRaster(name: string, data: Uint8Array): Promis
       width,
       height,
       wkid,
-      noData,
-      corner: [x, y],
-      cellSize: [cellWidth, Math.abs(cellHeight)],
+      // The header can have more digits than the cells.
+      noData: noData && values instanceof Float32Array ? Math.fround(noData) : noData,
+      corner: [x - offset * cellWidth, y + offset * cellHeight],
+      cellSize: [cellWidth, cellHeight],
     }
   } catch (error) {
     throw error instanceof ServiceFault ? error : createFault('is damaged or has no location')
