@@ -1,7 +1,7 @@
 import { existsSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import { PGlite } from '@electric-sql/pglite'
+import { PGlite, types } from '@electric-sql/pglite'
 import { grids } from './grids.mjs'
 import { getFlags, interruptExtension, takeFailure } from './interrupting.mjs'
 import { postgis } from './postgis.mjs'
@@ -24,6 +24,8 @@ const database = await PGlite.create({
     ...(exists && { interrupting: interruptExtension }),
     ...(!isTemporary && { syncing }),
   },
+  // As in the database itself, times are in UTC. By default, they would be in the machine's time zone.
+  parsers: { [types.TIMESTAMP]: (text) => new Date(`${text}Z`) },
   startParams: isTemporary
     ? [...PGlite.defaultStartParams, '-c', 'shared_buffers=4MB']
     : [...syncingParameters(PGlite.defaultStartParams), '-c', 'max_prepared_transactions=100'],

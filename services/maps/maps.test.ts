@@ -272,4 +272,12 @@ describe('identify and find', () => {
     expect(part.results[0].foundFieldName).toBe('NAME')
     expect((await postForm(`${unitedStates}/find`, { ...search, searchText: "'; %" })).results).toEqual([])
   })
+
+  test("returns the same dates as a query, whatever the machine's time zone", async () => {
+    const traffic = unitedStates.replace('UnitedStates', 'Transportation/Traffic')
+    const search = { layers: '0', searchFields: 'OBJECTID', searchText: '1', contains: false, sr: 4326 }
+    const [{ attributes }] = (await postForm(`${traffic}/find`, search)).results
+    const { features } = await postForm(`${traffic}/0/query`, { objectIds: '1', outFields: 'HAPPENED' })
+    expect(attributes.HAPPENED).toBe(features[0].attributes.HAPPENED)
+  })
 })
