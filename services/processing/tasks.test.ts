@@ -153,6 +153,11 @@ test('point density is available as a GeoTIFF and on a map, and a profile can fo
   // radius and volume.
   expect(Highest).toBeCloseTo(3 / (Math.PI * 0.25 ** 2), 0)
 
+  const attributes = { POP: 0, pop: 1 }
+  const Points = JSON.stringify({ features: [{ geometry: center, attributes }], spatialReference: degrees })
+  const weighted = await execute(`${density}/MapDensity`, { Points, Weight: 'pop' })
+  expect(weighted.Highest).toBeGreaterThan(0)
+
   const { itemID } = (await upload('no raster', 'heights.tif')).item
   const failed = post(`${analysis}/DrawProfile/execute`, { Line, Surface: JSON.stringify({ itemID }) })
   expect(await failed).toMatchObject({ error: { code: 400, message: '"heights.tif" isn\'t a GeoTIFF.' } })

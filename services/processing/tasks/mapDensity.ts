@@ -1,3 +1,4 @@
+import keyIn from '../../../rules/fields/keyIn'
 import AnalysisThread from '../../analysis/AnalysisThread'
 import { marker, simple } from '../../catalog/symbols'
 import { writeRaster } from '../../formats/GeoRaster'
@@ -128,12 +129,11 @@ export default task({
   },
 })
 
-function weightOf(attributes: object = {}, field?: string): number {
+function weightOf(attributes: Record<string, unknown> = {}, field?: string): number {
   if (!field) return 1
-  const [, value] =
-    Object.entries(attributes).find(([name]) => name.toLowerCase() === field.toLowerCase()) ?? []
-  if (value === undefined) throw new ServiceFault(400, `The points have no field "${field}".`)
-  return Math.max(0, Number(value) || 0)
+  const key = keyIn(attributes, field)
+  if (key === undefined) throw new ServiceFault(400, `The points have no field "${field}".`)
+  return Math.max(0, Number(attributes[key]) || 0)
 }
 
 function round(value: number): number {
