@@ -10,6 +10,7 @@ const layer = {
     { name: 'BUILT', type: 'corvaneFieldTypeDate' },
     { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: coded('Bad', 'Good') },
     { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+    { name: 'Width (m)', type: 'corvaneFieldTypeDouble' },
   ],
   typeIdField: 'KIND',
   types: [{ id: 7, name: 'Oak', domains: { STATE: coded('Felled', 'Green') } }],
@@ -22,12 +23,14 @@ const attributes = {
   PEOPLE: 12345.5,
   YEAR: 1954,
   Größe: 4,
+  'Width (m)': 0.5,
 }
 const textOf = (label: LabelClass, extra = {}, language = 'en', timeZone = 'UTC') =>
   readLabel(label, layer, { language, timeZone })({ ...attributes, ...extra }).replace(/[^\S\n\u2028]/g, ' ')
 
 test.each([
   ['[state], {Größe} m', 'Good, 4 m', ['state', 'Größe']],
+  ['{Width (m)} [sq. m]', '0.5 [sq. m]', ['Width (m)', 'sq. m']],
   ['"No. " + $feature.OBJECTID + ", " + [state]', 'No. 12345, Good', ['OBJECTID', 'state']],
   ['"No. " CONCAT [KIND]', 'No. 2', ['KIND']],
   ['[KIND] CONCAT NEWLINE CONCAT [STATE]', '2\nGood', ['KIND', 'STATE']],
@@ -60,6 +63,9 @@ test('only features that match the label class get a label, with the names of th
   expect(textOf(label)).toBe('')
   expect(textOf(label, { KIND: 7 })).toBe('Oak: Green')
   expect(labelFields([label])).toContain('KIND')
+  const quoted = { ...label, where: '"Width (m)" < 1 AND KIND = 2' }
+  expect(textOf(quoted)).toBe('2: Good')
+  expect(labelFields([quoted])).toContain('Width (m)')
   expect(() => textOf({ ...label, where: 'KIND ==' })).toThrow()
 })
 

@@ -1,5 +1,5 @@
 import fieldText from '../fields/fieldText'
-import type { DescribedFields } from '../fields/getCodedValueName'
+import { type DescribedFields, fieldOf } from '../fields/getCodedValueName'
 import keyIn from '../fields/keyIn'
 import type { LocaleOptions } from '../texts/formats'
 import readWhere from '../where/readWhere'
@@ -26,10 +26,14 @@ export default function readLabel(
 ): (attributes: Attributes) => string {
   const matchesFilter = readWhere(label.where ?? '', layer.fields ?? [])
   const parts = partsOf(label)
+  const valueText = (attributes: Attributes, field: string) =>
+    fieldText(attributes, keyIn(attributes, field) ?? '', layer, localeOptions)
   const textOf = (attributes: Attributes, part: Part) =>
     typeof part === 'string'
-      ? part
-      : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, localeOptions)
+      ? part.replace(bracketPattern, (text, name) =>
+          fieldOf(layer.fields, name) ? valueText(attributes, name) : text,
+        )
+      : valueText(attributes, part.field)
   return (attributes) =>
     matchesFilter(attributes)
       ? parts
@@ -51,11 +55,17 @@ function wrapLines(name: string): string {
 /** The fields that labels use. The list can also contain words that aren't fields. */
 export function labelFields(labels: LabelClass[] | null | undefined): string[] {
   return (labels ?? []).flatMap((label) => [
-    ...partsOf(label).flatMap((part) => (typeof part === 'string' ? [] : part.field)),
-    ...((label.where ?? '').match(/[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []),
+    ...partsOf(label).flatMap((part) =>
+      typeof part === 'string' ? [...part.matchAll(bracketPattern)].map(([, name]) => name!) : part.field,
+    ),
+    ...((label.where ?? '').match(/"[^"]+"|[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []).map((name) =>
+      name.replaceAll('"', ''),
+    ),
   ])
 }
 
+/** Text in brackets is only a field, such as "Width (m)", if the layer has one with this name. */
+const bracketPattern = /[[{]([^[\]{}]+)[\]}]/g
 const fieldSource =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
     .source
