@@ -190,6 +190,7 @@ test.each([
     ['10.5', '8.67'],
   ],
   ['numbers with one decimal', [[8.1, 8.2, 8.2], [8.2]], ['8.17', '8.2']],
+  ['densities of a few places in a large country', [[2e-7, 4e-7], [4e-7]], ['0.0000003', '0.0000004']],
   [
     'equal averages',
     [

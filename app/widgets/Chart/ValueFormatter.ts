@@ -92,14 +92,18 @@ const maxDecimalPlaces = 6
 
 /** The largest number of decimals in the values. */
 function countDecimalPlaces(features: { attributes: Attributes }[], name: string): number {
+  const values = features.flatMap(({ attributes }) =>
+    Number.isFinite(attributes[name]) ? attributes[name] : [],
+  )
+  const largest = (values as number[]).reduce((max, value) => Math.max(max, Math.abs(value)), 0)
+  // With six decimals, all densities of a few places in a large country would be 0.
+  const maxPlaces = Math.min(20, Math.max(maxDecimalPlaces, 3 - Math.ceil(Math.log10(largest || 1))))
   let places = 0
-  for (const { attributes } of features) {
-    const value = attributes[name]
-    if (typeof value !== 'number' || Number.isInteger(value)) continue
+  for (const value of values as number[]) {
     // Twelve digits are few enough to drop floating-point errors.
-    const digits = String(Number(value.toPrecision(12))).split('.')[1] ?? ''
-    places = Math.max(places, /e/.test(digits) ? maxDecimalPlaces : digits.length)
-    if (places >= maxDecimalPlaces) return maxDecimalPlaces
+    const [mantissa = '', exponent = 0] = String(Number(value.toPrecision(12))).split('e')
+    places = Math.max(places, (mantissa.split('.')[1] ?? '').length - Number(exponent))
+    if (places >= maxPlaces) return maxPlaces
   }
   return places
 }
