@@ -566,6 +566,13 @@ test('conditions find existing locations and derive new ones', async () => {
   expect(await find({ selectingLayer: 1, spatialRel: 'notIntersects' })).toEqual([10, 20, 30])
   expect(await find({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
   await expect(find({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
+  // This town is 14 km from the long side of a country, as the map shows it.
+  const close = await run('FindExistingLocations', {
+    analysisLayer: points('Towns', [[2000, 5980]]),
+    inputLayers: [squares('Country', [[0, 6000, 4000, 0]])],
+    expressions: [{ ...near, distance: 20 }],
+  })
+  expect(rowsOf(close.resultLayer)).toHaveLength(1)
   const { resultLayer } = await run('DeriveNewLocations', {
     ...parameters,
     expressions: [{ ...near, distance: 0.5 }, { where: 'VALUE < 100' }],

@@ -32,6 +32,14 @@ export function toGeography(shape: string): string {
   return `ST_Transform(${shape}, 4326)::geography`
 }
 
+/**
+ * Adds vertices to long sides. On the ellipsoid, the shortest line between two distant corners isn't the straight side
+ * that the map shows.
+ */
+export function withStraightSides(shape: string): string {
+  return `ST_Segmentize(${shape}, 50000)`
+}
+
 /** Meters on the map from its center to the date line. */
 export const halfWorld = Math.PI * 6378137
 

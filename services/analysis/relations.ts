@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { lengthUnits, mayBeNear, readDistances, toGeography } from './places'
+import { lengthUnits, mayBeNear, readDistances, toGeography, withStraightSides } from './places'
 
 /** The possible relationships between the locations of two records. */
 export const relations = [
@@ -34,7 +34,8 @@ export default function createRelationCondition(
   // Without the cast, the embedded database estimates how many pairs of records match, and fails if the layers are too
   // far apart for any match.
   if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
-  return `(${mayBeNear(other, one, String(meters))} AND ST_DWithin(${toGeography(one)}, ${toGeography(other)}, ${meters}))`
+  const [geography, otherGeography] = [one, other].map((shape) => toGeography(withStraightSides(shape)))
+  return `(${mayBeNear(other, one, String(meters))} AND ST_DWithin(${geography}, ${otherGeography}, ${meters}))`
 }
 
 /** The distance in meters, for a relationship that needs one. */

@@ -17,6 +17,7 @@ import {
   segmentsWithin,
   squareMetersIn,
   toGeography,
+  withStraightSides,
 } from './places'
 import { withColumnNames } from './readLayer'
 import { createShadedRenderer } from './surface'
@@ -30,9 +31,6 @@ export interface SummaryOptions {
   /** Whether to keep areas with nothing in them. */
   keepsEmpty: boolean
 }
-
-/** The meters on the map up to which a side is practically straight on the ellipsoid, too. */
-const maxSide = 50_000
 
 /**
  * Counts and measures the features of a layer within each area. A feature that is partly inside counts for that part.
@@ -55,12 +53,8 @@ export default async function summarize(
             ? decimal('SUM_LENGTH', `Length (${formatUnit(unit)})`)
             : decimal('SUM_AREA', `Area (${formatUnit(unit)})`),
         ]
-  // On the ellipsoid, the shortest line between two distant corners leaves the straight side that the map shows. So
-  // areas get more vertices there.
   const sizeOf = (shape: string) =>
-    dimension === 2
-      ? `ST_Length(${toGeography(shape)})`
-      : `ST_Area(${toGeography(`ST_Segmentize(${shape}, ${maxSide})`)})`
+    dimension === 2 ? `ST_Length(${toGeography(shape)})` : `ST_Area(${toGeography(withStraightSides(shape))})`
   const factor = unit && sizeFields.length ? (dimension === 2 ? metersIn(unit) : squareMetersIn(unit)) : 1
   /** A point is either inside or outside. A line or an area counts only with the part that is inside. */
   const selection =
