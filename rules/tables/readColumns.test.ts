@@ -16,6 +16,12 @@ test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
     [1137, 12.5, -0.25, null],
   ],
   [
+    'numbers with spaces or apostrophes between the thousands',
+    'number',
+    ['1 234 567,50', '-2\u202f000', "1'000", '12 34'],
+    [1234567.5, -2000, 1000, null],
+  ],
+  [
     'dates as text if the column’s kind isn’t specified',
     undefined,
     ['15-6-2023', '31/12/2025'],

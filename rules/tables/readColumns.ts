@@ -25,7 +25,7 @@ export default function readColumns(columns: ColumnInput[], cellSeparator: strin
   const decimalSeparators = findDecimalSeparators(
     columns.map((column) =>
       column.kind === 'number'
-        ? { ...column, values: column.values.map(stripLeadingZeros).filter(isNumber) }
+        ? { ...column, values: column.values.map(simplifyNumber).filter(isNumber) }
         : column,
     ),
     cellSeparator,
@@ -48,16 +48,22 @@ export default function readColumns(columns: ColumnInput[], cellSeparator: strin
     return {
       kind,
       read: (cell) => {
-        const number = cell ? read(stripLeadingZeros(cell)) : Number.NaN
+        const number = cell ? read(simplifyNumber(cell)) : Number.NaN
         return Number.isNaN(number) ? null : number
       },
     }
   })
 }
 
-/** Removes leading zeros, which matter in codes, but not in a column of numbers. */
-function stripLeadingZeros(cell: string): string {
-  return cell.replace(/^(-?)\+?0+(?=\d)/, '$1').replace(/^\+/, '')
+/**
+ * Removes what matters in codes, but not in a column of numbers: leading zeros, and spaces or apostrophes between the
+ * thousands, as in French and Swiss tables.
+ */
+function simplifyNumber(cell: string): string {
+  return cell
+    .replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '')
+    .replace(/^(-?)\+?0+(?=\d)/, '$1')
+    .replace(/^\+/, '')
 }
 
 function isNumber(cell: string): boolean {
