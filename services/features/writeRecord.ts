@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import fieldNameMatcher from '../../rules/fields/fieldNameMatcher'
 import { domainOf } from '../../rules/fields/getCodedValueName'
 import isAllowed from '../../rules/fields/isAllowed'
 import type { LayerEntry, TypeEntry } from '../catalog/types'
@@ -181,18 +182,19 @@ function typeIn({ types }: LayerEntry, typeId: unknown): TypeEntry | undefined {
 
 function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, stored?: State): Cells {
   const cells: Cells = {}
+  // A table can have the fields "NAME" and "name".
+  const fieldNameOf = fieldNameMatcher((layer.fields ?? []).map(({ name }) => name))
   const attributes = new Map(
-    Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
+    Object.entries(feature.attributes ?? {}).map(([name, value]) => [fieldNameOf(name), value]),
   )
   const { typeIdField = '' } = layer
-  const typeId = attributes.get(typeIdField.toUpperCase()) ?? stored?.[typeIdField]
+  const typeId = attributes.get(fieldNameOf(typeIdField)) ?? stored?.[typeIdField]
   const kind = typeIn(layer, typeId)
   const isSame = (one: unknown, other: unknown) => String(one) === String(other)
   const changesType = !!stored && !isSame(typeId, stored[typeIdField])
   for (const field of layer.fields ?? []) {
-    const name = field.name.toUpperCase()
-    let value = attributes.get(name)
-    attributes.delete(name)
+    let value = attributes.get(field.name)
+    attributes.delete(field.name)
     if (field.editable === false || field.axis) continue
     if (value === undefined && !stored) value = field.defaultValue ?? null
     const domain = domainOf(field, kind)
@@ -205,7 +207,7 @@ function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, st
     cells[field.name] = check(field, isAllowed(value, domain) || !hadValueBefore() ? domain : null, value)
   }
   const [unknown] = attributes.keys()
-  if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown}".`)
+  if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown.toUpperCase()}".`)
   if (layer.geometryType && feature.geometry) cells.shape = shapeOf(layer, feature.geometry, reference)
   if (layer.tracking && (!stored || Object.keys(cells).length)) {
     cells[layer.tracking.editorField] = user

@@ -1,6 +1,8 @@
+import { fieldOf } from '../../rules/fields/getCodedValueName'
+import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import { readSpatialReference } from '../geometry/references'
-import { readTime } from '../layers/parameters'
+import { readTime, splitList } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { resultOf } from './identify'
 import identifyAt from './identifyAt'
@@ -21,15 +23,13 @@ export default function registerFind(services: MapServices) {
     if (!parameters.layers?.trim()) throw new ServiceFault(400, 'The parameter "layers" is missing.')
     const reference = await readSpatialReference(database, parameters.sr || String(service.wkid ?? 102100))
     const matchesPart = parameters.contains !== 'false'
-    const names = (parameters.searchFields ?? '')
-      .toLowerCase()
-      .split(',')
-      .map((name) => name.trim())
-      .filter(Boolean)
-    const fieldsOf = (layer: (typeof service.layers)[number]) =>
-      layer.fields!.filter(({ name, type }) =>
-        names.length ? names.includes(name.toLowerCase()) : type === 'corvaneFieldTypeString',
+    const fieldsOf = ({ fields = [] }: LayerEntry) => {
+      const names = splitList(fields, parameters.searchFields)
+      const requested = names.map((name) => fieldOf(fields, name))
+      return fields.filter((field) =>
+        names.length ? requested.includes(field) : field.type === 'corvaneFieldTypeString',
       )
+    }
 
     const layers = selectLayers(service, { ...parameters, layers: `show:${parameters.layers}` }, Number.NaN)
     const found = await identifyAt(database, layers, {
