@@ -66,6 +66,17 @@ it.each([2, 3, 4, 5, 6])('a chart of %i columns labels each one at any width', a
   }
 })
 
+it('large values have short labels, unless several ticks would have the same one', async () => {
+  const labelsOf = async (...values: number[]) => {
+    const node = await show({ kind: 'line', series: [{ name: 'People', values }] })
+    const labels = [...node.querySelectorAll('.drawing text')].map(({ textContent }) => textContent)
+    chart!.destroy()
+    return labels
+  }
+  expect(await labelsOf(12_000, 240_000, 12_000)).toContain('50K')
+  expect(await labelsOf(1_204_000, 1_209_000, 1_206_500)).toContain('1,206,000')
+})
+
 it('the arrow keys move through the values, and screen readers get them as a table', async () => {
   const node = await show()
   const [onOver, onPress] = [vi.fn(), vi.fn()]

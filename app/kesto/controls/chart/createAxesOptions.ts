@@ -1,7 +1,7 @@
 import { numberFormat } from 'toolkit/formats'
 import type { Axis, ChartData } from './ChartData'
 import chartColors from './chartColors'
-import createValueScale from './createValueScale'
+import createValueScale, { type ValueScale } from './createValueScale'
 import {
   type DrawingArea,
   fontSize,
@@ -157,11 +157,13 @@ function fitLabels(names: string[], spacing: number, { height, measureText }: Dr
 }
 
 /** Formats large numbers like "20M". Those that have no short name look like "2E21". */
-function createValueFormatter({ min, max }: { min: number; max: number }): (value: number) => string {
+function createValueFormatter({ min, max, interval }: ValueScale): (value: number) => string {
   const isLarge = Math.max(-min, max) >= 10_000
-  const format = numberFormat(
-    isLarge ? { notation: 'compact', maximumFractionDigits: 2 } : { maximumFractionDigits: 10 },
-  )
+  const compact = numberFormat({ notation: 'compact', maximumFractionDigits: 2 })
+  const ticks = Array.from({ length: Math.round((max - min) / interval) + 1 }, (_, i) => min + i * interval)
+  // If a line changes little, several ticks would be "1.21M".
+  const isDistinct = new Set(ticks.map((tick) => compact.format(tick))).size === ticks.length
+  const format = isLarge && isDistinct ? compact : numberFormat({ maximumFractionDigits: 10 })
   const scientific = numberFormat({ notation: 'scientific', maximumFractionDigits: 2 })
   return (value) => (Math.abs(value) >= 1e15 ? scientific : format).format(value)
 }
