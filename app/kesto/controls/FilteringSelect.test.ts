@@ -73,6 +73,15 @@ test('a text that is in the list is selected even if it comes after one that dif
   expect(select.getValue()).toBe(1)
 })
 
+test('a number is found even if it is typed without thousands separators', async () => {
+  const { select } = open({
+    entries: [900, 1800].map((value) => ({ value, label: value.toLocaleString('en') })),
+  })
+  await userEvent.fill(field, '1800')
+  await userEvent.keyboard('{Tab}')
+  expect(select.getValue()).toBe(1800)
+})
+
 test("a value that isn't in the list is shown, but is valid only with `keepsUnlisted`", async () => {
   const { select } = open({ value: 77 })
   expect([select.inputNode.value, select.isValid()]).toEqual(['77', false])

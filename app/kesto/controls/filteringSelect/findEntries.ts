@@ -1,3 +1,5 @@
+import { numberFormat } from 'toolkit/formats'
+
 export interface Entry<Value = unknown> {
   value: Value
   label: string
@@ -22,5 +24,11 @@ export default function findEntries(foldedTexts: readonly string[], typed: strin
     if (position >= 0)
       ranks[position === 0 ? 0 : /[\p{L}\p{N}]/u.test(text[position - 1]!) ? 2 : 1].push(index)
   }
-  return ranks.flat()
+  const found = ranks.flat()
+  if (found.length) return found
+  // Users type 1800 to find "1,800".
+  const separator = fold(numberFormat({}).formatToParts(12345)[1]!.value)
+  return [...foldedTexts.keys()].filter(
+    (index) => foldedTexts[index]!.replaceAll(separator, '') === searchText,
+  )
 }
