@@ -228,6 +228,10 @@ test('rows of an uploaded table are matched to places by the best column', async
   const similar = JSON.stringify({ features: [{ attributes: { NAME: 'Downtown', name: 'Haymarket' } }] })
   const byColumn = await execute(`${reports}/JoinTable`, { Places, Rows: similar, Column: 'name' })
   expect(rowsOf(byColumn.Joined)).toMatchObject([{ PLACE: 'Haymarket' }])
+  // The map has two parts of Cyprus.
+  const cyprus = JSON.stringify({ features: [{ attributes: { code: 'CY' } }] })
+  const parts = await execute(`${reports}/JoinTable`, { Places: 'Countries by their code', Rows: cyprus })
+  expect([parts.Joined.features.length, parts.Count]).toEqual([2, 1])
   const Rows = JSON.stringify({ features: [{ attributes: { name: 'Haymarket' } }] })
   const all = await execute(`${reports}/JoinTable`, { Places, Rows, Keep_All: 'true' })
   expect(all.Joined.features).toHaveLength(9)

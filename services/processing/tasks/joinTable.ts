@@ -116,6 +116,7 @@ export default task({
       ),
     )
     matches.sort((a, b) => (a.PLACE < b.PLACE ? -1 : 1))
+    const matchedKeys = new Set(matches.map(({ key }) => key))
     // Each place is repeated for every matching row, with its whole shape.
     const minRowLength = 8 * fields.length
     checkResponseSize(
@@ -148,7 +149,8 @@ export default task({
         ...outputFields,
       ]),
       Left_Over: tableFrom(unmatchedRows, fields),
-      Count: matches.reduce((sum, { key }) => sum + (rowsByKey.get(key)?.length ?? 0), 0),
+      // Several places can have the same key, such as two parts of a country.
+      Count: rows.filter((row) => matchedKeys.has(keyOf(row[column]))).length,
     }
   },
 })
