@@ -139,7 +139,8 @@ it.each(Object.entries(officeTables))(
 
 it('columns whose names differ only in their case are told apart', async () => {
   respondWith('NAME,name,y,x\nA,7,1,2\nB,8,1,2\n')
-  const layer = await open()
+  const fields = [{ name: 'name', type: 'corvaneFieldTypeInteger' }]
+  const layer = await open({ layerDefinition: { fields } })
   const { features } = await layer.queryFeatures({ where: 'name = 7' })
   expect(features.map(({ attributes }) => attributes['NAME'])).toEqual(['A'])
 })

@@ -59,7 +59,11 @@ export default function readCsv(
     )
   }
   const coordinateColumns = { latitude: findColumn('latitude'), longitude: findColumn('longitude') }
-  const definitions = columns.map((name) => fieldOf(layerDefinition?.fields, name))
+  const definitions = columns.map((name) => {
+    const field = fieldOf(layerDefinition?.fields, name)
+    // The definition of "NAME" doesn't apply to "name" if the file has both.
+    return field && (field.name === name || !columns.includes(field.name)) ? field : undefined
+  })
   const columnCells = columns.map((name, index) => ({
     values: rows.flatMap((row) => row[name] || []),
     maxValue: maxValueIn(name, coordinateColumns),
