@@ -146,7 +146,8 @@ export default class RelationshipTable extends RecordsTable {
     const { fields, typeIdField, types } = definition
     const store = utils.generateMemoryStore(rows, this.relationship.objectIdField)
     const columns = utils.generateColumnsFromFields(this.popupInfo, fields, typeIdField, types, false)
-    this.createTable(Object.values(columns), store, rows.length, false, isComplete)
+    // Several selected records can have the same related record.
+    this.createTable(Object.values(columns), store, store.data.length, false, isComplete)
     this._currentSelectedIds = this.#request.selectedIds ?? null
     this.emit('data-loaded', {})
   }

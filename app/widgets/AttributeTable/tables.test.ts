@@ -407,3 +407,18 @@ test('all related records are shown, even if their table doesn’t specify its I
   expect(footer()).toBe(`${count} features 0 selected`)
   expect(relatedTable.grid!.rowCount).toBe(count)
 })
+
+test('a record that belongs to several selected ones is shown and counted once', async () => {
+  map = await openWebMap('demonstration')
+  const originalInfo = await findLayerInfo('comments')
+  const layer = (await originalInfo.getLayerObject()) as FeatureLayer
+  const { id, relatedTableId, name } = layer.relationships[0]!
+  const relationship = { id, relatedTableId, name, objectIdField: '' }
+  const relatedTable = addToPage(new RelationshipTable({ relationship, originalInfo, nls }))
+  const { features } = await layer.queryFeatures({ where: 'OBJECTID <= 20', outFields: ['*'] })
+  const requestIds = new Set(features.map(({ attributes }) => attributes['REQUEST_ID']))
+  expect(requestIds.size).toBeLessThan(features.length)
+  const selectedIds = features.map(({ attributes }) => attributes['OBJECTID'] as number)
+  await relatedTable.startQuery({ layer, selectedIds })
+  expect(footer()).toBe(`${requestIds.size} features 0 selected`)
+})
