@@ -137,11 +137,16 @@ export default class SummaryInfo extends InfoTab {
 
   private showTotals(): void {
     const { statistics } = this.totals!
+    const { hasOnlyMeasureDecimals } = this.parent.variant
+    const { format } = numberFormat({
+      maximumFractionDigits: 3,
+      // Densities are often smaller than 0.001.
+      ...(!hasOnlyMeasureDecimals && { maximumSignificantDigits: 3, roundingPriority: 'morePrecision' }),
+    })
     for (const [index, value] of this.totals!.values().entries()) {
       const isMeasure = /area|length/.test(statistics[index]!.type)
-      const isExact = this.parent.variant.hasOnlyMeasureDecimals ? isMeasure : value < 100
-      const rounded = isExact ? value : Math.round(value)
-      const text = numberFormat({ maximumFractionDigits: 3 }).format(rounded)
+      const isExact = hasOnlyMeasureDecimals ? isMeasure : value < 100
+      const text = format(isExact ? value : Math.round(value))
       this.valueNodes[index]!.textContent = this.isMissing[index] ? '–' : text
     }
   }

@@ -194,6 +194,22 @@ test('the average of small numbers has decimals', async () => {
   expect(figures()[1]).toBe('–')
 })
 
+test('small values such as densities are not rounded to 0', async () => {
+  const layerDefinition = {
+    geometryType: 'corvaneGeometryPoint',
+    fields: [{ name: 'DENSITY', type: 'corvaneFieldTypeDouble' }],
+  }
+  const features = [0.00004, 0.0004].map((DENSITY) => ({ geometry: oslo.toJson(), attributes: { DENSITY } }))
+  const layer = { layerDefinition, featureSet: { features } }
+  const layers = { id: 'density', title: 'Density', featureCollection: { layers: [layer] } }
+  const fields = (['sum', 'avg', 'min'] as const).map((type) => ({ type, expression: 'DENSITY' }))
+  const tabs: TabConfig[] = [{ type: 'summary', layers: 'Density', advConfig: { fields } }]
+  const widget = await open({ tabs }, { baseMap: {}, operationalLayers: [layers] })
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Density'))
+  await expect.poll(figures).toEqual(['0.00044', '0.00022', '0.00004'])
+})
+
 test('the map shows the whole buffer, without a small panel covering any of it', async () => {
   const widget = await open()
   const { map } = widget
