@@ -174,6 +174,9 @@ it('a refresh reads columns as the first load did, whatever they contain by then
   layer.refresh()
   await expect.poll(() => layer.graphics.length).toBe(1)
   expect(valuesOf()).toEqual(['7', '8', 'closed', new Date(2025, 1, 1).getTime()])
+  respondWith('Day,No,Size,Since,y,x\n7,8,+49 906 431,1/2/2025,1,2\n')
+  layer.refresh()
+  await expect.poll(() => valuesOf()[2]).toBe('+49 906 431')
 })
 
 it('a column with leading zeros becomes text on refresh, unless the map specifies numbers', async () => {

@@ -85,10 +85,13 @@ export default function readCsv(
   })
   const getValue = (row: Row, index: number) => {
     const cell = row[columns[index]!]
+    const hasType = !!definitions[index]?.type
+    // A column that was detected as numbers may contain text in a later version of the file, such as a phone number with
+    // spaces: keep it.
+    if (!hasType && cell && /\d[\s'’]\d/.test(cell)) return cell
     const value = columnTypes[index]!.read(cell)
     if (columnTypes[index]!.kind === 'date' && value) return readMoment(String(value))
-    // A column that was detected as numbers may contain text in a later version of the file: keep it.
-    return value ?? ((!definitions[index]?.type && cell) || null)
+    return value ?? ((!hasType && cell) || null)
   }
   const idField = createUniqueName('OBJECTID', (name) => columns.some((column) => isSameName(column, name)))
   const features = rows.map((row, index) => {
