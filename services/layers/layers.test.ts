@@ -235,6 +235,21 @@ test('queries return statistics and distinct values', async () => {
   ])
 })
 
+test('pages of groups contain each group once, even if many have the same value', async () => {
+  const states = new Set()
+  for (let resultOffset = 0; resultOffset < 60; resultOffset += 5) {
+    const { features } = await post('/server/rest/services/UnitedStates/MapServer/1/query', {
+      outStatistics: [{ statisticType: 'count', onStatisticField: 'OBJECTID', outStatisticFieldName: 'N' }],
+      groupByFieldsForStatistics: 'STATE_NAME',
+      orderByFields: 'N DESC',
+      resultRecordCount: 5,
+      resultOffset,
+    })
+    for (const { attributes } of features) states.add(attributes.STATE_NAME)
+  }
+  expect(states.size).toBe(56)
+})
+
 test.each([false, true])(
   'names are sorted alphabetically, even with accents; distinct values: %s',
   async (returnDistinctValues) => {

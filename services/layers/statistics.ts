@@ -158,10 +158,9 @@ function orderClause(
       )
     return withDirection(String(fields.indexOf(field) + 1), descending)
   })
-  const order = orders.length
-    ? orders
-    : columns.slice(0, defaultCount).map((_, index) => withDirection(String(index + 1), false))
-  return order.length ? `ORDER BY ${order.join(', ')}` : ''
+  // Records that are equal in this order need one, too. Otherwise, they could be on several pages or on none.
+  for (let index = 1; index <= defaultCount; index++) orders.push(withDirection(String(index), false))
+  return orders.length ? `ORDER BY ${orders.join(', ')}` : ''
 }
 
 function limitClause(parameters: Parameters, maxRecords: number): string {
