@@ -215,6 +215,10 @@ test('the nearest features are nearest on the ground, not on the map', async () 
     { FROM_ID: 70, TO_ID: 72 },
     { FROM_ID: 70, TO_ID: 68 },
   ])
+  // On the ellipsoid, the shortest line between the country's southern corners is far away from this town.
+  const country = squares('Country', [[0, 6000, 4000, 0]])
+  const town = await run('FindNearest', { analysisLayer: points('Town', [[2000, 5980]]), nearLayer: country })
+  expect(rowsOf(town.nearestLayer)).toMatchObject([{ DISTANCE: expect.closeTo(13.548, 2) }])
   const limited = await run('FindNearest', { analysisLayer: layerAt([0, 70]), nearLayer, searchCutoff: 100 })
   expect(rowsOf(limited.nearestLayer)).toEqual([])
 })

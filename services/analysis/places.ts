@@ -37,7 +37,7 @@ export function toGeography(shape: string): string {
  * that the map shows.
  */
 export function withStraightSides(shape: string): string {
-  return `ST_Segmentize(${shape}, 50000)`
+  return `ST_Segmentize(${shape}, 10000)`
 }
 
 /** Meters on the map from its center to the date line. */

@@ -3,7 +3,16 @@ import type Values from '../../layers/Values'
 import type { Point } from '../../routes/Network'
 import type AnalysisTable from '../AnalysisTable'
 import { columnsIn, dataFields, sourceIdIn } from '../fields'
-import { dimensionOf, lateral, lineBetween, mayBeNear, metersIn, readDistances, toGeography } from '../places'
+import {
+  dimensionOf,
+  lateral,
+  lineBetween,
+  mayBeNear,
+  metersIn,
+  readDistances,
+  toGeography,
+  withStraightSides,
+} from '../places'
 import { withColumnNames } from '../readLayer'
 import { routeOf } from '../routeLines'
 import tool, { layer } from '../tool'
@@ -79,23 +88,29 @@ export default tool({
       return workspace.createTable({
         ...properties,
         from: locations,
-        // The features nearest on the map determine how far to search, because others may be nearer on the ground.
+        // The features nearest on the map determine how far to search, because others may be nearer on the ground. The
+        // margin is for sides that are slightly curved there.
         select: (
           values,
         ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, ${sourceIdIn('part')}, rank, found.source_id, meters / ${metersIn(units)}, found.id
         FROM part, ${lateral(
-          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${toGeography('part.shape')}, ${toGeography('closest.shape')})))
+          `(SELECT least(${values.add(cutoff, 'float8')}, max(${distanceBetween('part.shape', 'closest.shape')}))
             FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS closest)`,
           'max_distance',
         )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, ${sourceIdIn('near')} AS source_id, meters, row_number() OVER (ORDER BY meters, near."OBJECTID") AS rank
-          FROM ${near.table} AS near, ${lateral(`ST_Distance(${toGeography('part.shape')}, ${toGeography('near.shape')})`, 'meters')}
-          WHERE ${mayBeNear('near.shape', 'part.shape', '(max_distance + 1)')} AND meters <= max_distance
+          FROM ${near.table} AS near, ${lateral(distanceBetween('part.shape', 'near.shape'), 'meters')}
+          WHERE ${mayBeNear('near.shape', 'part.shape', '(max_distance + 2)')} AND meters <= max_distance
           ORDER BY meters, near."OBJECTID" LIMIT ${count}) AS found
         ORDER BY part."OBJECTID", rank`,
       })
     }
   },
 })
+
+/** The SQL for the meters on the ground between two shapes. */
+function distanceBetween(...shapes: string[]): string {
+  return `ST_Distance(${shapes.map((shape) => toGeography(withStraightSides(shape))).join(', ')})`
+}
 
 interface SearchOptions {
   count: number
