@@ -70,6 +70,18 @@ it('keeps a layer and fields that no longer exist', async () => {
   expect((await open('demonstration', old)).getConfig()).toEqual(old)
 })
 
+it('another layer has no filter at first, even if it has a column such as 2024', async () => {
+  const layerDefinition = {
+    geometryType: 'corvaneGeometryPoint',
+    fields: [{ name: '2024', type: 'corvaneFieldTypeInteger' }],
+  }
+  const layer = { id: 'years', layerDefinition, featureSet: { features: [] } }
+  const webMap = { baseMap: {}, operationalLayers: [{ id: 'a', featureCollection: { layers: [layer] } }] }
+  const page = await open(webMap, stored)
+  selectValue(page.selectLayer, 'years')
+  expect(page.getConfig()).toMatchObject({ summaryLayer: { id: 'years', filterField: '' } })
+})
+
 it('lists the layers of a collection separately, and shows a message if there is no layer', async () => {
   const page = await open('every-kind', {})
   expect(optionTexts(page.selectLayer).slice(0, 3)).toEqual(['Sketch', 'Sketch: 1', 'Sketch: 2'])

@@ -99,7 +99,9 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
       Object.fromEntries(list.map(({ name, alias }) => [name, alias]))
     const filterFields: Record<string, string> = { '': '-', ...labelsOf(layerFields) }
     if (isStored && filterField) filterFields[filterField] ??= filterField
-    fillSelect(this.filterSelect, filterFields, filterField)
+    // The first option can be a field, because JavaScript puts names such as "2024" before all others.
+    const isListed = !!filterField && Object.hasOwn(filterFields, filterField)
+    fillSelect(this.filterSelect, filterFields, isListed ? filterField : '')
 
     const summaryFields = (isStored && fields) || []
     const numericFields = labelsOf(layerFields.filter(({ type }) => numericTypes.includes(type)))
