@@ -25,7 +25,7 @@ const values: Record<string, [string, unknown]> = {
   Holes: ['GPFeatureRecordSetLayer', points(0, 1000)],
   Depth: ['GPLong', 1234],
   Secret: ['GPString', 'x'],
-  Table: ['GPRecordSet', { features: [{ attributes: { NAME: 'One' } }] }],
+  Table: ['GPRecordSet', { features: [{ attributes: { '#': 'One' } }] }],
 }
 const resultOf = (paramName: string) => ({
   paramName,

@@ -18,9 +18,6 @@ const template = `
   <div class="table-area" data-attach-point="tableNode"></div>
 </div>`
 
-/** A field that identifies the rows, because joined records can have the same ID. */
-const rowNumberField = '#'
-
 /** Shows records in a table. */
 export default class RecordSetRenderer extends BaseResultRenderer {
   #grid: Grid
@@ -53,6 +50,9 @@ export default class RecordSetRenderer extends BaseResultRenderer {
         get: (row) => fieldText(row, name, value, format),
       }
     })
+    // Identify rows by their number, because joined records can have the same ID.
+    let rowNumberField = '#'
+    while (fields.some(({ name }) => name === rowNumberField)) rowNumberField += '#'
     const rows = records.map((record, index) => ({ ...record, [rowNumberField]: index }))
     const { noItems: empty } = kestoNls.itemSelector
     const store = new MemoryStore(rows, rowNumberField)
