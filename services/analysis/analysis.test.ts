@@ -119,6 +119,20 @@ test("a buffer's distance is right on the ellipsoid, and a buffer can cross the 
   expect(rowsOf(result.bufferLayer)).toMatchObject([{ BUFF_DIST: 28 }])
 })
 
+test('a long border is inside its buffer, as on the map', async () => {
+  const path = [
+    [0, 5e6],
+    [5e5, 5.5e6],
+  ]
+  const border = collection('Border', 'Polyline', [{ geometry: { paths: [path] }, attributes: {} }])
+  const { bufferLayer } = await run('CreateBuffers', { inputLayer: border, distances: [500] })
+  const { aggregatedLayer } = await run('AggregatePoints', {
+    pointLayer: points('Middle', [[250, 5250]]),
+    polygonLayer: bufferLayer,
+  })
+  expect(rowsOf(aggregatedLayer)).toMatchObject([{ COUNT: 1 }])
+})
+
 test('buffers can be merged, and rings leave out the inner buffer', async () => {
   const inputLayer = points('Places', [
     [0, 0],

@@ -2,7 +2,15 @@ import { decimal } from '../database/fields'
 import bufferOnEllipsoid from '../geometry/bufferOnEllipsoid'
 import type AnalysisTable from './AnalysisTable'
 import { columnsIn, dataFields } from './fields'
-import { differenceOf, dimensionOf, extractParts, lateral, unionOf, validArea } from './places'
+import {
+  differenceOf,
+  dimensionOf,
+  extractParts,
+  lateral,
+  unionOf,
+  validArea,
+  withStraightSides,
+} from './places'
 import { withColumnNames } from './readLayer'
 import type Workspace from './Workspace'
 
@@ -44,7 +52,7 @@ export function createSeparateBuffers(
       // Converting to `numeric` rounds to 15 digits. Otherwise, 900 feet would become 899.9999999999999.
       return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, (distance / ${values.add(metersPerUnit, 'float8')})::numeric::float8
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
-          FROM part, ${distances} AS distances(distance), ${lateral('ST_Transform(part.shape, 4326)', 'around')},
+          FROM part, ${distances} AS distances(distance), ${lateral(`ST_Transform(${withStraightSides('part.shape')}, 4326)`, 'around')},
             ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
           WHERE part.shape IS NOT NULL AND distance > 0) AS disks
         ORDER BY "OBJECTID", distance`
