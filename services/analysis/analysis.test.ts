@@ -1044,7 +1044,7 @@ test('analyses read all records of other servers, however few come at once', asy
 })
 
 test('fields keep their names, even in saved results, unless the database reserves them', async () => {
-  const names = 'a;name;Value;feature;xmin;Width, m;a,name;Width, m, new;Item desc;end '.split(';')
+  const names = 'a;name;Value;feature;xmin;Width, m;a,name;a, name;Width, m, new;Item desc;end '.split(';')
   const attributes = {
     ...Object.fromEntries(names.map((name, index) => [name, index])),
     'Street name': 'Oak',

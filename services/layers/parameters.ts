@@ -99,7 +99,7 @@ export function splitList(fields: Field[], text = ''): string[] {
     .sort((a, b) => b.length - a.length)
     .reduce((list, name) => {
       // If there are also fields "lat" and "lon", the first "lat,lon" means these two.
-      const isList = name.split(',').every((part) => findFieldByName(fields, part.trim()))
+      const isList = name.split(',').every((part) => fields.some((field) => field.name === part))
       const start = isList ? list.indexOf(name) + name.length : 0
       return list.slice(0, start) + list.slice(start).replaceAll(name, name.replaceAll(',', '\0'))
     }, text)
