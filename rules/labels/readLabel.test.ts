@@ -33,6 +33,7 @@ test.each([
   ['{Width (m)} [sq. m]', '0.5 [sq. m]', ['Width (m)', 'sq. m']],
   ['"No. " + $feature.OBJECTID + ", " + [state]', 'No. 12345, Good', ['OBJECTID', 'state']],
   ['"No. " CONCAT [KIND]', 'No. 2', ['KIND']],
+  ['"[KIND] No. " CONCAT [KIND]', '[KIND] No. 2', ['KIND']],
   ['[KIND] CONCAT NEWLINE CONCAT [STATE]', '2\nGood', ['KIND', 'STATE']],
   ['"No. " CONCAT [KIND] CONCAT NEWLINE CONCAT [STATE]', 'No. 2\nGood', ['KIND', 'STATE']],
   ["$feature.STATE + Text.NewLine + $feature['Größe'] + ' m'", 'Good\n4 m', ['STATE', 'Größe']],
@@ -66,6 +67,7 @@ test('only features that match the label class get a label, with the names of th
   const quoted = { ...label, where: '"Width (m)" < 1 AND KIND = 2' }
   expect(textOf(quoted)).toBe('2: Good')
   expect(labelFields([quoted])).toContain('Width (m)')
+  expect(labelFields([{ where: `PIPE = '6"' AND KIND = 2 OR PIPE = '8"'` }])).toContain('KIND')
   expect(() => textOf({ ...label, where: 'KIND ==' })).toThrow()
 })
 

@@ -15,8 +15,8 @@ export interface LabelClass {
 }
 
 type Attributes = Record<string, unknown>
-/** Literal text, or the field whose value goes here. */
-type Part = string | { field: string }
+/** Literal text, or the field whose value goes here. If there is a `text`, it replaces a field that doesn't exist. */
+type Part = string | { field: string; text?: string }
 
 /** Returns a function that gives a feature's label: empty if the feature doesn't match `where` or has no value. */
 export default function readLabel(
@@ -25,15 +25,13 @@ export default function readLabel(
   localeOptions: LocaleOptions,
 ): (attributes: Attributes) => string {
   const matchesFilter = readWhere(label.where ?? '', layer.fields ?? [])
-  const parts = partsOf(label)
-  const valueText = (attributes: Attributes, field: string) =>
-    fieldText(attributes, keyIn(attributes, field) ?? '', layer, localeOptions)
+  const parts = partsOf(label).map((part) =>
+    typeof part !== 'string' && part.text && !fieldOf(layer.fields, part.field) ? part.text : part,
+  )
   const textOf = (attributes: Attributes, part: Part) =>
     typeof part === 'string'
-      ? part.replace(bracketPattern, (text, name) =>
-          fieldOf(layer.fields, name) ? valueText(attributes, name) : text,
-        )
-      : valueText(attributes, part.field)
+      ? part
+      : fieldText(attributes, keyIn(attributes, part.field) ?? '', layer, localeOptions)
   return (attributes) =>
     matchesFilter(attributes)
       ? parts
@@ -55,21 +53,21 @@ function wrapLines(name: string): string {
 /** The fields that labels use. The list can also contain words that aren't fields. */
 export function labelFields(labels: LabelClass[] | null | undefined): string[] {
   return (labels ?? []).flatMap((label) => [
-    ...partsOf(label).flatMap((part) =>
-      typeof part === 'string' ? [...part.matchAll(bracketPattern)].map(([, name]) => name!) : part.field,
-    ),
-    ...((label.where ?? '').match(/"[^"]+"|[\p{L}_][\p{L}\p{N}_.]*/gu) ?? []).map((name) =>
-      name.replaceAll('"', ''),
+    ...partsOf(label).flatMap((part) => (typeof part === 'string' ? [] : part.field)),
+    ...[...(label.where ?? '').matchAll(wherePattern)].map(
+      ([word, name]) => name?.replaceAll('""', '"') ?? word,
     ),
   ])
 }
 
-/** Text in brackets is only a field, such as "Width (m)", if the layer has one with this name. */
-const bracketPattern = /[[{]([^[\]{}]+)[\]}]/g
+/** Texts, names in quotation marks, and words. Texts come first, because they can contain quotation marks: '6"'. */
+const wherePattern = /'[^']*'|"((?:[^"]|"")+)"|[\p{L}_][\p{L}\p{N}_.]*/gu
 const fieldSource =
   /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
     .source
 const fieldPattern = new RegExp(fieldSource, 'gu')
+/** Any other text in brackets can be the name of a field, too, such as "Width (m)". */
+const templatePattern = new RegExp(`${fieldSource}|[[{](?<longName>[^[\\]{}]+)[\\]}]`, 'gu')
 const tokenPattern = new RegExp(`${fieldSource}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
 /** What can join fields and quoted text in an expression. */
 const operatorPattern = /\bCONCAT\b|\breturn\b|[\s+&;]/g
@@ -77,7 +75,7 @@ const operatorPattern = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 function partsOf({ labelExpressionInfo: info, labelExpression }: LabelClass): Part[] {
   for (const expression of [info?.value, info?.expression, labelExpression]) {
     if (!expression) continue
-    if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, fieldPattern)
+    if (!/"|\$feature|\bCONCAT\b|\.NewLine\b/.test(expression)) return splitAt(expression, templatePattern)
     if (!expression.replace(tokenPattern, '').replace(operatorPattern, ''))
       return splitAt(expression, tokenPattern).filter((_, index) => index % 2)
     // Expressions aren't run. If one uses a single field, show that field's value instead of the result.
@@ -94,12 +92,13 @@ function splitAt(expression: string, pattern: RegExp): Part[] {
   for (const match of expression.matchAll(pattern)) {
     const name = fieldIn(match)
     const text = match[5] ?? match[6] ?? '\n'
-    parts.push(expression.slice(end, match.index), name ? { field: name } : text)
+    const part = name ? { field: name, text: match.groups?.longName && match[0] } : text
+    parts.push(expression.slice(end, match.index), part)
     end = match.index + match[0].length
   }
   return [...parts, expression.slice(end)]
 }
 
 function fieldIn(match: RegExpExecArray): string | undefined {
-  return match.slice(1, 5).find(Boolean)
+  return match.slice(1, 5).find(Boolean) ?? match.groups?.longName
 }
