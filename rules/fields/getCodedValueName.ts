@@ -30,8 +30,9 @@ export default function getCodedValueName(
   name: string,
   { fields, typeIdField, types }: DescribedFields,
 ): string | undefined {
-  const type = typeIdField ? typeOf(attributes[keyIn(attributes, typeIdField) ?? ''], types) : undefined
-  if (type?.name && isSameField(name, typeIdField!)) return type.name
+  const typeKey = typeIdField ? keyIn(attributes, typeIdField) : undefined
+  const type = typeOf(attributes[typeKey ?? ''], types)
+  if (type?.name && keyIn(attributes, name) === typeKey) return type.name
   return nameOf(attributes[name], domainOf(fieldOf(fields, name) ?? { name }, type))
 }
 

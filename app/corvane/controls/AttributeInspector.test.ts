@@ -221,10 +221,12 @@ it('offers the choices of the selected feature type', async () => {
   const fields = [
     field('KIND', 'Integer'),
     field('SIZE', 'String', { domain: createSizeDomain('Small', 'Tall') }),
+    field('kind', 'String'),
   ]
   const definition = { typeIdField: 'KIND', types }
-  const layer = await createLayer(fields, [{ KIND: 1, SIZE: '2' }], definition)
+  const layer = await createLayer(fields, [{ KIND: 1, SIZE: '2', kind: 'old' }], definition)
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
+  expect(getRow('kind').box.value).toBe('old')
   await enter('KIND', 'Street')
   expect(changes).toEqual([['KIND', 2]])
   expect([getRow('SIZE').getSelectedText(), getRow('SIZE').note()]).toEqual([

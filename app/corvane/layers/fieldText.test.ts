@@ -26,6 +26,7 @@ const noon = Date.UTC(2020, 4, 17, 16)
 test.each([
   ['an ID, without separators', 'OBJECTID', 1234567, undefined, '1234567'],
   ['a subtype as its name', 'KIND', 4, undefined, 'Conifer'],
+  ["a field that differs from the subtype's only in case", 'Kind', 'old', undefined, 'old'],
   ['a code as its name', 'STATE', '1', undefined, 'Alive'],
   ['a code as its name in the subtype', 'LEAVES', 1, undefined, 'Needles'],
   ['a code without a name', 'STATE', 9, undefined, '9'],

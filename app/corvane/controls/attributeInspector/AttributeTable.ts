@@ -1,4 +1,4 @@
-import { domainOf, typeOf } from 'rules/fields/getCodedValueName'
+import { domainOf, fieldOf, typeOf } from 'rules/fields/getCodedValueName'
 import Control from 'toolkit/Control'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
@@ -145,7 +145,8 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
   }
 
   #isType({ fieldName }: FieldInfo): boolean {
-    return fieldName.toLowerCase() === this.#layerInfo!.typeIdField?.toLowerCase()
+    const { featureLayer, typeIdField } = this.#layerInfo!
+    return !!typeIdField && fieldOf(featureLayer.fields, typeIdField)?.name === fieldName
   }
 
   #getValueAndDraft({ fieldName }: FieldInfo): [stored: unknown, draft?: Draft] {
