@@ -1,7 +1,7 @@
 import { type Feature, type Field, numberOf, valueIn } from './attributes'
 
 /** The name that services use for a missing value. */
-const missingValue = '<Null>'
+export const missingValue = '<Null>'
 export const defaultDelimiter = ', '
 
 function keyOf(value: unknown): string {

@@ -17,7 +17,9 @@ import whenLoaded from '../../layers/whenLoaded'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map'
 import takeClicks from '../../map/takeClicks'
+import UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
 import request from '../../request'
+import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
 import GeometryService from '../../tasks/GeometryService'
 import Popup from '../Popup'
 import Upload from './attachments/Upload'
@@ -805,6 +807,27 @@ it("asks for required values that the template doesn't set, and saves the featur
   notice()!.querySelectorAll('button')[1]!.click()
   await waitForNotice()
   expect([map.infoWindow.isShowing, map.graphics.graphics.length]).toEqual([true, 2])
+})
+
+it('gives a new feature the value of its class if the layer has no templates', async () => {
+  const { layer } = await open(projectsUrl)
+  layer.templates = []
+  const classes: [value: string, field2: string | undefined, attributes: object][] = [
+    ['park', undefined, { LAND_USE: 'park' }],
+    ['<Null>', undefined, { LAND_USE: null }],
+    ['park, Quay', 'NAME', {}],
+  ]
+  for (const [value, field2, attributes] of classes) {
+    const renderer = new UniqueValueRenderer(null, 'LAND_USE', field2)
+    renderer.addValue(value, new SimpleFillSymbol())
+    layer.setRenderer(renderer)
+    editor.templatePicker.update()
+    await draw(makeSquare(100))
+    // The form asks for the required name.
+    await vi.waitUntil(() => map.graphics.graphics.length)
+    expect(map.graphics.graphics[0]!.attributes).toEqual(attributes)
+    ;(editor.attributeInspector.deleteBtn.domNode.nextElementSibling as HTMLElement).click()
+  }
 })
 
 it('a retried drawing opens the form for required values only while the editor is in use', async () => {

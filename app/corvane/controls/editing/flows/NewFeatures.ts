@@ -1,3 +1,4 @@
+import { missingValue } from 'rules/drawing/classes'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
@@ -266,9 +267,12 @@ export default class NewFeatures {
 /** The initial values of a new feature: those of its template, or the value of the selected class. */
 function getInitialValues({ template, symbolInfo, featureLayer }: SelectedTemplate): Attributes {
   const { renderer } = featureLayer!
-  const field = renderer instanceof UniqueValueRenderer && renderer.attributeField
+  const { value } = symbolInfo ?? {}
+  // Classes by several fields have no single value to use.
+  const field =
+    renderer instanceof UniqueValueRenderer && !renderer.attributeField2 && renderer.attributeField
   const classValue =
-    typeof field === 'string' && symbolInfo?.value != null ? { [field]: symbolInfo.value } : {}
+    typeof field === 'string' && value != null ? { [field]: value === missingValue ? null : value } : {}
   return template?.prototype?.attributes ?? classValue
 }
 
