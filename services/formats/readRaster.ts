@@ -25,7 +25,7 @@ export default async function readRaster(name: string, data: Uint8Array): Promis
     const wkid = Number(ProjectedCSTypeGeoKey ?? GeographicTypeGeoKey)
     if (!wkid || wkid === 32767) throw createFault('doesn’t have an EPSG code for its spatial reference')
     const [x, y] = image.getOrigin()
-    const [cellWidth, cellHeight] = image.getResolution().map(Math.abs)
+    const [cellWidth, cellHeight] = image.getResolution()
     // The origin is a corner, or the center of the first cell, as in many elevation models.
     const offset = GTRasterTypeGeoKey === 2 ? 0.5 : 0
     const values = await valuesOf(image, data.length)
@@ -37,8 +37,8 @@ export default async function readRaster(name: string, data: Uint8Array): Promis
       wkid,
       // The header can have more digits than the cells.
       noData: noData && values instanceof Float32Array ? Math.fround(noData) : noData,
-      corner: [x - offset * cellWidth, y + offset * cellHeight],
-      cellSize: [cellWidth, cellHeight],
+      corner: [x - offset * cellWidth, y + offset * Math.abs(cellHeight)],
+      cellSize: [cellWidth, Math.abs(cellHeight)],
     }
   } catch (error) {
     throw error instanceof ServiceFault ? error : createFault('is damaged or has no location')
