@@ -74,12 +74,14 @@ test('a text that is in the list is selected even if it comes after one that dif
 })
 
 test('a number is found even if it is typed without thousands separators', async () => {
-  const { select } = open({
-    entries: [900, 1800].map((value) => ({ value, label: value.toLocaleString('en') })),
-  })
-  await userEvent.fill(field, '1800')
-  await userEvent.keyboard('{Tab}')
-  expect(select.getValue()).toBe(1800)
+  const labels = ['900', '1,800', '2,5']
+  const { select } = open({ entries: labels.map((label, value) => ({ value, label })) })
+  // "25" doesn't find "2,5".
+  for (const typed of ['1800', '25']) {
+    await userEvent.fill(field, typed)
+    await userEvent.keyboard('{Tab}')
+    expect(select.getValue()).toBe(1)
+  }
 })
 
 test("a value that isn't in the list is shown, but is valid only with `keepsUnlisted`", async () => {

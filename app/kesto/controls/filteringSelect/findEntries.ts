@@ -27,8 +27,7 @@ export default function findEntries(foldedTexts: readonly string[], typed: strin
   const found = ranks.flat()
   if (found.length) return found
   // Users type 1800 to find "1,800".
-  const separator = fold(numberFormat({}).formatToParts(12345)[1]!.value)
-  return [...foldedTexts.keys()].filter(
-    (index) => foldedTexts[index]!.replaceAll(separator, '') === searchText,
-  )
+  const { format } = numberFormat({ useGrouping: true })
+  const formatted = searchText.replace(/[1-9]\d{3,}/, (digits) => fold(format(Number(digits))))
+  return foldedTexts.flatMap((text, index) => (text === formatted ? index : []))
 }
