@@ -184,11 +184,12 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /** If no key is declared, a column with the key's name can mean something else, and have repeated or empty cells. */
   #avoidRepeatedIds(features: { attributes?: Record<string, unknown> | null }[]): void {
-    const isOtherColumn = () => {
-      const ids = new Set(features.flatMap(({ attributes }) => attributes?.[this.objectIdField] ?? []))
-      return ids.size > 0 && ids.size < features.length
+    const hasRepeatedIds = () => {
+      // Empty cells get the feature's position as its ID.
+      const ids = features.map(({ attributes }, index) => attributes?.[this.objectIdField] ?? index + 1)
+      return new Set(ids).size < ids.length
     }
-    while (isOtherColumn()) this.objectIdField += '_1'
+    while (hasRepeatedIds()) this.objectIdField += '_1'
   }
 
   // Printing, scale, and labels

@@ -190,3 +190,10 @@ it.each([[[7, 7, 8]], [[2, null, 8]]])(
     expect(layer.graphics.map(({ attributes }) => attributes['OBJECTID'])).toEqual(values)
   },
 )
+
+it('features without an ID get one in the column OBJECTID if it is unique', async () => {
+  const features = [{ attributes: { OBJECTID: 1 } }, { attributes: {} }, { attributes: { OBJECTID: 3 } }]
+  const layer = new FeatureLayer({ layerDefinition: { type: 'Table' }, featureSet: { features } })
+  expect(await layer.queryIds({})).toEqual([1, 2, 3])
+  expect(layer.objectIdField).toBe('OBJECTID')
+})
