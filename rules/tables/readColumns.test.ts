@@ -18,8 +18,8 @@ test.each<[string, Kind | undefined, string[], (string | number | null)[]]>([
   [
     'numbers with spaces or apostrophes between the thousands',
     'number',
-    ['1 234 567,50', '-2\u202f000', "1'000", '12 34'],
-    [1234567.5, -2000, 1000, null],
+    ['1 234 567,50', '-2\u202f000', "1'000", '12 34', '100\n200', '2024 123'],
+    [1234567.5, -2000, 1000, null, null, null],
   ],
   [
     'dates as text if the column’s kind isn’t specified',

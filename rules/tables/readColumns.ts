@@ -61,7 +61,7 @@ export default function readColumns(columns: ColumnInput[], cellSeparator: strin
  */
 function simplifyNumber(cell: string): string {
   return cell
-    .replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, '')
+    .replace(/^[+-]?\d{1,3}([\p{Zs}'’]\d{3})+(?!\d)/u, (thousands) => thousands.replace(/[\p{Zs}'’]/gu, ''))
     .replace(/^(-?)\+?0+(?=\d)/, '$1')
     .replace(/^\+/, '')
 }
