@@ -43,7 +43,7 @@ export default function readClause(
 /**
  * The field that a clause names, in any case, and with or without the name of its table in front. A file can have the
  * columns "NAME" and "name". In a copy, the second one has another name, and `sourceName` is the original. Blanks at
- * the ends of names don't matter, because lists are sent without them.
+ * the ends of names don't matter, because they are removed from the entries of lists.
  */
 export function findFieldByName<T extends { name: string; sourceName?: string }>(
   fields: T[],

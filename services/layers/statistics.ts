@@ -158,7 +158,7 @@ function orderClause(
       )
     return withDirection(String(fields.indexOf(field) + 1), descending)
   })
-  // Records that are equal in this order need one, too. Otherwise, they could be on several pages or on none.
+  // Also sort what is equal in this order. Otherwise, it could be on several pages or on none.
   for (let index = 1; index <= defaultCount; index++) orders.push(withDirection(String(index), false))
   return orders.length ? `ORDER BY ${orders.join(', ')}` : ''
 }
