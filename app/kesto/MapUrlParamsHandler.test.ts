@@ -148,16 +148,20 @@ it('finds features by the column that the URL specifies if others have a similar
     { name: 'NAME', type: 'corvaneFieldTypeString' },
     { name: 'name', type: 'corvaneFieldTypeString' },
     { name: 'NAME_1', alias: 'NAME', type: 'corvaneFieldTypeString' },
+    { name: 'STATE', alias: 'State code', type: 'corvaneFieldTypeString' },
+    { name: 'STATE_NAME', alias: 'State', type: 'corvaneFieldTypeString' },
   ]
-  const features = ['abc', 'cab', 'bca'].map(([NAME, name, NAME_1]) => ({
+  const features = ['abcbc', 'cabab', 'bcaca'].map(([NAME, name, NAME_1, STATE, STATE_NAME]) => ({
     geometry: { x: 0, y: 0 },
-    attributes: { NAME, name, NAME_1 },
+    attributes: { NAME, name, NAME_1, STATE, STATE_NAME },
   }))
   const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields }
   map.addLayer(new FeatureLayer({ layerDefinition, featureSet: { features } }, { id: 'towns' }))
   const popup = map.infoWindow as PopupBase
-  for (const column of ['NAME', 'name']) {
-    apply({ query: `towns;${column};a` })
+  // No column has both the name and the title "STATE", so the last match decides.
+  const foundColumns = { NAME: 'NAME', name: 'name', STATE: 'STATE_NAME' }
+  for (const [text, column] of Object.entries(foundColumns)) {
+    apply({ query: `towns;${text};a` })
     await expect.poll(() => popup.getSelectedFeature()?.attributes[column]).toBe('a')
   }
 })

@@ -311,9 +311,10 @@ function buildClause(
   value: string,
 ): string | undefined {
   const searchedName = fieldName.toLowerCase()
-  // A table can have the columns "NAME" and "name", or a joined one with the same title. The best match comes last.
-  const countMatches = (field: Field) => [field.name, field.alias].filter((text) => text === fieldName).length
-  const fields = layer.fields.toSorted((a, b) => countMatches(a) - countMatches(b))
+  // The last match decides. A field with exactly this name and title comes last, because a table can have the columns
+  // "NAME" and "name", or a joined one with the same title.
+  const isExact = ({ name, alias }: Field) => name === fieldName && (alias || name) === fieldName
+  const fields = layer.fields.toSorted((a, b) => Number(isExact(a)) - Number(isExact(b)))
   let clause: string | undefined
   for (const { name, alias, type } of fields) {
     if (name.toLowerCase() !== searchedName && alias?.toLowerCase() !== searchedName) continue
