@@ -146,7 +146,8 @@ export default class SummaryInfo extends InfoTab {
     for (const [index, value] of this.totals!.values().entries()) {
       const isMeasure = /area|length/.test(statistics[index]!.type)
       const isExact = hasOnlyMeasureDecimals ? isMeasure : value < 100
-      const text = format(isExact ? value : Math.round(value))
+      // Nine decimals are few enough to drop floating-point errors, such as in the sum of 0.1, 0.2, and -0.3.
+      const text = format(isExact ? Number(value.toFixed(9)) : Math.round(value))
       this.valueNodes[index]!.textContent = this.isMissing[index] ? '–' : text
     }
   }

@@ -11,7 +11,7 @@ import Query from 'corvane/tasks/query'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import getWeatherIcon, { isNight } from 'kesto/incident/getWeatherIcon'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
-import type { TabConfig } from 'kesto/incident/IncidentConfig'
+import type { Measure, TabConfig } from 'kesto/incident/IncidentConfig'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import measureMapCover from 'kesto/measureMapCover'
 import openWebMap from 'kesto/openWebMap.fixture'
@@ -194,20 +194,28 @@ test('the average of small numbers has decimals', async () => {
   expect(figures()[1]).toBe('–')
 })
 
-test('small values such as densities are not rounded to 0', async () => {
+test('small values such as densities have enough decimals, but floating-point errors are dropped', async () => {
   const layerDefinition = {
     geometryType: 'corvaneGeometryPoint',
-    fields: [{ name: 'DENSITY', type: 'corvaneFieldTypeDouble' }],
+    fields: ['DENSITY', 'CHANGE'].map((name) => ({ name, type: 'corvaneFieldTypeDouble' })),
   }
-  const features = [0.00004, 0.0004].map((DENSITY) => ({ geometry: oslo.toJson(), attributes: { DENSITY } }))
+  const records = [
+    { DENSITY: 0.00004, CHANGE: 0.1 },
+    { DENSITY: 0.0004, CHANGE: 0.2 },
+    { DENSITY: null, CHANGE: -0.3 },
+  ]
+  const features = records.map((attributes) => ({ geometry: oslo.toJson(), attributes }))
   const layer = { layerDefinition, featureSet: { features } }
   const layers = { id: 'density', title: 'Density', featureCollection: { layers: [layer] } }
-  const fields = (['sum', 'avg', 'min'] as const).map((type) => ({ type, expression: 'DENSITY' }))
+  const fields: { type: Measure; expression: string }[] = [
+    ...(['sum', 'avg', 'min'] as const).map((type) => ({ type, expression: 'DENSITY' })),
+    { type: 'sum', expression: 'CHANGE' },
+  ]
   const tabs: TabConfig[] = [{ type: 'summary', layers: 'Density', advConfig: { fields } }]
   const widget = await open({ tabs }, { baseMap: {}, operationalLayers: [layers] })
   await widget.setIncident(oslo)
   await userEvent.click(tab('Density'))
-  await expect.poll(figures).toEqual(['0.00044', '0.00022', '0.00004'])
+  await expect.poll(figures).toEqual(['0.00044', '0.00022', '0.00004', '0'])
 })
 
 test('the map shows the whole buffer, without a small panel covering any of it', async () => {
