@@ -481,16 +481,19 @@ it('sends a symbol with each feature if its values affect the symbol, and otherw
   ])
 })
 
-it('sends the labels of a feature collection, and the names of its codes', async () => {
+it('sends the labels of a feature collection, with the names of its codes and the formats of its values', async () => {
   const labelingInfo = [{ labelExpression: '[STATE]', where: 'KIND = 1' }]
   const domain = (name: string) => ({ type: 'codedValue' as const, codedValues: [{ code: 2, name }] })
   const types = [{ id: 1, name: 'Oak', domains: { STATE: domain('Green') } }]
-  const field = { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: domain('Good') }
+  const fields = [
+    { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: domain('Good') },
+    { name: 'DUE', type: 'corvaneFieldTypeDate', format: { dateFormat: 'shortDate' } },
+  ]
   const trees = new FeatureLayer({
     layerDefinition: {
       name: 'Trees',
       geometryType: 'corvaneGeometryPoint' as const,
-      fields: [field],
+      fields,
       typeIdField: 'KIND',
       types,
       drawingInfo: { labelingInfo },
@@ -504,7 +507,7 @@ it('sends the labels of a feature collection, and the names of its codes', async
     trees.setRenderer(fromJson({ type: 'simple', symbol, ...options }))
     const [sent] = (await print()).operationalLayers[0]!.featureCollection!.layers
     expect(sent!.layerDefinition).toMatchObject({
-      fields: [field],
+      fields,
       typeIdField: 'KIND',
       types,
       drawingInfo: { labelingInfo },

@@ -126,16 +126,19 @@ function withSolidOutline(json: SymbolJSON): SymbolJSON {
   return { ...json, outline: { ...outline, color: [...color.slice(0, 3), 255], opacity: alpha / 255 } }
 }
 
-/** The layer's own fields, with their domains if it has labels, or else the fields that its renderer uses. */
+/**
+ * The layer's own fields, with their domains and formats if it has labels, or else the fields that its renderer uses.
+ */
 function getFields(
   { fields, _currentRenderer: renderer }: GraphicsLayer & Partial<DescribedLayer>,
   hasLabels: boolean,
 ): FieldJSON[] {
   if (fields?.length)
-    return fields.map(({ name, type, domain }) => ({
+    return fields.map(({ name, type, domain, format }) => ({
       name,
       type,
       ...(hasLabels && domain && { domain: domain.toJson() }),
+      ...(hasLabels && format && { format }),
     }))
   const { attributeField, attributeField2, attributeField3 } = (renderer ??
     {}) as Partial<UniqueValueRenderer>
