@@ -227,24 +227,32 @@ it('measures with the geometry service in other projections, and shows the drawi
   const widget = await open({}, 3395)
   widget.showMeasure.checked = true
   const { drawLayer } = widget.drawBox
-  const [projectedLine, projectedArea] = [line, area].map((shape) => project(shape, { wkid: 3395 }))
-  draw(widget, 'LINE', projectedLine!)
+  const projectedLine = project(line, { wkid: 3395 })
+  draw(widget, 'LINE', projectedLine)
   expect([drawLayer.graphics.length, enabledButtons()]).toEqual([1, ['Undo', 'Clear']])
   await expect.poll(() => shownTypes(widget)[3]).toEqual(['55.8 Kilometers'])
   expect(drawLayer.graphics).toEqual([])
-  draw(widget, 'POLYGON', projectedArea!)
+  // Its sides follow parallels. The shortest paths between its corners run up to 450 km farther north.
+  const wideArea = [
+    [0, 40],
+    [0, 60],
+    [60, 60],
+    [60, 40],
+    [0, 40],
+  ]
+  draw(widget, 'POLYGON', projectArea(wideArea, 3395))
   await expect
     .poll(() => shownTypes(widget)[3]![1])
-    .toMatch(/^3,0\d\d\.\d Square kilometers {4}22\d\.\d Kilometers$/)
+    .toMatch(/^9,519,\d{3}(\.\d)? Square kilometers {4}12,92\d(\.\d)? Kilometers$/)
 
   // Undo the last line before its length arrives.
-  draw(widget, 'LINE', projectedLine!)
+  draw(widget, 'LINE', projectedLine)
   await press('Undo')
   expect([drawLayer.graphics, shownTypes(widget)[1]]).toEqual([[], ['polyline']])
 
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(config.defaults.geometryService, 'lengths').mockRejectedValue(new Error('Resting'))
-  draw(widget, 'LINE', projectedLine!)
+  draw(widget, 'LINE', projectedLine)
   await expect.poll(() => shownTypes(widget)[1]).toHaveLength(2)
   expect([shownTypes(widget)[3]!.length, error.mock.calls.length]).toEqual([2, 1])
 })

@@ -33,9 +33,7 @@ function measureInPage(
 ): Measurements {
   const lengthUnit = corvaneUnits[unit]
   if (!(geometry instanceof Polygon)) return { length: geodesicLength(geometry, lengthUnit) }
-  // The sides are straight on the map, but not on the ground. Added vertices keep them where they are drawn.
-  const { xmin, ymin, xmax, ymax } = geometry.getExtent()!
-  const densified = densify(geometry, Math.max(xmax - xmin, ymax - ymin) / 100)
+  const densified = densifySides(geometry)
   return {
     length: geodesicLength(densified, lengthUnit),
     area: geodesicArea(densified, corvaneUnits[areaUnit]),
@@ -58,7 +56,7 @@ async function measureWithService(
     const { lengths } = await service.lengths(parameters)
     return { length: lengths[0]! }
   }
-  const polygons = await service.simplify([geometry])
+  const polygons = await service.simplify([densifySides(geometry)])
   const parameters = Object.assign(new AreasAndLengthsParameters(), {
     polygons,
     lengthUnit,
@@ -67,4 +65,10 @@ async function measureWithService(
   })
   const { areas, lengths } = await service.areasAndLengths(parameters)
   return { length: lengths[0]!, area: areas[0]! }
+}
+
+/** Sides are straight on the map, but not on the ground. Added vertices keep them where they are drawn. */
+function densifySides(polygon: Polygon): Polygon {
+  const { xmin, ymin, xmax, ymax } = polygon.getExtent()!
+  return densify(polygon, Math.max(xmax - xmin, ymax - ymin) / 100)
 }
