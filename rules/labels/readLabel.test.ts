@@ -24,6 +24,7 @@ const attributes = {
   YEAR: 1954,
   Größe: 4,
   'Width (m)': 0.5,
+  "People's park": 'Yes',
 }
 const textOf = (label: LabelClass, extra = {}, language = 'en', timeZone = 'UTC') =>
   readLabel(label, layer, { language, timeZone })({ ...attributes, ...extra }).replace(/[^\S\n\u2028]/g, ' ')
@@ -34,6 +35,8 @@ test.each([
   ['"No. " + $feature.OBJECTID + ", " + [state]', 'No. 12345, Good', ['OBJECTID', 'state']],
   ['"No. " CONCAT [KIND]', 'No. 2', ['KIND']],
   ['"[KIND] No. " CONCAT [KIND]', '[KIND] No. 2', ['KIND']],
+  ['[Width (m)] CONCAT " m " CONCAT [KIND]', '0.5 m 2', ['Width (m)', 'KIND']],
+  [`$feature["People's park"] + ' park'`, 'Yes park', ["People's park"]],
   ['[KIND] CONCAT NEWLINE CONCAT [STATE]', '2\nGood', ['KIND', 'STATE']],
   ['"No. " CONCAT [KIND] CONCAT NEWLINE CONCAT [STATE]', 'No. 2\nGood', ['KIND', 'STATE']],
   ["$feature.STATE + Text.NewLine + $feature['Größe'] + ' m'", 'Good\n4 m', ['STATE', 'Größe']],

@@ -63,12 +63,14 @@ export function labelFields(labels: LabelClass[] | null | undefined): string[] {
 /** Texts, names in quotation marks, and words. Texts come first, because they can contain quotation marks: '6"'. */
 const wherePattern = /'[^']*'|"((?:[^"]|"")+)"|[\p{L}_][\p{L}\p{N}_.]*/gu
 const fieldSource =
-  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["']([^"']+)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
-    .source
+  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["'](.+?)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u.source
 const fieldPattern = new RegExp(fieldSource, 'gu')
 /** Any other text in brackets can be the name of a field, too, such as "Width (m)". */
 const templatePattern = new RegExp(`${fieldSource}|[[{](?<longName>[^[\\]{}]+)[\\]}]`, 'gu')
-const tokenPattern = new RegExp(`${fieldSource}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`, 'gu')
+const tokenPattern = new RegExp(
+  `${fieldSource}|\\[([^[\\]{}"'$]+)\\]|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`,
+  'gu',
+)
 /** What can join fields and quoted text in an expression. */
 const operatorPattern = /\bCONCAT\b|\breturn\b|[\s+&;]/g
 
@@ -91,7 +93,7 @@ function splitAt(expression: string, pattern: RegExp): Part[] {
   let end = 0
   for (const match of expression.matchAll(pattern)) {
     const name = fieldIn(match)
-    const text = match[5] ?? match[6] ?? '\n'
+    const text = match[6] ?? match[7] ?? '\n'
     const part = name ? { field: name, text: match.groups?.longName && match[0] } : text
     parts.push(expression.slice(end, match.index), part)
     end = match.index + match[0].length
@@ -100,5 +102,5 @@ function splitAt(expression: string, pattern: RegExp): Part[] {
 }
 
 function fieldIn(match: RegExpExecArray): string | undefined {
-  return match.slice(1, 5).find(Boolean) ?? match.groups?.longName
+  return match.slice(1, 6).find(Boolean)
 }
