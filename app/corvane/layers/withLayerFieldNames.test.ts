@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import withLayerFieldNames from './withLayerFieldNames'
 
-const fields = [{ name: 'name' }, { name: 'Kind' }, { name: 'KIND' }, { name: 'town.size' }]
+const fields = [
+  { name: 'name' },
+  { name: 'Kind' },
+  { name: 'KIND' },
+  { name: 'town.size' },
+  { name: 'Name Desc' },
+]
 
 test.each<[settings: object, expected: object]>([
   [
@@ -42,6 +48,7 @@ test('settings with correct or unknown field names are returned unchanged', () =
     field1: 'Kind',
     field2: 'KIND',
     field3: 'other',
+    fieldName: 'Name Desc',
     featureSet: { fields: ['NAME'] },
     at: new Date(),
   }

@@ -50,8 +50,9 @@ function renameFields(value: unknown, rename: Rename, key = '', parentKey = ''):
 
 function renameInText(text: string, rename: Rename, key: string, parentKey: string): string {
   if (namingKey.test(key) || (key === 'name' && namingKey.test(parentKey))) {
-    // Such as "NAME DESC".
-    const [, name = text, order = ''] = /^(.*?)( +(?:asc|desc))?$/i.exec(text) ?? []
+    // Such as "NAME DESC". Elsewhere, this can be the name of a field, such as "Item Desc".
+    const [, name = text, order = ''] =
+      (/order|sort/i.test(key) && /^(.*?)( +(?:asc|desc))?$/i.exec(text)) || []
     if (rename(name) !== name) return rename(name) + order
   }
   if (!/[{[$]/.test(text)) return text
