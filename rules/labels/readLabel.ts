@@ -63,7 +63,8 @@ export function labelFields(labels: LabelClass[] | null | undefined): string[] {
 /** Texts, names in quotation marks, and words. Texts come first, because they can contain quotation marks: '6"'. */
 const wherePattern = /'[^']*'|"((?:[^"]|"")+)"|[\p{L}_][\p{L}\p{N}_.]*/gu
 const fieldSource =
-  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[["'](.+?)["']\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u.source
+  /\$feature\.([\p{L}\p{N}_]+)|\$feature\[(?:"([^"]+)"|'([^']+)')\]|\[([\p{L}\p{N}_.]+)\]|\{([\p{L}\p{N}_.]+)\}/u
+    .source
 const fieldPattern = new RegExp(fieldSource, 'gu')
 /** Any other text in brackets can be the name of a field, too, such as "Width (m)". */
 const templatePattern = new RegExp(`${fieldSource}|[[{](?<longName>[^[\\]{}]+)[\\]}]`, 'gu')
@@ -93,7 +94,7 @@ function splitAt(expression: string, pattern: RegExp): Part[] {
   let end = 0
   for (const match of expression.matchAll(pattern)) {
     const name = fieldIn(match)
-    const text = match[6] ?? match[7] ?? '\n'
+    const text = match[7] ?? match[8] ?? '\n'
     const part = name ? { field: name, text: match.groups?.longName && match[0] } : text
     parts.push(expression.slice(end, match.index), part)
     end = match.index + match[0].length
@@ -102,5 +103,5 @@ function splitAt(expression: string, pattern: RegExp): Part[] {
 }
 
 function fieldIn(match: RegExpExecArray): string | undefined {
-  return match.slice(1, 6).find(Boolean)
+  return match.slice(1, 7).find(Boolean)
 }
