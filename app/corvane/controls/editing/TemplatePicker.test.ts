@@ -88,14 +88,17 @@ it('lists the templates of layers and feature types, and selects them by mouse a
   const signs = createLayer('Signs', ['stop'], { templates: [] })
   // The templates of these layers don't specify the class of a new feature.
   const lampTemplate = template('Lamp')
-  lampTemplate.prototype!.attributes = { WATTS: 60 } as never
-  const lamps = createLayer('Lamps', ['led'], { templates: [lampTemplate] })
+  lampTemplate.prototype!.attributes = { WATTS: 60, KIND: '' } as never
+  const lamps = createLayer('Lamps', ['led', '<Null>'], { templates: [lampTemplate] })
   const trees = createLayer('Trees', ['oak'], { templates: [template('Old', ''), template('Young', '')] })
   const { changes } = open({ featureLayers: [furniture, signs, lamps, trees] })
   await expect.poll(headings).toEqual(['Furniture', 'Signs', 'Lamps', 'Trees'])
-  expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops', 'leds', 'Old', 'Young'])
-  const [led] = picker!._getItemsFromLayer(lamps, 2)
-  expect(led!.template!.prototype!.attributes).toEqual({ WATTS: 60, KIND: 'led' })
+  expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops', 'leds', '<Null>s', 'Old', 'Young'])
+  const lampValues = picker!._getItemsFromLayer(lamps, 2).map((item) => item.template!.prototype!.attributes)
+  expect(lampValues).toEqual([
+    { WATTS: 60, KIND: 'led' },
+    { WATTS: 60, KIND: null },
+  ])
 
   findCell('Small bin').click()
   expect(picker!.getSelected()).toMatchObject({

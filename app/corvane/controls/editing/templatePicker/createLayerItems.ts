@@ -1,3 +1,4 @@
+import { missingValue } from 'rules/drawing/classes'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import FeatureTemplate from '../../../layers/FeatureTemplate'
 import type { AnyRenderer } from '../../../renderers/jsonUtils'
@@ -35,7 +36,8 @@ function createClassTemplates({ prototype, drawingTool }: FeatureTemplate, rende
   if (!prototype || renderer.type !== 'uniqueValue' || renderer.attributeField2) return []
   return renderer.infos.map((info) => {
     const { value, symbol, label = String(value), description } = info
-    const attributes = { ...prototype.attributes, [renderer.attributeField as string]: value }
+    const fieldValue = value === missingValue ? null : value
+    const attributes = { ...prototype.attributes, [renderer.attributeField as string]: fieldValue }
     const template = new FeatureTemplate({ name: label, description, drawingTool, prototype: { attributes } })
     return { label, symbol, template, source: info }
   })
