@@ -25,6 +25,7 @@ const attributes = {
   Größe: 4,
   'Width (m)': 0.5,
   "People's park": 'Yes',
+  'Cost ($)': 7,
 }
 const textOf = (label: LabelClass, extra = {}, language = 'en', timeZone = 'UTC') =>
   readLabel(label, layer, { language, timeZone })({ ...attributes, ...extra }).replace(/[^\S\n\u2028]/g, ' ')
@@ -36,6 +37,8 @@ test.each([
   ['"No. " CONCAT [KIND]', 'No. 2', ['KIND']],
   ['"[KIND] No. " CONCAT [KIND]', '[KIND] No. 2', ['KIND']],
   ['[Width (m)] CONCAT " m " CONCAT [KIND]', '0.5 m 2', ['Width (m)', 'KIND']],
+  [`"$" & [Cost ($)] & [People's park]`, '$7Yes', ['Cost ($)', "People's park"]],
+  ["['a', 'b'][$feature.KIND]", '2', ['KIND']],
   [`$feature["People's park"] + ' park'`, 'Yes park', ["People's park"]],
   ['[KIND] CONCAT NEWLINE CONCAT [STATE]', '2\nGood', ['KIND', 'STATE']],
   ['"No. " CONCAT [KIND] CONCAT NEWLINE CONCAT [STATE]', 'No. 2\nGood', ['KIND', 'STATE']],

@@ -68,8 +68,10 @@ const fieldSource =
 const fieldPattern = new RegExp(fieldSource, 'gu')
 /** Any other text in brackets can be the name of a field, too, such as "Width (m)". */
 const templatePattern = new RegExp(`${fieldSource}|[[{](?<longName>[^[\\]{}]+)[\\]}]`, 'gu')
+/** Like `longName`, but for code, where brackets can also contain lists: `['a', 'b']`, `[$feature.KIND, "a"]`. */
+const longNameSource = /\[(?!\s*')((?:(?!\$feature)[^[\]{}"])+)\]/u.source
 const tokenPattern = new RegExp(
-  `${fieldSource}|\\[([^[\\]{}"'$]+)\\]|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`,
+  `${fieldSource}|${longNameSource}|"([^"]*)"|'([^']*)'|\\b(?:\\w+\\.NewLine|NEWLINE)\\b`,
   'gu',
 )
 /** What can join fields and quoted text in an expression. */
