@@ -57,7 +57,7 @@ export function conditionFor(
   values: Values,
 ) {
   if (where !== undefined) return compileWhere(where, dataFields(input), values)
-  const condition = createRelationCondition(relation, 'part.shape', 'other.shape', meters)
+  const condition = createRelationCondition(relation, meters)
   return `${isNegated ? 'NOT ' : ''}EXISTS (SELECT FROM ${other!.table} AS other WHERE ${condition})`
 }
 

@@ -40,6 +40,25 @@ export function withStraightSides(shape: string): string {
   return `ST_Segmentize(${shape}, 10000)`
 }
 
+/**
+ * Adds the column `ground` with the shapes as geography, to measure the distances between records. Converting both
+ * shapes for each pair of records would take much longer.
+ */
+export async function addGroundShapes(workspace: Workspace, ...inputs: AnalysisTable[]): Promise<void> {
+  const { database } = workspace
+  for (const input of inputs) {
+    const { table } = input
+    await database.query(
+      `ALTER TABLE ${table} ADD IF NOT EXISTS ground geography, ALTER ground SET STORAGE EXTERNAL`,
+    )
+    const update = `UPDATE ${table} SET ground = ${toGeography(withStraightSides('shape'))}
+      WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int AND ground IS NULL`
+    await workspace.forEachBatch(input, async (...range) => {
+      await database.query(update, range)
+    })
+  }
+}
+
 /** Meters on the map from its center to the date line. */
 export const halfWorld = Math.PI * 6378137
 

@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { lengthUnits, mayBeNear, readDistances, toGeography, withStraightSides } from './places'
+import { lengthUnits, mayBeNear, readDistances } from './places'
 
 /** The possible relationships between the locations of two records. */
 export const relations = [
@@ -24,18 +24,16 @@ const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
   identicalTo: 'ST_Equals',
 }
 
-/** The SQL condition for a relationship between two shapes, with its distance in meters. */
-export default function createRelationCondition(
-  relation: Relation,
-  one: string,
-  other: string,
-  meters = 0,
-): string {
+/**
+ * The SQL condition for a relationship between the records `part` and `other`, with its distance in meters. With a
+ * distance, both tables need the column that `addGroundShapes` adds.
+ */
+export default function createRelationCondition(relation: Relation, meters = 0): string {
   // Without the cast, the embedded database estimates how many pairs of records match, and fails if the layers are too
   // far apart for any match.
-  if (relation !== 'withinDistance') return `${functions[relation]}(${one}::geometry, ${other})`
-  const [geography, otherGeography] = [one, other].map((shape) => toGeography(withStraightSides(shape)))
-  return `(${mayBeNear(other, one, String(meters))} AND ST_DWithin(${geography}, ${otherGeography}, ${meters}))`
+  if (relation !== 'withinDistance') return `${functions[relation]}(part.shape::geometry, other.shape)`
+  // For detailed shapes, ST_DWithin would take many times as long.
+  return `(${mayBeNear('other.shape', 'part.shape', String(meters))} AND ST_Distance(part.ground, other.ground) <= ${meters})`
 }
 
 /** The distance in meters, for a relationship that needs one. */

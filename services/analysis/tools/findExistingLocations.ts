@@ -1,5 +1,6 @@
 import { conditionFor, expressionsInput, readExpressions } from '../expressions'
 import { columnsIn, dataFields } from '../fields'
+import { addGroundShapes } from '../places'
 import tool, { layer, layers } from '../tool'
 
 export default tool({
@@ -16,6 +17,8 @@ export default tool({
     const others = []
     for (const text of inputLayers) others.push(await workspace.read(text, 'inputLayers'))
     const conditions = readExpressions(expressions, others)
+    for (const { other, meters } of conditions)
+      if (other && meters) await addGroundShapes(workspace, input, other)
     const { geometryType, renderer } = input
     const fields = dataFields(input)
     const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)

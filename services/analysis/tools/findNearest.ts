@@ -4,14 +4,13 @@ import type { Point } from '../../routes/Network'
 import type AnalysisTable from '../AnalysisTable'
 import { columnsIn, dataFields, sourceIdIn } from '../fields'
 import {
+  addGroundShapes,
   dimensionOf,
   lateral,
   lineBetween,
   mayBeNear,
   metersIn,
   readDistances,
-  toGeography,
-  withStraightSides,
 } from '../places'
 import { withColumnNames } from '../readLayer'
 import { routeOf } from '../routeLines'
@@ -83,8 +82,9 @@ export default tool({
     })
     return { nearestLayer, connectingLinesLayer: { ...lines, fields: lines.fields.slice(0, -1) } }
 
-    function createStraightLines() {
+    async function createStraightLines() {
       const [cutoff] = searchCutoff ? readDistances([searchCutoff], units) : [maxDistance]
+      await addGroundShapes(workspace, locations, near)
       return workspace.createTable({
         ...properties,
         from: locations,
@@ -94,11 +94,11 @@ export default tool({
           values,
         ) => `SELECT ${lineBetween('part.shape', 'found.shape')}, ${sourceIdIn('part')}, rank, found.source_id, meters / ${metersIn(units)}, found.id
         FROM part, ${lateral(
-          `(SELECT least(${values.add(cutoff, 'float8')}, max(${distanceBetween('part.shape', 'closest.shape')}))
-            FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS closest)`,
+          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(part.ground, closest.ground)))
+            FROM (SELECT ground FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${count}) AS closest)`,
           'max_distance',
         )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, ${sourceIdIn('near')} AS source_id, meters, row_number() OVER (ORDER BY meters, near."OBJECTID") AS rank
-          FROM ${near.table} AS near, ${lateral(distanceBetween('part.shape', 'near.shape'), 'meters')}
+          FROM ${near.table} AS near, ${lateral('ST_Distance(part.ground, near.ground)', 'meters')}
           WHERE ${mayBeNear('near.shape', 'part.shape', '(max_distance + 2)')} AND meters <= max_distance
           ORDER BY meters, near."OBJECTID" LIMIT ${count}) AS found
         ORDER BY part."OBJECTID", rank`,
@@ -106,11 +106,6 @@ export default tool({
     }
   },
 })
-
-/** The SQL for the meters on the ground between two shapes. */
-function distanceBetween(...shapes: string[]): string {
-  return `ST_Distance(${shapes.map((shape) => toGeography(withStraightSides(shape))).join(', ')})`
-}
 
 interface SearchOptions {
   count: number

@@ -3,7 +3,7 @@ import { integer } from '../../database/fields'
 import { findField } from '../../layers/parameters'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
-import { dimensionOf, lengthUnits } from '../places'
+import { addGroundShapes, dimensionOf, lengthUnits } from '../places'
 import { withColumnNames } from '../readLayer'
 import createRelationCondition, { distanceFor, relations } from '../relations'
 import tool, { layer } from '../tool'
@@ -48,7 +48,8 @@ export default tool({
       for (const table of [target, other]) dimensionOf(table)
       const { spatialRelationshipDistance: distance, spatialRelationshipDistanceUnits: unit } = values
       const meters = distanceFor(relation as never, distance, unit)
-      conditions.push(createRelationCondition(relation as never, 'part.shape', 'other.shape', meters))
+      if (meters) await addGroundShapes(workspace, target, other)
+      conditions.push(createRelationCondition(relation as never, meters))
     }
     if (targetField && joinField) {
       const leftField = findField(dataFields(target), targetField, 'targetField')
