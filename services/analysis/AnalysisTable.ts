@@ -7,6 +7,8 @@ export interface Column extends Field {
   publicName?: string
   /** The name that it has in the layer that was read. Requests refer to it by this name. */
   sourceName?: string
+  /** Whether it has another type in the layer that was read, such as GUID. Such a field doesn't name the records. */
+  isConverted?: boolean
 }
 
 /** A table that a tool reads or creates. It is a layer like any other, with keys that count from 1. */

@@ -213,7 +213,9 @@ export default class Workspace {
     // Compressing a shape with a million vertices takes seconds.
     if (geometryType) await this.database.query(`ALTER TABLE ${table} ALTER shape SET STORAGE EXTERNAL`)
     const renderer = layer.renderer ?? (geometryType && defaultRenderers[geometryType])
-    const textFields = layer.fields.filter(({ type }) => type === 'corvaneFieldTypeString')
+    const textFields = layer.fields.filter(
+      ({ type, isConverted }) => type === 'corvaneFieldTypeString' && !isConverted,
+    )
     const declared = textFields.find(({ name, publicName = name }) => publicName === layer.displayField)
     const displayField = (declared ?? textFields[0])?.name
     const type: LayerEntry['type'] = geometryType ? 'Feature Layer' : 'Table'
@@ -233,7 +235,7 @@ export default class Workspace {
   /** Renames the columns of a result to the original names of their fields. */
   async restoreFieldNames(result: AnalysisTable): Promise<AnalysisTable> {
     const fields: Field[] = []
-    for (const { publicName = '', sourceName, ...field } of result.fields) {
+    for (const { publicName = '', sourceName, isConverted, ...field } of result.fields) {
       const { name } = field
       if (publicName && publicName !== name) {
         try {

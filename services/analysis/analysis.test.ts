@@ -1012,7 +1012,7 @@ test('statistics are of the requested field, even if another one has almost the 
 })
 
 test("a value that can’t be read becomes null, and doesn't affect others", async () => {
-  const typesByName = { A: 'Integer', B: 'Double', C: 'Date', D: 'String', E: 'GUID' }
+  const typesByName = { E: 'GUID', A: 'Integer', B: 'Double', C: 'Date', D: 'String' }
   const fields = Object.entries(typesByName).map(([name, type]) => ({
     name,
     type: `corvaneFieldType${type}`,
@@ -1032,6 +1032,8 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
     [12, 1500, Date.UTC(2024, 2, 1), '', null],
     [12, 1500, 0, null, null],
   ])
+  // A GUID doesn't name the records, even if it comes first.
+  expect(bufferLayer.layerDefinition.displayField).toBe('D')
 })
 
 test('analyses read all records of other servers, however few come at once', async () => {

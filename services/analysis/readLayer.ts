@@ -187,8 +187,8 @@ async function importFeatures(
     .map((field) =>
       supportedTypes.includes(field.type as FieldTypeName)
         ? field
-        : { ...field, type: 'corvaneFieldTypeString' },
-    ) as Field[]
+        : { ...field, type: 'corvaneFieldTypeString', isConverted: true },
+    ) as Column[]
   const idField = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
   checkTable(name, supportedFields.length, features.length)
   const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
@@ -199,12 +199,13 @@ async function importFeatures(
       area: workspace.area,
       geometryType: geometryType as GeometryTypeName,
       fields: withColumnNames(
-        supportedFields.map(({ name, alias = name, type, length, domain }) => ({
+        supportedFields.map(({ name, alias = name, type, length, domain, isConverted }) => ({
           name,
           alias,
           type,
           length,
           domain,
+          isConverted,
           format: isMeasured(features, name) ? undefined : null,
         })),
       ).concat(sourceIdField),
