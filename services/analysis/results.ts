@@ -71,7 +71,7 @@ export async function saveResults(workspace: Workspace, results: Results, item: 
   const [[resultName, first]] = results
   // The first layer of a service is on top, so points come before areas, which would hide them.
   const tables = results.map(([, table]) => table).sort((a, b) => rankOf(a) - rankOf(b))
-  const places = await findPlaces(workspace, tables)
+  const decimalPlaces = await findDecimalPlaces(workspace, tables)
   const service = serviceOf('', tables)
   const { xmin, ymin, xmax, ymax } = await extentsOf(workspace.database).getServiceExtent({
     ...service,
@@ -102,8 +102,8 @@ export async function saveResults(workspace: Workspace, results: Results, item: 
       [xmax, ymax],
     ],
   }
-  await context.items.put(savedItem, Buffer.from(JSON.stringify(mapOf(url, tables, places))))
-  return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first, places) } } }
+  await context.items.put(savedItem, Buffer.from(JSON.stringify(mapOf(url, tables, decimalPlaces))))
+  return { [resultName]: { itemId: item.id, layerInfo: { popupInfo: popupOf(first, decimalPlaces) } } }
 }
 
 function rankOf(table: AnalysisTable): number {
@@ -111,9 +111,9 @@ function rankOf(table: AnalysisTable): number {
 }
 
 /** A map of the service's layers, for users who open the item. */
-function mapOf(url: string, tables: AnalysisTable[], places: Places) {
+function mapOf(url: string, tables: AnalysisTable[], decimalPlaces: DecimalPlaces) {
   const entries = tables.map((table, id) => {
-    const properties = { popupInfo: popupOf(table, places) }
+    const properties = { popupInfo: popupOf(table, decimalPlaces) }
     return { table, mapLayer: featureLayer(`result_${id}`, table.name, `${url}/${id}`, properties) }
   })
   const layersWhere = (isSpatial: boolean) =>
@@ -218,24 +218,24 @@ function findFreeName(catalog: Context['catalog'], title: string): string {
 }
 
 /** The decimal places of calculated values in pop-ups. */
-type Places = Map<Field, number>
+type DecimalPlaces = Map<Field, number>
 
-/** Finds two places for most columns, but more if all values are small. Otherwise, 0.001 would become "0.00". */
-async function findPlaces({ database }: Workspace, tables: AnalysisTable[]): Promise<Places> {
-  const places: Places = new Map()
+/** Two for most columns, but more if all values are small. Otherwise, 0.001 would become "0.00". */
+async function findDecimalPlaces({ database }: Workspace, tables: AnalysisTable[]): Promise<DecimalPlaces> {
+  const decimalPlaces: DecimalPlaces = new Map()
   for (const { table, fields } of tables) {
     for (const field of fields) {
       if (!/Double|Single/.test(field.type) || field.format !== undefined) continue
       const [{ max }] = await database.query<{ max: number | null }>(
         `SELECT max(abs(${quote(field.name)}))::float8 AS max FROM ${table}`,
       )
-      places.set(field, max ? Math.min(15, Math.max(2, 2 - Math.floor(Math.log10(max)))) : 2)
+      decimalPlaces.set(field, max ? Math.min(15, Math.max(2, 2 - Math.floor(Math.log10(max)))) : 2)
     }
   }
-  return places
+  return decimalPlaces
 }
 
-function popupOf({ name, fields }: AnalysisTable, places: Places) {
+function popupOf({ name, fields }: AnalysisTable, decimalPlaces: DecimalPlaces) {
   const visibleFields = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
   return {
     title: name,
@@ -249,7 +249,7 @@ function popupOf({ name, fields }: AnalysisTable, places: Places) {
       visible: true,
       tooltip: '',
       stringFieldOption: 'textbox',
-      ...(places.has(field) && { format: { places: places.get(field), digitSeparator: true } }),
+      ...(decimalPlaces.has(field) && { format: { places: decimalPlaces.get(field), digitSeparator: true } }),
     })),
   }
 }
