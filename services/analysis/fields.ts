@@ -2,6 +2,7 @@ import type { LayerEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import { decimal, integer } from '../database/fields'
 import type { Field } from '../database/Table'
+import { doubleText } from '../layers/fieldText'
 import { findField } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type { default as AnalysisTable, Column } from './AnalysisTable'
@@ -64,17 +65,13 @@ export function readSummaries(input: AnalysisTable, texts: string[] = []): Summa
       throw new ServiceFault(400, `The parameter "summaryFields" can’t be "${text}".`, [
         summaryFields.description,
       ])
-    // Names of columns can end with a blank.
-    const isExact = input.fields.some(({ sourceName }) => sourceName === name)
-    const field = findNumericField(input, isExact ? name : name.trim(), 'summaryFields')
+    const field = findNumericField(input, name, 'summaryFields')
     const [label, sql] = statistics[statistic]
-    // A stored 7.1 with single precision would become 7.099999904632568.
-    const cast = /Single$/.test(field.type) ? '::text::float8' : '::float8'
     // The smallest and the largest value look like the others.
     const options = /^M(IN|AX)$/.test(statistic) ? { format: field.format } : {}
     return {
       field: decimal(`${statistic}_${field.publicName ?? field.name}`, `${label} ${field.alias}`, options),
-      sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}${cast}`, share)})::float8`,
+      sql: (alias, share = '1') => `(${sql(`${alias}.${doubleText(field)}`, share)})::float8`,
     }
   })
 }
