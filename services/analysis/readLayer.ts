@@ -103,8 +103,10 @@ async function readLocalLayer(
   // Copies leave out keys, so the IDs are read like other numbers.
   const records = recordsOf({ ...layer, fields: [...dataFields(layer), integer('OBJECTID', 'ID')] })
   const text = `SELECT ${records} AS records FROM ${quote(table)} WHERE ${condition} AND ${sliceCondition(values)}`
-  // Computed values are copied, not computed again.
-  const fields = withColumnNames(dataFields(layer).map(({ computed, axis, ...field }) => field))
+  // Computed values are copied, not computed again. Coordinates keep all of their digits.
+  const fields = withColumnNames(
+    dataFields(layer).map(({ computed, axis, ...field }) => (axis ? { ...field, format: null } : field)),
+  )
   const layerInfo = {
     name: layer.name,
     geometryType,

@@ -225,10 +225,13 @@ async function findDecimalPlaces({ database }: Workspace, tables: AnalysisTable[
   const decimalPlaces: DecimalPlaces = new Map()
   for (const { table, fields } of tables) {
     for (const field of fields) {
-      if (!/Double|Single/.test(field.type) || field.format !== undefined) continue
-      const [{ max }] = await database.query<{ max: number | null }>(
-        `SELECT max(abs(${quote(field.name)}))::float8 AS max FROM ${table}`,
+      if (!/Double|Single/.test(field.type) || field.format === null) continue
+      const name = quote(field.name)
+      const [{ max, measured }] = await database.query<{ max: number | null; measured: boolean | null }>(
+        `SELECT max(abs(${name}))::float8 AS max, bool_or(${name}::text ~ '\\.\\d{9}') AS measured FROM ${table}`,
       )
+      // Values look as in the input, unless they are areas or lengths such as 243.15578927743135.
+      if (field.format && !measured) continue
       decimalPlaces.set(field, max ? Math.min(15, Math.max(2, 2 - Math.floor(Math.log10(max)))) : 2)
     }
   }
