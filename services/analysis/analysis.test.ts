@@ -1032,8 +1032,9 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
     [12, 1500, Date.UTC(2024, 2, 1), '', null],
     [12, 1500, 0, null, null],
   ])
-  // A GUID doesn't name the records, even if it comes first.
-  expect(bufferLayer.layerDefinition.displayField).toBe('D')
+  // A GUID doesn't name the records, even if it comes first and the result is analyzed again.
+  const { bufferLayer: again } = await run('CreateBuffers', { inputLayer: bufferLayer, distances: [1] })
+  expect([bufferLayer, again].map(({ layerDefinition }) => layerDefinition.displayField)).toEqual(['D', 'D'])
 })
 
 test('analyses read all records of other servers, however few come at once', async () => {

@@ -183,14 +183,16 @@ async function importFeatures(
   const { srid, geographic, webMercator } = await readSpatialReference(database, reference, name)
   const halfWidth = geographic ? 180 : webMercator && halfWorld
   const declaredFields = rest.fields ?? fieldsIn(features)
+  const isSupported = ({ type }: { type: string }) => supportedTypes.includes(type as FieldTypeName)
+  const readableFields = declaredFields.filter(
+    ({ type }) => kindOfField(type) !== 'data' && !/OID|GlobalID$/.test(type),
+  )
   // Values of other types that people can read become text, such as the GUIDs that refer to records of other layers.
-  const supportedFields = declaredFields
-    .filter(({ type }) => kindOfField(type) !== 'data' && !/OID|GlobalID$/.test(type))
-    .map((field) =>
-      supportedTypes.includes(field.type as FieldTypeName)
-        ? field
-        : { ...field, type: 'corvaneFieldTypeString', isConverted: true },
-    ) as Column[]
+  // They come last, because the first text names the records when the result is analyzed again.
+  const convertedFields = readableFields
+    .filter((field) => !isSupported(field))
+    .map((field) => ({ ...field, type: 'corvaneFieldTypeString', isConverted: true }))
+  const supportedFields = [...readableFields.filter(isSupported), ...convertedFields] as Column[]
   const idField = declaredFields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
   checkTable(name, supportedFields.length, features.length)
   const geometryType = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
