@@ -65,6 +65,7 @@ test.each([
   [['Länge', 'lat', 'lon'], true, [1, 2]],
   [['x', 'y', 'lat', 'lon'], true, [2, 3]],
   [['x', 'y', 'lat', 'lon'], false, [1, 0]],
+  [['Länge', 'Breite', 'X', 'Y'], true, [1, 0]],
 ])('the columns %j, in degrees: %j, contain the coordinates at %j', (heading, isInDegrees, expected) => {
   const table = new CsvTable(heading, [], ';', String, [])
   expect(table.findCoordinateColumns(latitudeNames, longitudeNames, isInDegrees)).toEqual(expected)

@@ -72,9 +72,11 @@ export default class CsvTable {
       return (title: string) => titles.has(title.toLowerCase())
     })
     const titles = this.columns.map(({ title }) => title)
-    // Prefer the most reliable names: "Länge" before "lat" and "lon" is the length of a street.
-    const { latitude: y, longitude: x } = isInDegrees ? findCoordinateColumns(titles) : {}
-    if (y && x && isLatitude!(y) && isLongitude!(x)) return [titles.indexOf(y), titles.indexOf(x)]
+    const { latitude: lat, longitude: lon } = isInDegrees ? findCoordinateColumns(titles) : {}
+    // Prefer names such as "lat" and "lon", because "Länge" before them is the length of a street. Don't prefer "X" and
+    // "Y", which can be in meters next to "Länge" and "Breite" in degrees.
+    if (lat && lon && isLatitude!(lat) && isLongitude!(lon) && !/^y/i.test(lat) && !/^x/i.test(lon))
+      return [titles.indexOf(lat), titles.indexOf(lon)]
     let [latitude, longitude] = [-1, -1]
     for (const [index, { title }] of this.columns.entries()) {
       if (isLatitude!(title)) latitude = index
