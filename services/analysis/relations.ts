@@ -32,8 +32,10 @@ export default function createRelationCondition(relation: Relation, meters = 0):
   // Without the cast, the embedded database estimates how many pairs of records match, and fails if the layers are too
   // far apart for any match.
   if (relation !== 'withinDistance') return `${functions[relation]}(part.shape::geometry, other.shape)`
-  // For detailed shapes, ST_DWithin would take many times as long.
-  return `(${mayBeNear('other.shape', 'part.shape', String(meters))} AND ST_Distance(part.ground, other.ground) <= ${meters})`
+  // ST_DWithin stops as soon as two places are near enough, but for detailed shapes, it takes many times as long.
+  const areNear = `CASE WHEN pg_column_size(part.ground) + pg_column_size(other.ground) < 600
+    THEN ST_DWithin(part.ground, other.ground, ${meters}) ELSE ST_Distance(part.ground, other.ground) <= ${meters} END`
+  return `(${mayBeNear('other.shape', 'part.shape', String(meters))} AND ${areNear})`
 }
 
 /** The distance in meters, for a relationship that needs one. */
