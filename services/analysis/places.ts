@@ -42,19 +42,32 @@ export function withStraightSides(shape: string): string {
 
 /**
  * Adds the column `ground` with the shapes as geography, to measure the distances between records. Converting both
- * shapes for each pair of records would take much longer.
+ * shapes for each pair of records would take much longer. With `meters`, shapes that are farther away from the whole
+ * other layer have no value.
  */
-export async function addGroundShapes(workspace: Workspace, ...inputs: AnalysisTable[]): Promise<void> {
+export async function addGroundShapes(
+  workspace: Workspace,
+  one: AnalysisTable,
+  other: AnalysisTable,
+  meters?: number,
+): Promise<void> {
   const { database } = workspace
-  for (const input of inputs) {
+  for (const [input, compared] of [
+    [one, other],
+    [other, one],
+  ]) {
     const { table } = input
     await database.query(
       `ALTER TABLE ${table} ADD IF NOT EXISTS ground geography, ALTER ground SET STORAGE EXTERNAL`,
     )
+    const [{ extent }] = await database.query<{ extent: string }>(
+      `SELECT ST_SetSRID(ST_Extent(shape)::geometry, 3857) AS extent FROM ${compared.table}`,
+    )
     const update = `UPDATE ${table} SET ground = ${toGeography(withStraightSides('shape'))}
-      WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int AND ground IS NULL`
+      WHERE "OBJECTID" > $1::int AND "OBJECTID" <= $2::int AND ground IS NULL
+        AND ($4::float8 IS NULL OR ${mayBeNear('shape', '$3::geometry', '$4::float8')})`
     await workspace.forEachBatch(input, async (...range) => {
-      await database.query(update, range)
+      await database.query(update, [...range, extent, meters ?? null])
     })
   }
 }

@@ -18,7 +18,7 @@ export default tool({
     for (const text of inputLayers) others.push(await workspace.read(text, 'inputLayers'))
     const conditions = readExpressions(expressions, others)
     for (const { other, meters } of conditions)
-      if (other && meters) await addGroundShapes(workspace, input, other)
+      if (other && meters) await addGroundShapes(workspace, input, other, meters)
     const { geometryType, renderer } = input
     const fields = dataFields(input)
     const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)

@@ -48,7 +48,7 @@ export default tool({
       for (const table of [target, other]) dimensionOf(table)
       const { spatialRelationshipDistance: distance, spatialRelationshipDistanceUnits: unit } = values
       const meters = distanceFor(relation as never, distance, unit)
-      if (meters) await addGroundShapes(workspace, target, other)
+      if (meters) await addGroundShapes(workspace, target, other, meters)
       conditions.push(createRelationCondition(relation as never, meters))
     }
     if (targetField && joinField) {
