@@ -37,7 +37,9 @@ export function toGeography(shape: string): string {
  * that the map shows.
  */
 export function withStraightSides(shape: string): string {
-  return `ST_Segmentize(${shape}, 10000)`
+  // Invalid coordinates can be so large that a side would get billions of vertices.
+  const maxSide = 'greatest(10000, ST_Length(ST_BoundingDiagonal(outline)) / 1e5)'
+  return `(SELECT ST_Segmentize(outline, ${maxSide}) FROM ${lateral(shape, 'outline')})`
 }
 
 /**
