@@ -100,6 +100,7 @@ function countDecimalPlaces(features: { attributes: Attributes }[], name: string
   const maxPlaces = Math.min(20, Math.max(maxDecimalPlaces, 3 - Math.ceil(Math.log10(largest || 1))))
   let places = 0
   for (const value of values as number[]) {
+    if (Number.isInteger(value)) continue
     // Twelve digits are few enough to drop floating-point errors.
     const [mantissa = '', exponent = 0] = String(Number(value.toPrecision(12))).split('e')
     places = Math.max(places, (mantissa.split('.')[1] ?? '').length - Number(exponent))
