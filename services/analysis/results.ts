@@ -9,6 +9,7 @@ import { featureLayer, hostedUrl } from '../portal/content/WebMap'
 import webMapOf from '../portal/content/webMapOf'
 import { createItemDefaults, type Item, newId } from '../portal/Items'
 import { onlineMapKeyword } from '../portal/itemParts'
+import { checkResponseSize } from '../requests/writeJson'
 import ServiceFault from '../ServiceFault'
 import type AnalysisTable from './AnalysisTable'
 import initialExtentOf from './initialExtentOf'
@@ -23,6 +24,7 @@ const maxReturned = 20_000
 /** Results to return directly, each as a description and its features. */
 export async function toCollections(workspace: Workspace, results: Results, outSR: string) {
   const collections: Record<string, object> = {}
+  let size = 0
   for (const [name, table] of results) {
     if (table.count > maxReturned) {
       throw new ServiceFault(400, `"${table.name}" has ${table.count.toLocaleString('en')} features.`, [
@@ -32,7 +34,12 @@ export async function toCollections(workspace: Workspace, results: Results, outS
     const service = serviceOf('', [table])
     const extent = await extentsOf(workspace.database).getLayerExtent(service, table)
     const features: unknown[] = []
-    const properties = await readFeatures(workspace, table, outSR, (batch) => features.push(...batch))
+    const properties = await readFeatures(workspace, table, outSR, (batch, _, length) => {
+      // Stop early, because thousands of detailed shapes can take up all memory.
+      size += length
+      checkResponseSize(size)
+      features.push(...batch)
+    })
     collections[name] = {
       layerDefinition: describeLayer(service, table, 'FeatureServer', extent),
       featureSet: { ...properties, features },
@@ -46,16 +53,16 @@ export async function readFeatures<Feature>(
   workspace: Workspace,
   table: AnalysisTable,
   outSR: string,
-  addFeatures: (features: Feature[], isFirst: boolean) => void,
+  addFeatures: (features: Feature[], isFirst: boolean, length: number) => void,
 ) {
   const service = { ...serviceOf('', [table]), maxRecordCount: table.count }
   let properties = {}
   await workspace.forEachBatch(table, async (begin, end) => {
     const where = `OBJECTID > ${begin} AND OBJECTID <= ${end}`
-    const text = await query(workspace.database, service, table, { outSR, outFields: '*', where })
-    const { geometryType, spatialReference, features } = JSON.parse(text as string)
+    const text = (await query(workspace.database, service, table, { outSR, outFields: '*', where })) as string
+    const { geometryType, spatialReference, features } = JSON.parse(text)
     properties = { geometryType, spatialReference }
-    addFeatures(features, !begin)
+    addFeatures(features, !begin, text.length)
   })
   return properties
 }
