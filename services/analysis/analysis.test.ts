@@ -1037,6 +1037,31 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
   expect([bufferLayer, again].map(({ layerDefinition }) => layerDefinition.displayField)).toEqual(['D', 'D'])
 })
 
+test("an invalid coordinate in a line doesn't make an analysis fail", async () => {
+  const features = [1e12, -Number.MAX_VALUE, 500].map((x) => ({
+    geometry: {
+      paths: [
+        [
+          [0, 0],
+          [x, 0],
+        ],
+      ],
+    },
+    attributes: {},
+  }))
+  const lines = collection('Lines', 'Polyline', features)
+  const { bufferLayer } = await run('CreateBuffers', { inputLayer: lines, distances: [1] })
+  const hasBuffer = bufferLayer.featureSet.features.map(({ geometry }: Json) => !!geometry)
+  expect(hasBuffer).toEqual([false, false, true])
+  const { outputLayer } = await run('JoinFeatures', {
+    targetLayer: lines,
+    joinLayer: points('Site', [[0, 0]]),
+    spatialRelationship: 'withinDistance',
+    spatialRelationshipDistance: 10,
+  })
+  expect(rowsOf(outputLayer)).toHaveLength(3)
+})
+
 test('analyses read all records of other servers, however few come at once', async () => {
   const counts = [0, 1, 2, 3, 4].map(async (id) => {
     const url = `${root}/switch/late:1/server/rest/services/Registers/FeatureServer/${id}`

@@ -49,11 +49,15 @@ export function createSeparateBuffers(
       const inside = areRings
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
+      const arePoints = dimensionOf(input) === 1
+      // A line or area that is wider than two worlds has an invalid coordinate. Its buffer can make the analysis fail.
+      const isValid = arePoints || 'ST_XMax(part.shape) - ST_XMin(part.shape) < 1e8'
+      const around = `CASE WHEN ${isValid} THEN ST_Transform(${withStraightSides('part.shape')}, 4326) END`
       // Converting to `numeric` rounds to 15 digits. Otherwise, 900 feet would become 899.9999999999999.
       return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, (distance / ${values.add(metersPerUnit, 'float8')})::numeric::float8
         FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
-          FROM part, ${distances} AS distances(distance), ${lateral(`ST_Transform(${withStraightSides('part.shape')}, 4326)`, 'around')},
-            ${lateral(dimensionOf(input) === 1 ? disk : validArea(disk), 'disk')}
+          FROM part, ${distances} AS distances(distance), ${lateral(around, 'around')},
+            ${lateral(arePoints ? disk : validArea(disk), 'disk')}
           WHERE part.shape IS NOT NULL AND distance > 0) AS disks
         ORDER BY "OBJECTID", distance`
     },
