@@ -1038,15 +1038,9 @@ test("a value that can’t be read becomes null, and doesn't affect others", asy
 })
 
 test("an invalid coordinate in a line doesn't make an analysis fail", async () => {
+  const start = [0, 0]
   const features = [1e12, -Number.MAX_VALUE, 500].map((x) => ({
-    geometry: {
-      paths: [
-        [
-          [0, 0],
-          [x, 0],
-        ],
-      ],
-    },
+    geometry: { paths: [[start, [x, 0]]] },
     attributes: {},
   }))
   const lines = collection('Lines', 'Polyline', features)

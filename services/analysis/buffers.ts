@@ -50,8 +50,8 @@ export function createSeparateBuffers(
         ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
         : 'NULL::geometry'
       const arePoints = dimensionOf(input) === 1
-      // A line or area that is wider than two worlds has an invalid coordinate. Its buffer can make the analysis fail.
-      const isValid = arePoints || 'ST_XMax(part.shape) - ST_XMin(part.shape) < 1e8'
+      // A line or area this wide has an invalid coordinate. Its buffer would make the analysis fail.
+      const isValid = arePoints || 'ST_XMax(part.shape) - ST_XMin(part.shape) < 1e9'
       const around = `CASE WHEN ${isValid} THEN ST_Transform(${withStraightSides('part.shape')}, 4326) END`
       // Converting to `numeric` rounds to 15 digits. Otherwise, 900 feet would become 899.9999999999999.
       return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${extractParts(3, differenceOf('shape', 'inside'))} END${columnsIn('disks', copied)}, (distance / ${values.add(metersPerUnit, 'float8')})::numeric::float8
