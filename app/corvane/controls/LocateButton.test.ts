@@ -88,13 +88,13 @@ it('tracking moves a single marker, and ignores positions that arrive after it w
   await map.centerAt(new Point(40, 50, 4326))
   device.sendPosition(positionAt(13, 50))
   await expect.poll(() => events.length).toBe(3)
-  expect(getCenter()).toEqual([40, 50])
+  expect(getCenter()).toEqual([13, 50])
 
   expect(await button.locate()).toEqual({ tracking: false })
   expect(device.watches.size).toBe(0)
   device.sendPosition(positionAt(80, 20))
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect([events.length, ...getCenter()]).toEqual([3, 40, 50])
+  expect([events.length, ...getCenter()]).toEqual([3, 13, 50])
 })
 
 it('gives up after the timeout, and ignores a late response', async () => {

@@ -219,12 +219,9 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     const point = project(new Point(longitude, latitude, 4326), map.spatialReference)
     const graphic = new Graphic(point, this.symbol, { position }, this.infoTemplate)
     const event = { graphic, scale, position }
-    const { graphic: lastGraphic, scale: lastScale } = this.#lastLocation
     this.#lastLocation = event
-    // Let users look around while their device is tracked: once they have moved the map, only the marker follows.
-    const isMapMoved = !!lastGraphic && !map.visibleExtent.expand(0.5).contains(lastGraphic.geometry as Point)
-    if (this.setScale && !isMapMoved && scale !== lastScale) void map.setScale(scale)
-    if (this.centerAt && !isMapMoved) await map.centerAt(point)
+    if (this.setScale) void map.setScale(scale)
+    if (this.centerAt) await map.centerAt(point)
     signal.throwIfAborted()
     return event
   }
