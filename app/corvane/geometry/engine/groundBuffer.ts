@@ -44,7 +44,9 @@ export default function groundBuffer(geometry: Geometry, meters: number): Polygo
   const { rings } = geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry as Extent)
   if (isSmall) {
     const outlines = rings.map(densifyPath)
-    return bufferOnPlane(outlines, (toPlane) => buffer(toArea(outlines.map(toPlane)), meters))
+    const result = bufferOnPlane(outlines, (toPlane) => buffer(toArea(outlines.map(toPlane)), meters))
+    // An area that was drawn with only two corners is as flat as a line.
+    return result ?? groundBuffer(new Polyline({ paths: rings }), meters)
   }
   // For a large area, only the outline is buffered, and then added or subtracted.
   const outlineBuffer = groundBuffer(new Polyline({ paths: rings }), Math.abs(meters))
