@@ -46,15 +46,13 @@ export default class DistanceBox extends Control<{ move: object; change: object 
     showMarkup(this.attached('buffer_lbl'), `${label} (${unit})`)
     const { slider } = this
     const stepCount = Math.abs(Math.round(maximum - minimum))
-    Object.assign(slider, {
-      min: minimum,
-      max: maximum,
-      step: stepCount ? (maximum - minimum) / stepCount : 'any',
-    })
+    // Rounded down, because otherwise the last step could exceed the maximum.
+    const step = Math.floor(((maximum - minimum) / stepCount) * 1e9) / 1e9
+    Object.assign(slider, { min: minimum, max: maximum, step: stepCount ? step : 'any' })
     this.value = value
     this.show()
     this.listen(slider, 'input', () => {
-      this.value = slider.valueAsNumber
+      this.value = Math.round(slider.valueAsNumber * 10_000) / 10_000
       this.show()
       this.emit('move', {})
     })
