@@ -153,7 +153,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
     // Prefer round steps, because no one needs a distance of 803 meters.
-    const isStep = (step: number) => step * 50 <= maxBufferDistance && !(defaultBufferDistance % step)
+    const isStep = (step: number) =>
+      step * 50 <= maxBufferDistance && !(defaultBufferDistance % step) && !(maxBufferDistance % step)
     slider.step = String([50, 10].find(isStep) ?? 1)
     slider.value = String(Math.round(defaultBufferDistance))
     this.attached('sliderMinValue').textContent = numberFormat({}).format(0)
