@@ -52,6 +52,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Whether a search is pending. If the widget closes in the meantime, it searches again when it reopens. */
   private isSearchPending = false
   private unit!: NearMeUnit
+  /** The default distance can lie between two steps of the slider. */
+  private distance!: number
   private slider = this.attached<HTMLInputElement>('horizantalSliderContainer')
 
   override postCreate(): void {
@@ -156,11 +158,13 @@ export default class Widget extends BaseWidget<typeof texts> {
     const isStep = (step: number) =>
       step * 50 <= maxBufferDistance && !(defaultBufferDistance % step) && !(maxBufferDistance % step)
     slider.step = String([50, 10].find(isStep) ?? 1)
-    slider.value = String(Math.round(defaultBufferDistance))
+    slider.value = String(defaultBufferDistance)
+    this.distance = defaultBufferDistance
     this.attached('sliderMinValue').textContent = numberFormat({}).format(0)
     this.attached('sliderMaxValue').textContent = numberFormat({}).format(maxBufferDistance)
     this.showDistance()
     this.listen(slider, 'input', () => {
+      this.distance = slider.valueAsNumber
       this.showDistance()
       if (this.finder?.place) this.search(sliderDelay)
     })
@@ -170,9 +174,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { slider, unit, nls } = this
     // The short form of a unit fits every number and sentence.
     const unitOptions = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
-    const parts = numberFormat(unitOptions).formatToParts(slider.valueAsNumber)
+    const parts = numberFormat(unitOptions).formatToParts(this.distance)
     const name = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
-    const distance = numberFormat({}).format(slider.valueAsNumber)
+    const distance = numberFormat({}).format(this.distance)
     slider.ariaValueText = `${distance} ${name}`
     this.attached('silderText').textContent = substitute(
       { BufferDistance: distance, BufferUnit: name },
@@ -206,7 +210,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const createArea = async (signal: AbortSignal) => {
       await new Promise((resolve) => setTimeout(resolve, delay))
       signal.throwIfAborted()
-      return this.slider.valueAsNumber > 0 ? this.createBuffer(place.geometry as Point) : null
+      return this.distance > 0 ? this.createBuffer(place.geometry as Point) : null
     }
     const showResults = (area: Polygon | null) => {
       this.isSearchPending = false
@@ -228,7 +232,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { spatialReference } = this.map
     const parameters = Object.assign(new BufferParameters(), {
       geometries: [place],
-      distances: [this.slider.valueAsNumber],
+      distances: [this.distance],
       geodesic: true,
       unit: GeometryService[this.unit.bufferUnit],
       bufferSpatialReference: spatialReference,
