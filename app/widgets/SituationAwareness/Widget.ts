@@ -179,7 +179,9 @@ export default class Widget extends IncidentWidget {
       const id = feature.attributes[layer.objectIdField]
       const shape = this.savedGeometries.get(id) ?? feature.geometry
       const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])
-      if (shapes.some((other) => equals(other, shape))) this._clear()
+      // After a reload, only the global ID shows that the incident was saved as this feature.
+      const isSavedIncident = !!this.savedAs && feature.attributes[layer.globalIdField] === this.savedAs
+      if (isSavedIncident || shapes.some((other) => equals(other, shape))) this._clear()
     }
     const { map, nls } = this
     return new FeatureEditor({
