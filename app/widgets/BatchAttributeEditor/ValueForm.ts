@@ -60,8 +60,11 @@ export default class ValueForm extends Control<{ save: object }> {
     this.#commonValues = summarize(features, names, this.nls.editorPopupMultipleValues)
     const featureLayer = makeHelperLayer(mapLayer, { ...this.#commonValues, ...this.values })
     this.#formFeature = featureLayer.graphics[0]!
+    // If the layer no longer has any of the configured fields, the inspector must not offer all others instead.
+    const isOutdated = this.fields.length > 0 && !fieldInfos.length
+    const hideFields = isOutdated ? mapLayer.layer.fields.map(({ name }) => name) : []
     const inspector = new AttributeInspector({
-      layerInfos: [{ featureLayer, isEditable: true, showDeleteButton: false, fieldInfos }],
+      layerInfos: [{ featureLayer, isEditable: true, showDeleteButton: false, fieldInfos, hideFields }],
       hideNavButtons: true,
     })
     inspector.deleteBtn.domNode.after(this.#saveButton, this.#changesNode)
