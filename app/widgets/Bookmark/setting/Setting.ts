@@ -86,7 +86,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     const { portalUrl, itemId, mapOptions } = this.appConfig.map
     const edit = new Edit({ nls, folderUrl, portalUrl, itemId, mapOptions })
     this.edit = edit
-    edit.setConfig(bookmark ?? { name: '', thumbnail: '', extent: this.map.extent.toJson() })
+    edit.setConfig(bookmark ?? { name: '', thumbnail: '', extent: this.map?.extent.toJson() })
     this.popup = edit.openDialog({
       title: bookmark ? nls.edit : nls.addBookmark,
       width: 640,
