@@ -5,7 +5,7 @@ import type CorvaneMap from '../map'
 /** Credits the sources of the data that the map shows. */
 export default class AttributionLine extends Control {
   constructor(private map: CorvaneMap) {
-    super({ template: '<div class="corvane-attribution"></div>' })
+    super({ template: '<div class="corvane-attribution corvaneControlsBR"></div>' })
     this.placeAt(map.root)
     for (const type of ['layer-add', 'layer-remove', 'layer-suspend', 'layer-resume'] as const)
       this.own(map.on(type, () => this.#update()))
