@@ -104,11 +104,12 @@ export default class Search extends SearchBox<SearchEvents> {
     })
   }
 
-  /** Fires "load" once all sources are known. */
+  /** Fires "load" once all sources are known, but never before this method returns. */
   override startup(): void {
     super.startup()
-    if (this.addLayersFromMap && this.map) void this.#addMapLayers(this.map).then(() => this.emit('load', {}))
-    else this.emit('load', {})
+    const { map } = this
+    const ready = this.addLayersFromMap && map ? this.#addMapLayers(map) : Promise.resolve()
+    void ready.then(() => this.emit('load', {}))
   }
 
   override destroy(): void {
