@@ -69,7 +69,7 @@ const themes: Theme[] = [
     },
     pointSchemes: {
       light: createSchemes(point, [gray(77), gray(255)], [orange, gray(255)], [gray(255), gray(51)]),
-      dark: createSchemes(point, [gray(255), gray(26)], [orange, gray(26)], [gray(26), gray(178)]),
+      dark: createSchemes(point, [gray(255), gray(26)], [orange, gray(255)], [gray(26), gray(178)]),
     },
     lineSchemes: {
       light: createSchemes(line, [gray(77)], [orange], [gray(255)]),
