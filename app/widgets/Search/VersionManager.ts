@@ -1,5 +1,6 @@
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import BaseVersionManager from 'kesto/shared/BaseVersionManager'
+import removeOwnHost from 'kesto/utils/removeOwnHost'
 import { type ConfiguredSource, defaults, type LocatorSource, type SearchConfig } from './SearchConfig'
 
 type Geocoder = Partial<LocatorSource> & { sourceCountry?: string }
@@ -45,7 +46,9 @@ function fromGeocoders({ geocoder }: SearchConfig & { geocoder?: GeocoderSetting
       type: settings.type || 'locator',
     }) as LocatorSource
   const name = 'Corvane World Geocoder'
-  const defaultSource = { url: worldGeocoder.url, singleLineFieldName: 'SingleLine', name }
+  // The builder saves this URL, so it has to work on other servers, too.
+  const url = removeOwnHost(worldGeocoder.url)
+  const defaultSource = { url, singleLineFieldName: 'SingleLine', name }
   const worldSource =
     world === true
       ? { ...defaultSource, placeholder: name }
