@@ -1,6 +1,8 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import SingleFilter from 'kesto/controls/SingleFilter'
 import make from 'toolkit/make'
+import showMarkup from 'toolkit/showMarkup'
+import { escapeHTML } from 'toolkit/template'
 import type { Section } from '../controls'
 
 const trees = [
@@ -30,6 +32,6 @@ export default ((show) => {
   container.addEventListener('focusout', () => {
     const part = filter.toJson()
     const { whereClause } = filter.builtSingleFilterString(part)
-    output.textContent = part && `${filter.buildFriendlyTextExpr(part)}: ${whereClause}`
+    showMarkup(output, part && `${filter.buildFriendlyTextExpr(part)}: ${escapeHTML(whereClause)}`)
   })
 }) satisfies Section

@@ -114,7 +114,7 @@ test('builds a where clause for the service and a readable sentence', () => {
       "KIND LIKE '%a%'",
       "Kind of tree contains 'a'",
     ],
-    [makePart('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
+    [makePart('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five &amp; more'"],
     [
       makePart('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2500.5 }),
       'SIZE BETWEEN 1 AND 2500.5',
@@ -145,7 +145,7 @@ test('builds a where clause for the service and a readable sentence', () => {
       `PLANTED BETWEEN ${day(1)} AND ${endOf(5)}`,
       'PLANTED is between 5/1/2021 and 5/5/2021',
     ],
-    [makePart('SIZE', 'numberOperatorIs', { isValid: false }), null, '<expression is missing value>'],
+    [makePart('SIZE', 'numberOperatorIs', { isValid: false }), null, '&lt;expression is missing value&gt;'],
   ] as const) {
     expect(filter.builtSingleFilterString(expression)).toEqual({ whereClause: clause })
     expect(filter.buildFriendlyTextExpr(expression)).toBe(sentence)

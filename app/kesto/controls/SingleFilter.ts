@@ -9,6 +9,7 @@ import GenerateRendererParameters from 'corvane/tasks/GenerateRendererParameters
 import GenerateRendererTask from 'corvane/tasks/GenerateRendererTask'
 import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
 import { appendPath } from 'corvane/urlUtils'
+import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import { buildClause } from '../filter/buildClause'
 import describeComparison from '../filter/describeComparison'
@@ -70,9 +71,9 @@ export default class SingleFilter extends _SingleFilter {
     return { whereClause: buildClause(normalizePart(part), !!this.options.isHosted, firstPlaceholder) }
   }
 
-  /** The condition as a sentence. */
+  /** The condition as a sentence, in markup. */
   buildFriendlyTextExpr(part: FilterPart): string {
-    return describeComparison(normalizePart(part), this.fields)
+    return make('span', '', { textContent: describeComparison(normalizePart(part), this.fields) }).innerHTML
   }
 
   /** Also requires a hint for a question, because users who run the analysis see only the question and the hint. */

@@ -29,5 +29,5 @@ export default function describeComparison(
       ? `${formatValue(value1)} ${texts.and} ${formatValue(value2)}`
       : formatValue(value)
   }
-  return `${labelOf(fieldObj.name)} ${texts[operator as Operator]} ${describeValue()}`.trim()
+  return `${labelOf(fieldObj.name)} ${texts[operator as Operator] ?? operator} ${describeValue()}`.trim()
 }
