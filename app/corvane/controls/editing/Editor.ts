@@ -541,6 +541,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   async _updateSelection(event: MapPointerEvent): Promise<void> {
     if (!this.loaded) return
     this.#savePendingChanges()
+    this.#restoreInspector()
     const found = await this.#clickSelector.find(event)
     if (!found || this.destroyed) return
     if (!found.length) {
@@ -578,6 +579,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   _onEditFeature(features: Graphic | Graphic[] | null | undefined, point?: Point | null): void {
     const feature = Array.isArray(features) ? features[0] : features
     if (!feature) return
+    this.#restoreInspector()
     if (!this.#window.isCustom && !this._updateAttributeDisabled(feature)) {
       const keepsPosition = !point && this.#window.isShowing && !this.drawingToolbar
       this.#window.show(
@@ -594,8 +596,16 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #handleFeatureClick(feature: Graphic, point: ScreenPoint): void {
     this._selectionHelper.keepSelection()
     this.#reshaping.activate(feature)
-    if (!this.#window.isShowing && !this._updateAttributeDisabled(feature))
+    if (this.attributeInspector.destroyed) this._onEditFeature(feature)
+    else if (!this.#window.isShowing && !this._updateAttributeDisabled(feature))
       this.#window.showBeside(feature, point)
+  }
+
+  /** Other tools, such as Search, also use the pop-up. Their content replaces the form, which destroys it. */
+  #restoreInspector(): void {
+    if (this.#window.isCustom || !this.attributeInspector.destroyed) return
+    this._hideAttributeInspector()
+    this._createAttributeInspector()
   }
 
   #changeAttribute(feature: Graphic, name: string, value: unknown): void {

@@ -83,6 +83,7 @@ export default class InspectorWindow {
       attributeInspector ??
       new AttributeInspector({ layerInfos, hideNavButtons: this.hasPager, datePackage }, make('div'))
     if (!attributeInspector) {
+      this.#window.clearFeatures?.()
       this.#window.setContent(this.inspector)
       this.inspector.domNode.before(this.#note)
       this.inspector.startup()
