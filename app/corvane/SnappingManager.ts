@@ -42,6 +42,14 @@ const selectionOnly = 2
 /** The key that copies things when dragging them. */
 export const copyKey = /Mac|iPhone|iPad/.test(navigator.platform) ? 'Meta' : 'Control'
 
+/** The properties of pointer events that tell whether a key is being held. */
+const modifiers: Record<string, 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> = {
+  Control: 'ctrlKey',
+  Meta: 'metaKey',
+  Alt: 'altKey',
+  Shift: 'shiftKey',
+}
+
 /** Snaps the pointer to nearby features while the user draws or drags something. */
 export default class SnappingManager {
   readonly declaredClass = 'corvane.SnappingManager'
@@ -81,9 +89,14 @@ export default class SnappingManager {
       this.#isKeyDown = event.type === 'keydown'
       if (this.#lastEvent) this._onSnappingMouseMoveHandler(this.#lastEvent)
     }
+    const onMove = (event: MapPointerEvent) => {
+      // The user may have pressed the key before the drag began.
+      this.#isKeyDown = event[modifiers[this.#snapKey]!] ?? this.#isKeyDown
+      this._onSnappingMouseMoveHandler(event)
+    }
     this.#listeners = handles(
-      this.map.on('mouse-move', (event) => this._onSnappingMouseMoveHandler(event)),
-      this.map.on('mouse-drag', (event) => this._onSnappingMouseMoveHandler(event)),
+      this.map.on('mouse-move', onMove),
+      this.map.on('mouse-drag', onMove),
       listen(window, 'keydown', onKey),
       listen(window, 'keyup', onKey),
       listen(window, 'blur', () => (this.#isKeyDown = false)),
