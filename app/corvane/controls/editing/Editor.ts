@@ -241,6 +241,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const isForEditor = () => this.hasClicks || !areClicksTaken(settings.map)
     this.own(
       listenForUndoKeys(
+        () => this.attributeInspector.domNode,
         () => isForEditor() && void this._undo(),
         () => isForEditor() && void this._redo(),
       ),
