@@ -74,7 +74,9 @@ export default class LayerField extends Field<string> {
   }
 
   read(): string | undefined {
-    if (this.layer) return serializeLayer(this.layer)
+    const { layer } = this
+    // A task that runs again replaces its result with a new layer that has the same ID.
+    if (layer) return serializeLayer((this.tool.map.getLayer(layer.id) as FeatureLayer | undefined) ?? layer)
     if (!this.graphics.length) return
     const geometryType = getJsonType(this.graphics[0]!.geometry!)
     const features = this.graphics.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
