@@ -98,7 +98,8 @@ export default class LayerChooserFromMap extends Control<Events> {
   /** Runs after each click, before "tree-click". Owners can replace this. */
   _onTreeClick(_item: LayerItem, _node: TreeNode<LayerItem>, _event: Event): void {}
 
-  private listLayers(): void {
+  /** Lists the layers that the map has now. Nothing is selected then. */
+  listLayers(): void {
     let failures = 0
     const onFailure = (layerInfo: LayerInfo, error: unknown) => {
       console.warn(`The layer "${layerInfo.title}" can't be listed.`, error)

@@ -4,6 +4,7 @@ import FeaturelayerChooserFromMap from 'kesto/controls/FeaturelayerChooserFromMa
 import type { LayerChooserOptions } from 'kesto/controls/LayerChooserFromMap'
 import readAll from 'kesto/export/readAll'
 import { silentMonitor } from 'kesto/export/runExport'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { getTypeByGeometryType } from 'kesto/utils/fields'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type { RecordSetDescription } from '../GPWidgetConfig'
@@ -21,6 +22,8 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   override editorName = 'SelectFeatureSetFromLayer'
   selectedLayer: FeatureLayer | null = null
   layerChooserFromMap: FeaturelayerChooserFromMap
+  /** Whether slow layers or results of other tools were added to the map, or layers were removed. */
+  #isStale = false
 
   constructor(args: EditorArguments) {
     super(args, { template, baseClass: 'kesto-gp-editor-sffl' })
@@ -34,6 +37,20 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
         types: type ? [type] : ['point', 'polyline', 'polygon'],
       }),
     ).placeAt(this.attached('layerChooseNode'))
+    // The tool's own results are removed as soon as it runs again.
+    const { map, widgetUID, config, layerChooserFromMap } = this
+    const ownIds = (config?.outputParams ?? []).map(({ name }) => widgetUID + name)
+    const { filter } = layerChooserFromMap
+    layerChooserFromMap.filter = async (info) => !ownIds.includes(info.id) && filter(info)
+    LayerInfos.getInstance(map, map.itemInfo).then(
+      (model) =>
+        this.own(
+          model.on('layerInfosChanged', (info) => {
+            if (info && !ownIds.includes(info.id)) this.#isStale = true
+          }),
+        ),
+      (error) => console.error(error),
+    )
     this.layerChooserFromMap.on('tree-click', () => this.#selectLayer())
     const button = this.attached('dropArrowNode')
     button.ariaLabel = this.label
@@ -56,8 +73,11 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   }
 
   override async getGPValue(signal = silentMonitor.signal): Promise<FeatureSet | null> {
-    const { selectedLayer: layer, map } = this
-    if (!layer) return null
+    const { selectedLayer, map } = this
+    if (!selectedLayer) return null
+    // A task that runs again replaces its result with a new layer that has the same ID.
+    const currentLayer = map.getLayer(selectedLayer.id)
+    const layer = currentLayer instanceof FeatureLayer ? currentLayer : selectedLayer
     const timeExtent = layer._time
     if (!layer.hasService) {
       const { features } = await layer.queryFeatures({ timeExtent })
@@ -81,6 +101,11 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   }
 
   #setOpen(isOpen: boolean): void {
+    // Listing the layers again closes all branches and clears the selection, so only do this after a change.
+    if (isOpen && this.#isStale) {
+      this.#isStale = false
+      this.layerChooserFromMap.listLayers()
+    }
     this.attached('layerChooseNode').hidden = !isOpen
     this.attached('dropArrowNode').ariaExpanded = String(isOpen)
   }
