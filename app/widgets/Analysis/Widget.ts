@@ -6,6 +6,7 @@ import { substitute } from 'corvane/lang'
 import analysisTexts from 'corvane/nls/analysis'
 import BaseWidget from 'kesto/BaseWidget'
 import ViewStack from 'kesto/controls/ViewStack'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
 import showFailure from 'kesto/utils/showFailure'
@@ -40,6 +41,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Whether the widget itself is asking the user to sign in. In the meantime, `onSignIn` does nothing. */
   #isSigningIn = false
   #pendingCheck: Promise<unknown> | undefined
+  /** The open tool, until the user begins to fill in its form. */
+  #untouchedTool: ToolSetting | null = null
 
   override startup(): void {
     super.startup()
@@ -50,7 +53,14 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.listen(this.attached(name), 'click', () => this._switchToPrevious())
     this.listen(this.attached('backBtn'), 'click', () => this.showForm())
     this.listen(this.attached('resultsBtn'), 'click', () => this.#showMessages())
+    // Safari doesn't focus buttons or checkboxes that are clicked.
+    for (const type of ['focusin', 'pointerdown'] as const)
+      this.listen(this.attached('toolCtr'), type, () => (this.#untouchedTool = null))
     this.own({ remove: () => this.#closeAll() })
+    LayerInfos.getInstance(this.map, this.map.itemInfo).then(
+      (model) => this.own(model.on('layerInfosChanged', (layerInfo) => layerInfo && this.#updateLayers())),
+      (error) => console.error(error),
+    )
     void this._checkValidation()
   }
 
@@ -182,6 +192,26 @@ export default class Widget extends BaseWidget<typeof texts> {
       )
   }
 
+  /** Slow layers are added to the map when their service responds, which can make more tools available. */
+  #updateLayers(): void {
+    if (this.currentStack === views.tool && this.#untouchedTool)
+      void this._switchToAnalysisTool(this.#untouchedTool)
+    else if (this.currentStack === views.tools && this.toolCountInList > 1 && this.privilegeUtil.getUser())
+      void this.#updateList()
+  }
+
+  /** Lists the tools again. If one of them had the focus, it keeps it. */
+  async #updateList(): Promise<void> {
+    const focused = this.attached('toolsTbody').querySelector('.tool:focus')?.textContent
+    await this._initToolList(this.config.analysisTools ?? [])
+    if (focused && document.activeElement === document.body) this.#focusTool(focused)
+  }
+
+  #focusTool(name: string | null): void {
+    const tools = [...this.attached('toolsTbody').querySelectorAll<HTMLElement>('.tool')]
+    tools.find(({ textContent }) => textContent === name)?.focus()
+  }
+
   _addTool(setting: ToolSetting, index: number, isAvailable: boolean): HTMLElement {
     const row = make('tr', `tools-table-tr ${isAvailable ? (index % 2 ? 'odd' : 'even') : 'disabled'}`)
     row.title = isAvailable ? '' : this.nls.toolNotAvailable
@@ -236,10 +266,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._switchView(views.tools)
     await this._initToolList(this.config.analysisTools ?? [])
     if (this.currentStack !== views.tools) return
-    // Focus the tool that was open.
-    const name = this.attached('toolTitle').textContent
-    const tools = [...this.attached('toolsTbody').querySelectorAll<HTMLElement>('.tool')]
-    tools.find(({ textContent }) => textContent === name)?.focus()
+    this.#focusTool(this.attached('toolTitle').textContent)
   }
 
   showForm(): void {
@@ -278,6 +305,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _switchToAnalysisTool(setting: ToolSetting): Promise<void> {
     const container = this.attached('toolCtr')
     this.#closeTool()
+    this.#untouchedTool = setting
     return this.load(
       () => Promise.all([registry.load(setting.controlID), this._getLayerObjects()]),
       ([Tool, layers]) => {
