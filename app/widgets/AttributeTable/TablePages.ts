@@ -102,6 +102,10 @@ export default class TablePages extends Control<Events> {
     for (const { paneId } of [...this.layerTabPages]) if (isRemoved(paneId)) this.removePage(paneId)
     this.addConfiguredTabs()
     this.selectLastTab()
+    const activeId = this._activeLayerInfoId
+    if (activeId === null || !this.#manager.isReplaced(activeId)) return
+    this.detachToolbar()
+    this.tabChanged()
   }
 
   private addConfiguredTabs(): void {

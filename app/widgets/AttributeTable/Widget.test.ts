@@ -326,6 +326,30 @@ test('layers whose service fails have tabs, and can be loaded once it is back', 
   await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
 })
 
+test('a result that was replaced while the table was closed is up to date when it opens again', async () => {
+  await open('monuments')
+  const { default: Layer } = await import('corvane/layers/FeatureLayer')
+  const replaceResult = (NAME: string) => {
+    const previous = map.getLayer('result')
+    if (previous) map.removeLayer(previous)
+    const fields = [
+      { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+      { name: 'NAME', type: 'corvaneFieldTypeString' },
+    ]
+    const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields }
+    const features = [{ geometry: { x: 0, y: 0 }, attributes: { OBJECTID: 1, NAME } }]
+    map.addLayer(new Layer({ layerDefinition, featureSet: { features } }, { id: 'result' }))
+  }
+  const text = () => rows().map(({ textContent }) => textContent)
+  replaceResult('Mill')
+  sendLayer('result')
+  await expect.poll(text).toEqual([expect.stringContaining('Mill')])
+  await userEvent.click(bar())
+  replaceResult('Chapel')
+  await userEvent.click(bar())
+  await expect.poll(text).toEqual([expect.stringContaining('Chapel')])
+})
+
 test('older configurations are upgraded', () => {
   const upgrade = (version: string | undefined) => new VersionManager().upgrade({}, version, '2.0')
   expect(upgrade(undefined)).toEqual({ initiallyExpand: false, filterByMapExtent: true })

@@ -80,6 +80,12 @@ export default class ResourceManager {
     if (!isConfigured) this.#entries = this.#entries.filter((entry) => entry.id !== id)
   }
 
+  /** Whether a layer's table belongs to an earlier result of a task, which had the same ID. */
+  isReplaced(id: string): boolean {
+    const table = this.featureTableSet[id]
+    return !!table && table.layerInfo !== this.#infos.get(id)
+  }
+
   /** Destroys a layer's table. The next request creates a new one. */
   removeLayerInfo(id: string): void {
     this.featureTableSet[id]?.destroy()
@@ -95,6 +101,7 @@ export default class ResourceManager {
     const { map, nls } = this
     const configedInfo =
       this.#entries.find((entry) => entry.id === id) ?? utils.getConfigInfoFromLayerInfo(layerInfo)
+    if (this.isReplaced(id)) this.removeLayerInfo(id)
     this.featureTableSet[id] ??= new FeatureTable({ map, layerInfo, configedInfo, nls })
     return { isSupportQuery: true, table: this.featureTableSet[id] }
   }
