@@ -1,3 +1,4 @@
+import type Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
@@ -177,6 +178,19 @@ test('edits by other tools appear at once, or when a closed table opens again', 
   await save('Mended')
   await userEvent.click(bar())
   await expect.poll(text).toEqual([expect.stringContaining('Mended')])
+
+  // The marker of a selected record moves with it.
+  const markedX = () =>
+    map.graphicsLayerIds
+      .map((id) => map.getLayer(id) as GraphicsLayer)
+      .filter(({ declaredClass }) => declaredClass.endsWith('.GraphicsLayer'))
+      .flatMap(({ graphics }) => graphics.map(({ geometry }) => Math.round((geometry as Point).x)))
+  const { x } = map.extent.getCenter()
+  await userEvent.click(rows()[0]!)
+  await expect.poll(markedX).toEqual([Math.round(x)])
+  request.setGeometry(map.extent.getCenter().offset(100, 0))
+  await layer.applyEdits(null, [request])
+  await expect.poll(markedX).toEqual([Math.round(x + 100)])
   await layer.applyEdits(null, null, [request])
 })
 

@@ -108,6 +108,7 @@ export default class FeatureTable extends RecordsTable {
   // Reading
 
   startQuery(): Promise<void> {
+    const mayHaveMoved = this.#isStale
     return this.read(
       async (signal) => {
         const layer = await this.readLayer()
@@ -118,7 +119,10 @@ export default class FeatureTable extends RecordsTable {
         this.#area = extent && normalize(extent)
         return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromMemory()
       },
-      (found) => this.queryExecute(found),
+      (found) => {
+        this.queryExecute(found)
+        if (mayHaveMoved) void this.markSelected()
+      },
     )
   }
 
