@@ -10,6 +10,7 @@ import { fromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
+import { hidePopupOf } from 'kesto/utils/popups'
 import { escapeHTML } from 'toolkit/template'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 import type { RecordSetDescription, ShownField } from '../GPWidgetConfig'
@@ -54,8 +55,6 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
   }
 
   clear(): void {
-    const { infoWindow } = this.map
-    if (infoWindow.isShowing) infoWindow.hide()
     this.#removeLayer()
     this.attached('exportNode').hidden = this.attached('clearNode').hidden = true
     this.attached('labelNode').textContent = this.nls.cleared
@@ -134,6 +133,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
 
   #removeLayer(): void {
     this.#controller.abort()
+    if (this.#layer) hidePopupOf(this.map, this.#layer)
     this.#layer?.clear()
     if (this.#layer) this.map.removeLayer(this.#layer)
     this.#layer = null
