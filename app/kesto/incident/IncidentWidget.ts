@@ -115,6 +115,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.readConfig()
     this.setColor(this.config.color!)
     void this.findColor()
+    // Let pointer events through to the features in the buffer.
+    this.lyrBuffer.disableMouseEvents()
     for (const layer of [this.lyrBuffer, this.lyrIncidents]) map.addLayer(layer)
     this.createTabs()
     this.createTools()

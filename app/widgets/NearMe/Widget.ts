@@ -104,6 +104,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private createControls(geometryServiceUrl: string): void {
     const { map, config, appConfig, nls } = this
     this.geometryService = new GeometryService(geometryServiceUrl)
+    // Let pointer events through to the features in the area.
+    this.markerLayer.disableMouseEvents()
     map.addLayer(this.markerLayer)
     this.own({ remove: () => map.removeLayer(this.markerLayer) })
     const finder = new PlaceFinder(
