@@ -3,6 +3,7 @@ import TimeInfo from 'corvane/layers/TimeInfo'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import openWidget from '../openWidget.fixture'
 import describeTime from './describeTime'
@@ -54,6 +55,12 @@ it('plays the map over the web map’s time range, while a layer with time data 
   const slider = widget.timeSlider
   await widget.showTimeSlider()
   expect(widget.timeSlider).toBe(slider)
+
+  // Another tool shows clusters instead of the layer.
+  const overrides = new LayerVisibilityOverrides()
+  overrides.set(widget.layerInfosObj!.getLayerInfoById('traffic')!, false)
+  expect([map.getLayer('traffic')!.visible, widget.timeSlider]).toEqual([false, slider])
+  overrides.restore()
 
   map.getLayer('traffic')!.hide()
   await expect.poll(() => button.title).toBe(nls.disableTips)

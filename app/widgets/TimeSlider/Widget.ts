@@ -5,6 +5,7 @@ import type Layer from 'corvane/layers/layer'
 import TimeExtent from 'corvane/TimeExtent'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import LayerVisibilityOverrides from 'kesto/utils/LayerVisibilityOverrides'
 import labelPanelButton from 'kesto/utils/labelPanelButton'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
@@ -117,9 +118,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _isTimeTemporalLayer(layer: Layer, mustBeVisible = false): boolean {
-    const record = this.layerInfosObj?.getLayerInfoById(layer.id)?.originOperLayer
-    if (!record || record.timeAnimation === false || !layer.useMapTime) return false
-    if (mustBeVisible && !layer.visible) return false
+    const info = this.layerInfosObj?.getLayerInfoById(layer.id)
+    if (!info || info.originOperLayer.timeAnimation === false || !layer.useMapTime) return false
+    // Another tool may have hidden the layer to show clusters of its features.
+    if (mustBeVisible && !layer.visible && !LayerVisibilityOverrides.isShownWithoutTools(info)) return false
     const parts =
       layer.declaredClass === 'corvane.layers.KMLLayer' ? (layer as KMLLayer).getLayers() : [layer]
     return parts.some((part) => part.timeInfo?.timeExtent)
