@@ -1,3 +1,4 @@
+import { handles } from 'toolkit/Handle'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import config from '../config'
@@ -5,6 +6,7 @@ import Point from '../geometry/Point'
 import type Polyline from '../geometry/Polyline'
 import Graphic from '../graphic'
 import CorvaneMap from '../map'
+import takeClicks from '../map/takeClicks'
 import type { RouteSolveResult } from '../tasks/RouteTask'
 import units from '../units'
 import Directions, { type DirectionsOptions, type DirectionsStop } from './Directions'
@@ -265,6 +267,17 @@ it('a finger next to a stop can drag it, and Escape moves it back', async () => 
   const [from, to] = [before, marker()].map((point) => map.toScreen(point, true))
   expect(to!.x - from!.x).toBeCloseTo(-80, 0)
   expectConsistency()
+})
+
+it("a stop can't be clicked or dragged while another tool has the map's clicks", async () => {
+  await openDirections({ mapClickActive: true })
+  await directions.addStops(locations.slice(0, 2))
+  const point = directions.stopGraphics[1]!.geometry as Point
+  const otherTool = takeClicks(map, () => handles())
+  await drag(point, 0, 0)
+  await drag(point, -80, 30)
+  otherTool.remove()
+  expect([map.infoWindow.isShowing, directions.stopGraphics[1]!.geometry]).toEqual([false, point])
 })
 
 it('changes the length units immediately, and finds routes that consider traffic, and walking routes', async () => {

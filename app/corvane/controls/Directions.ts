@@ -1,11 +1,10 @@
-import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Polyline from '../geometry/Polyline'
 import Graphic from '../graphic'
 import type { MapPointerEvent } from '../map/events'
 import { openPopupFor } from '../map/showFeatures'
-import takeClicks from '../map/takeClicks'
+import takeClicks, { areClicksTaken, type Clicks } from '../map/takeClicks'
 import jsapi from '../nls/jsapi'
 import NAMessage from '../tasks/NAMessage'
 import type { ServiceDescription } from '../tasks/NAServiceDescription'
@@ -399,7 +398,7 @@ export default class Directions extends StopEditor {
     this._activate()
   }
 
-  #clickHandle: Handle | null = null
+  #clickHandle: Clicks | null = null
 
   _activate(time?: number): void {
     const { map, mapClickActive } = this
@@ -457,6 +456,9 @@ export default class Directions extends StopEditor {
       },
       get isBusy() {
         return control._solveInProgress || control.jobs.isBusy
+      },
+      get isSuspended() {
+        return areClicksTaken(control.map) && !control.#clickHandle?.isActive
       },
       startDrag: () => {
         for (const search of control.geocoders) search.blur()

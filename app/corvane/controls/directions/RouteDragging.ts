@@ -33,6 +33,8 @@ export interface DraggingHost {
   returnsToStart: boolean
   /** Whether something else is changing the route. */
   isBusy: boolean
+  /** Whether another tool has the map's clicks. It may start to draw or measure at a stop. */
+  isSuspended: boolean
   startDrag(): void
   solvePartialRoute(stops: Stops): Promise<PartialRoute>
   describe(piece: RoutePiece): HTMLElement
@@ -119,8 +121,12 @@ export default class RouteDragging {
   }
 
   #hover(event: MapPointerEvent): void {
-    const { drawing, stops, canDragStops, isBusy } = this.host
+    const { drawing, stops, canDragStops, isBusy, isSuspended } = this.host
     if (this.isDragging) return
+    if (isSuspended) {
+      this.hide()
+      return
+    }
     const index = this.#findStopIndex(event)
     if (index < 0) {
       if (event.pointerType !== 'touch') this.#showKnob(event)
@@ -162,6 +168,7 @@ export default class RouteDragging {
 
   /** For touch, the first tap on the route shows the knob. */
   #click(event: MapPointerEvent): void {
+    if (this.host.isSuspended) return
     const index = this.#findStopIndex(event)
     if (index >= 0) this.host.clickStop(index)
     else if (event.pointerType === 'touch') this.#showKnob(event)
