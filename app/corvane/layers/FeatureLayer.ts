@@ -494,6 +494,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.list()
   }
 
+  /** Changes when a tool selects other features, and also before they have been found. */
+  get _selectionId(): number {
+    return this.#selection.latestChangeId
+  }
+
   /** Keeps the current selection, even if a query that would change it is still running. */
   _keepSelection(): void {
     this.#selection.ignorePendingChanges()

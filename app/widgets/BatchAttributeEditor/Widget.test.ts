@@ -1,4 +1,5 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -48,4 +49,18 @@ test('the drawing tool stays active if it finds no features', async () => {
   await userEvent.click(map.surface, { position: { x: 3, y: 3 } })
   await expect.element(page.getByText('No editable features found.')).toBeVisible()
   await expect.element(tool).toHaveAttribute('aria-pressed', 'true')
+})
+
+test('keeps what another tool has selected since, and restores its symbol', async () => {
+  const map = await openWebMap('public-space')
+  onTestFinished(() => map.destroy())
+  const signs = map.getLayer('signs') as FeatureLayer
+  const symbol = new SimpleMarkerSymbol()
+  signs.setSelectionSymbol(symbol)
+  const updateLayers = [{ id: 'signs', name: 'Signs' }]
+  const widget = await openWidget<Widget>('BatchAttributeEditor', { map, config: { updateLayers } })
+  await widget._selectInShape({ where: '1=1' })
+  await signs.selectFeatures({ objectIds: [1] })
+  widget._clearResults()
+  expect([signs.getSelectedFeatures().length, signs.getSelectionSymbol()]).toEqual([1, symbol])
 })

@@ -11,6 +11,8 @@ import withLayerFieldNames from 'corvane/layers/withLayerFieldNames'
 import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type Query from 'corvane/tasks/query'
 import BaseWidget from 'kesto/BaseWidget'
 import type { CommonType, GeoType } from 'kesto/controls/DrawBox'
@@ -67,6 +69,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   #resultsNode = this.attached('resultsMessage')
   #isSaving = false
   #selectionHandles: Handle | null = null
+  /** The layers in which this widget has selected features, with the symbol of other tools for selected features. */
+  #selections = new Map<FeatureLayer, { id: number; symbol: MapSymbol | null }>()
   #clicks: Clicks | null = null
   #tipsHandle: Handle | null = null
 
@@ -101,6 +105,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#stopListening()
     // If the widget is saving, let it finish.
     if (!this.#isSaving) this._clearResults()
+  }
+
+  /** Marks the selected features again if another tool, such as Edit, has selected others in the meantime. */
+  override onActive(): void {
+    for (const { layer, features, record } of this.updateLayers) {
+      if (!features.length || layer._selectionId === this.#selections.get(layer)?.id) continue
+      const objectIds = features.map(({ attributes }) => attributes[layer.objectIdField] as number)
+      this.#selectIn(layer, { objectIds }, record.selectionSymbol).catch((error) => console.error(error))
+    }
   }
 
   override destroy(): void {
@@ -246,8 +259,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   async _selectSearchLayer(shape: Partial<Query>): Promise<Graphic | undefined> {
     const { selectByLayer, config } = this
     if (!selectByLayer) throw new Error(this.#notFoundMessage)
-    selectByLayer.layer.setSelectionSymbol(fromJson(config.selectByLayer?.selectionSymbol))
-    const [feature] = await selectByLayer.layer.selectFeatures(shape, FeatureLayer.SELECTION_NEW)
+    const [feature] = await this.#selectIn(selectByLayer.layer, shape, config.selectByLayer?.selectionSymbol)
     return feature
   }
 
@@ -259,9 +271,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     const results = await Promise.all(
       queries.map(async ({ entry, query }): Promise<SelectionResult> => {
-        entry.layer.setSelectionSymbol(fromJson(entry.record.selectionSymbol))
         try {
-          return { entry, features: await entry.layer.selectFeatures(query, FeatureLayer.SELECTION_NEW) }
+          return { entry, features: await this.#selectIn(entry.layer, query, entry.record.selectionSymbol) }
         } catch (failure) {
           return { entry, features: [], failure: failure as Error }
         }
@@ -270,6 +281,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     const [first] = results
     if (first?.failure && results.every(({ failure }) => failure)) throw first.failure
     return results
+  }
+
+  /** Selects features in a layer, and shows them with the given symbol until the results are cleared. */
+  #selectIn(layer: FeatureLayer, query: Partial<Query>, symbolJson?: SymbolJSON | null): Promise<Graphic[]> {
+    const { symbol = layer.getSelectionSymbol() } = this.#selections.get(layer) ?? {}
+    layer.setSelectionSymbol(fromJson(symbolJson))
+    const request = layer.selectFeatures(query, FeatureLayer.SELECTION_NEW)
+    this.#selections.set(layer, { id: layer._selectionId, symbol })
+    return request
   }
 
   _layerQueriesComplete(results: SelectionResult[], requestedAt?: number): void {
@@ -326,11 +346,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#stopListening()
     if (keepValues) this.form.close()
     else this.form.clear()
-    for (const entry of [...this.updateLayers, this.selectByLayer]) {
-      if (!entry) continue
-      entry.layer.clearSelection()
-      entry.layer.setSelectionSymbol(null)
+    for (const [layer, { id, symbol }] of this.#selections) {
+      // Another tool, such as Edit, may have selected something else by now.
+      if (layer._selectionId === id) layer.clearSelection()
+      layer.setSelectionSymbol(symbol)
     }
+    this.#selections.clear()
     for (const entry of this.updateLayers) entry.features = []
     this.syncLayers = []
     this.layersTable._clearRowHighlight()

@@ -13,7 +13,8 @@ export default class Selection {
   symbol: MapSymbol | null = null
   /** The selected graphics, each with the state that the service has, so that unsaved changes can be reverted. */
   #saved = new Map<Graphic, GraphicJSON>()
-  #latestChangeId = 0
+  /** Identifies the last new selection, so that a tool can tell whether its own one has been replaced. */
+  latestChangeId = 0
 
   constructor(
     private layer: FeatureLayer,
@@ -42,10 +43,10 @@ export default class Selection {
    * started by then.
    */
   startChange(method: number): (found: Graphic[]) => Graphic[] {
-    const changeId = method === methods.new ? ++this.#latestChangeId : this.#latestChangeId
+    const changeId = method === methods.new ? ++this.latestChangeId : this.latestChangeId
     return (found) => {
       const graphics = found.map((feature) => this.#findGraphic(feature))
-      if (changeId !== this.#latestChangeId) return graphics
+      if (changeId !== this.latestChangeId) return graphics
       if (method === methods.subtract) {
         this.#deselect(graphics)
         return graphics
@@ -70,7 +71,7 @@ export default class Selection {
 
   /** Keeps the selection as it is, even if earlier queries still return features. */
   ignorePendingChanges(): void {
-    this.#latestChangeId++
+    this.latestChangeId++
   }
 
   /** Stores the state that a graphic has on the service: its current one, unless another is given. */
