@@ -341,6 +341,17 @@ it("resets values that a new feature type doesn't allow, and restores them on un
   await layer.applyEdits(null, null, [pothole])
 })
 
+it('selects a feature under what other tools have drawn', async () => {
+  const { layer } = await open(getLayerUrl('CitizenRequests'))
+  const pothole = new Graphic(getCenter(), null, { KIND: 1, STATUS: 'assigned' })
+  await layer.applyEdits([pothole])
+  await waitForPopup()
+  map.infoWindow.hide()
+  click(getCenter(), map.graphics.add(new Graphic(makeSquare(100))))
+  await waitForPopup()
+  await layer.applyEdits(null, null, [pothole])
+})
+
 it("asks for a new feature's values before saving it if they can't be changed later", async () => {
   const { layer, loadFeatures } = await open(getLayerUrl('NewRequests'))
   await draw(getCenter())

@@ -26,7 +26,8 @@ export default class ClickSelector {
   async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
-    const hit = graphic?.getLayer() ? graphic : null
+    // Ignore what other tools have drawn above the features, such as a search area or the mark of a table's record.
+    const hit = graphic?.getLayer() instanceof FeatureLayer ? graphic : null
     const layer = hit && layerOf(hit)
     if (layer && !layers.includes(layer)) return []
     const mayBeOutdated = this.saver.trackSaving()
