@@ -2,6 +2,7 @@ import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import GraphicsLayer, { type GraphicsLayerOptions } from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
+import PopupBase from 'corvane/PopupBase'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import cellsOf, { type Cell } from './cellsOf'
 
@@ -24,6 +25,8 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
   readonly clusterSize: number
   /** The points in the map's coordinates, or null as long as they are unknown. */
   _features: Graphic[] | null = null
+  /** What the pop-up shows after a click on a cluster. */
+  popupFeatures: Graphic[] = []
 
   constructor({ map, clusterSize, ...options }: ClusterLayerOptions) {
     super(options)
@@ -49,7 +52,7 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
   protected drawClusters(): number {
     const { map, _features } = this
     this.clear()
-    if (map.infoWindow.isShowing) map.infoWindow.hide()
+    this.hidePopup()
     let pointCount = 0
     for (const cell of cellsOf(_features ?? [], map, this.clusterSize)) {
       const center = new Point(cell.x, cell.y, map.spatialReference).normalize()
@@ -58,6 +61,13 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
         this.add(marker)
     }
     return pointCount
+  }
+
+  /** Hides the pop-up if a click on a cluster has opened it. Otherwise, it belongs to another tool, such as Search. */
+  hidePopup(): void {
+    const { infoWindow } = this.map
+    const shown = infoWindow instanceof PopupBase && infoWindow.getSelectedFeature()
+    if (shown && this.popupFeatures.includes(shown)) infoWindow.hide()
   }
 
   /** Creates a marker that contains the features it represents, for when the user clicks it. */

@@ -1,7 +1,8 @@
 import Extent from 'corvane/geometry/Extent'
-import type Graphic from 'corvane/graphic'
+import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
+import { openPopupFor } from 'corvane/map/showFeatures'
 import PrintTask from 'corvane/tasks/PrintTask'
 import PrintTemplate from 'corvane/tasks/PrintTemplate'
 import QueryTask from 'corvane/tasks/QueryTask'
@@ -141,6 +142,21 @@ it('shows clusters instead of the layer while it’s open, and sends no requests
   widget.onOpen()
   await whenIdle(widget)
   expect(widget.sumData[0]).toBe((await queryService(map))[0])
+})
+
+it('closes only its own pop-up when the clusters change', async () => {
+  const widget = await open()
+  const { map, clusterLayer } = widget
+  await whenIdle(widget)
+  const [graphic] = clusterLayer.graphics
+  const mapPoint = graphic!.geometry as never
+  clusterLayer.onClick({ graphic, mapPoint, stopPropagation() {} } as never)
+  expect(map.infoWindow.isShowing).toBe(true)
+  clusterLayer.setColor('#000000')
+  expect(map.infoWindow.isShowing).toBe(false)
+  await openPopupFor(map, [new Graphic(mapPoint)])
+  clusterLayer.setColor('#ffffff')
+  expect(map.infoWindow.isShowing).toBe(true)
 })
 
 it('ignores features of an earlier view, and counts again after a refresh', async () => {

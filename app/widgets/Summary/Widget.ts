@@ -60,7 +60,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   private filter: FieldFilter | null = null
   private featureReader: FeaturesInView | null = null
   private layerListeners: Handle | null = null
-  private hasClusterPopup = false
 
   override startup(): void {
     super.startup()
@@ -109,7 +108,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onClose(): void {
     this.featureReader?.stop()
     this.stopLoading(this.attached('footerContentNode'))
-    if (this.hasClusterPopup) this.map.infoWindow.hide()
+    this.clusterLayer.hidePopup()
     this._updateLayerVisibility()
   }
 
@@ -230,8 +229,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       content.append(`${this.aliases[index]}: ${values[index] ?? ''}`, make('br'), make('br'))
     const title = fillTemplate(count === 1 ? this.nls.feature : this.nls.features, { count })
     // Show this as a feature's pop-up, because phones show no other content.
-    void openPopupFor(this.map, [new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content))])
-    this.hasClusterPopup = true
+    this.clusterLayer.popupFeatures = [
+      new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content)),
+    ]
+    void openPopupFor(this.map, this.clusterLayer.popupFeatures)
     event.stopPropagation()
   }
 

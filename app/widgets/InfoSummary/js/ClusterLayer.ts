@@ -211,6 +211,7 @@ export default class ClusterLayer extends ClusterLayerBase {
       )
     }
     if (!this.infoTemplate || !(infoWindow instanceof PopupBase)) return
+    this.popupFeatures = members
     infoWindow.setFeatures(members)
     infoWindow.show(mapPoint)
   }
