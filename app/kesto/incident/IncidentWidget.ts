@@ -16,6 +16,7 @@ import Draw from 'corvane/toolbars/draw'
 import Edit from 'corvane/toolbars/edit'
 import { getSignedInUser } from 'corvane/unsaved/signedInUsers'
 import applicationKey from 'toolkit/applicationKey'
+import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeLabel } from 'toolkit/html'
@@ -151,6 +152,23 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   override onOpen(): void {
+    const { map } = this
+    let action = this.addPopupAction()
+    // While the user edits features, or turns a phone, the map has another pop-up.
+    const moveAction = () => {
+      action.destroy()
+      action = this.addPopupAction()
+    }
+    this.openHandle = handles(this.reserveSpace(), after(map, 'setInfoWindow', moveAction), {
+      remove: () => action.destroy(),
+    })
+    this.enableMoving()
+    if (this.shownTab) void this.showLayers(this.shownTab)
+    this._performAnalysis()
+  }
+
+  /** Adds a button to the map's pop-up that uses the selected feature as the incident. */
+  private addPopupAction(): PopupAction {
     const { nls, map } = this
     const popupUnion = { [appInfo.isRunInMobile ? 'mobile' : 'bigScreen']: map.infoWindow }
     const buttonInfo: ButtonInfo = {
@@ -165,10 +183,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const updateButton = (feature?: Graphic) => (feature?.geometry ? action.show() : action.hide())
     updateButton(action._selectedFeature)
     action.on('selectionChange', updateButton)
-    this.openHandle = handles(this.reserveSpace(), { remove: () => action.destroy() })
-    this.enableMoving()
-    if (this.shownTab) void this.showLayers(this.shownTab)
-    this._performAnalysis()
+    return action
   }
 
   /** The incident stays on the map, because directions open in place of this widget. */

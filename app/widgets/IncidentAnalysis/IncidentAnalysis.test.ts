@@ -1,4 +1,4 @@
-import type Popup from 'corvane/controls/Popup'
+import Popup from 'corvane/controls/Popup'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
@@ -585,4 +585,9 @@ test('a pop-up offers to use its feature as the incident, if it has one', async 
   popup.setFeatures([new Graphic(oslo)])
   link.click()
   await expect.poll(() => widget.incident?.geometry?.type).toBe('point')
+
+  // Other tools can replace the pop-up.
+  const otherPopup = new Popup()
+  widget.map.setInfoWindow(otherPopup)
+  expect(otherPopup.domNode.querySelector('.set-as-incident')).not.toBeNull()
 })
