@@ -168,6 +168,19 @@ it('saves quick changes in order, and undoes only the last one', async () => {
   expect(undo).toHaveBeenCalledOnce()
 })
 
+it('undoes only the latest edit by key if two editors are open', async () => {
+  await open(projectsUrl)
+  const other = editor
+  await open(projectsUrl)
+  const editors = [other, editor]
+  const spies = editors.map((each) => vi.spyOn(each, '_undo').mockResolvedValue())
+  for (const each of editors) each._disableMapClickHandler()
+  for (const each of [editor, other]) each.undoManager!.onChange()
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true }))
+  expect(spies.map(({ mock }) => mock.calls.length)).toEqual([1, 0])
+  other.destroy()
+})
+
 it("keeps a polygon's hole when a side or corner is dragged across it, and undoes that without asking", async () => {
   const { loadFeatures } = await open(projectsUrl)
   const { x, y } = getCenter()

@@ -12,6 +12,7 @@ import FeatureLayer from '../../layers/FeatureLayer'
 import adaptToType from '../../layers/features/adaptToType'
 import type { EditResults } from '../../layers/features/edits'
 import whenLoaded from '../../layers/whenLoaded'
+import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 import showMapNotice from '../../map/showMapNotice'
 import takeClicks, { areClicksTaken, type Clicks } from '../../map/takeClicks'
@@ -55,6 +56,9 @@ const template = `
 </div>`
 
 const texts = jsapi.widgets.editor.saving
+
+/** The editor with the latest edit on each map. */
+const latestEditors = new WeakMap<CorvaneMap, Editor>()
 
 /**
  * Lets users add features, change their shapes and values, and delete them. Each change is saved immediately. If that
@@ -237,8 +241,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     settings.enableUndoRedo = true
     settings.undoManager ??= new UndoManager({ maxOperations })
     this.undoManager = settings.undoManager
-    // While another tool has the map's clicks, the keys are meant for that tool.
-    const isForEditor = () => this.hasClicks || !areClicksTaken(settings.map)
+    const { map } = settings
+    this.own(this.undoManager.on('change', () => latestEditors.set(map, this)))
+    this.own({ remove: () => latestEditors.get(map) === this && latestEditors.delete(map) })
+    // While another tool has the map's clicks, the keys are meant for that tool. If several editors are open, and none of
+    // them has the clicks, only the latest edit is undone.
+    const isLatest = () => (latestEditors.get(map) ?? this) === this
+    const isForEditor = () => this.hasClicks || (!areClicksTaken(map) && isLatest())
     this.own(
       listenForUndoKeys(
         () => this.attributeInspector.domNode,
