@@ -494,7 +494,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.#selection.list()
   }
 
-  /** Changes when a tool selects other features, and also before they have been found. */
+  /** Changes as soon as a tool starts to select other features, even before they are found. */
   get _selectionId(): number {
     return this.#selection.latestChangeId
   }

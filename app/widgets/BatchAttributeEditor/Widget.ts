@@ -69,7 +69,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #resultsNode = this.attached('resultsMessage')
   #isSaving = false
   #selectionHandles: Handle | null = null
-  /** The layers in which this widget has selected features, with the symbol of other tools for selected features. */
+  /** The layers in which this widget has selected features, each with the symbol that selected ones had before. */
   #selections = new Map<FeatureLayer, { id: number; symbol: MapSymbol | null }>()
   #clicks: Clicks | null = null
   #tipsHandle: Handle | null = null
@@ -107,7 +107,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!this.#isSaving) this._clearResults()
   }
 
-  /** Marks the selected features again if another tool, such as Edit, has selected others in the meantime. */
+  /** Selects the features again if another tool, such as Edit, has selected others in the meantime. */
   override onActive(): void {
     for (const { layer, features, record } of this.updateLayers) {
       if (!features.length || layer._selectionId === this.#selections.get(layer)?.id) continue

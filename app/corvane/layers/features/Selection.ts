@@ -13,7 +13,7 @@ export default class Selection {
   symbol: MapSymbol | null = null
   /** The selected graphics, each with the state that the service has, so that unsaved changes can be reverted. */
   #saved = new Map<Graphic, GraphicJSON>()
-  /** Identifies the last new selection, so that a tool can tell whether its own one has been replaced. */
+  /** Identifies the latest selection, so that a tool can check whether another one has replaced its own. */
   latestChangeId = 0
 
   constructor(

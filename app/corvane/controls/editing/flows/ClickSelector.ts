@@ -26,7 +26,7 @@ export default class ClickSelector {
   async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
-    // Ignore what other tools have drawn above the features, such as a search area or the mark of a table's record.
+    // Ignore what other tools have drawn above the features, such as a search area or the marker of a selected row.
     const hit = graphic?.getLayer() instanceof FeatureLayer ? graphic : null
     const layer = hit && layerOf(hit)
     if (layer && !layers.includes(layer)) return []
