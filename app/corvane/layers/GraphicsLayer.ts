@@ -159,6 +159,11 @@ export default class GraphicsLayer<
     return this.suspended || !this.#isMouseEnabled ? [] : this.#drawing.hitTest(pixel)
   }
 
+  /** What the pop-up shows after a click that hits one of the layer's graphics. A cluster returns its features. */
+  _popupFeaturesOf(graphic: Graphic): Graphic[] {
+    return [graphic]
+  }
+
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
     this.#drawing.reshapeAll()

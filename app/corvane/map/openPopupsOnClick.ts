@@ -89,7 +89,7 @@ function findHits(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): 
         if (!graphic.getInfoTemplate()) continue
         // A tap on a polygon isn't meant for markers that are hidden under this or another polygon.
         if (polygons && graphic.geometry?.type === 'polygon') break
-        found.add(graphic)
+        for (const feature of graphic.getLayer()?._popupFeaturesOf(graphic) ?? []) found.add(feature)
       }
     }
     const hits = distance

@@ -25,7 +25,7 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
   readonly clusterSize: number
   /** The points in the map's coordinates, or null as long as they are unknown. */
   _features: Graphic[] | null = null
-  /** What the pop-up shows after a click on a cluster. */
+  /** What the pop-up shows after a click on a cluster, if that isn't the cluster's features. */
   popupFeatures: Graphic[] = []
 
   constructor({ map, clusterSize, ...options }: ClusterLayerOptions) {
@@ -51,8 +51,8 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
   /** Draws the clusters in the current view, and returns the number of points. */
   protected drawClusters(): number {
     const { map, _features } = this
-    this.clear()
     this.hidePopup()
+    this.clear()
     let pointCount = 0
     for (const cell of cellsOf(_features ?? [], map, this.clusterSize)) {
       const center = new Point(cell.x, cell.y, map.spatialReference).normalize()
@@ -63,11 +63,13 @@ export default abstract class ClusterLayerBase extends GraphicsLayer {
     return pointCount
   }
 
-  /** Hides the pop-up if a click on a cluster has opened it. Otherwise, it belongs to another tool, such as Search. */
+  /** Hides the pop-up if it shows a cluster. Otherwise, it belongs to another tool, such as Search. */
   hidePopup(): void {
     const { infoWindow } = this.map
     const shown = infoWindow instanceof PopupBase && infoWindow.getSelectedFeature()
-    if (shown && this.popupFeatures.includes(shown)) infoWindow.hide()
+    if (!shown) return
+    const others = this.graphics.map((graphic) => this._popupFeaturesOf(graphic))
+    if ([this.popupFeatures, ...others].some((features) => features.includes(shown))) infoWindow.hide()
   }
 
   /** Creates a marker that contains the features it represents, for when the user clicks it. */

@@ -211,9 +211,13 @@ export default class ClusterLayer extends ClusterLayerBase {
       )
     }
     if (!this.infoTemplate || !(infoWindow instanceof PopupBase)) return
-    this.popupFeatures = members
     infoWindow.setFeatures(members)
     infoWindow.show(mapPoint)
+  }
+
+  /** Clicks next to a cluster, or on another tool's area above it, also show its features. */
+  override _popupFeaturesOf({ attributes }: Graphic): Graphic[] {
+    return attributes['Data'] as Graphic[]
   }
 
   clearSingles(): void {
