@@ -51,6 +51,8 @@ export default class TablePages extends Control<Events> {
   #toolbar: TableFunctionController
   #tabs: TableTabs
   #missingNotice = make('p', 'gone', { role: 'status', hidden: true })
+  /** The selected tab that disappeared with its layer, and the one that was selected instead. */
+  #lost: { id: string; substitute: string | null } | null = null
 
   constructor({ map, nls, config }: TablePagesOptions) {
     super({ baseClass: 'kesto-widget-attributetable-main' })
@@ -96,12 +98,21 @@ export default class TablePages extends Control<Events> {
   async update(): Promise<void> {
     await this.#manager.updateLayerInfoResources(false)
     if (this.destroyed) return
+    const { selected } = this.#tabs
     const isRemoved = (id: string) => !this.#manager.getLayerInfoById(id)
     for (const [key, page] of [...this.relationTabPagesSet])
       if (isRemoved(page.originalInfoId)) this.relationTabPageClose(key)
     for (const { paneId } of [...this.layerTabPages]) if (isRemoved(paneId)) this.removePage(paneId)
     this.addConfiguredTabs()
     this.selectLastTab()
+    const { ids } = this.#tabs
+    if (selected !== null && !ids.includes(selected))
+      this.#lost = { id: selected, substitute: this.#tabs.selected }
+    else if (this.#lost && ids.includes(this.#lost.id)) {
+      // A task that runs again removes its previous result at once, and adds the new one later.
+      if (selected === this.#lost.substitute) this.#tabs.select(this.#lost.id)
+      this.#lost = null
+    }
     const activeId = this._activeLayerInfoId
     if (activeId === null || !this.#manager.isReplaced(activeId)) return
     this.detachToolbar()

@@ -340,7 +340,7 @@ test('layers whose service fails have tabs, and can be loaded once it is back', 
   await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
 })
 
-test('a result that was replaced while the table was closed is up to date when it opens again', async () => {
+test('the table of a result that was replaced shows the latest one', async () => {
   await open('monuments')
   const { default: Layer } = await import('corvane/layers/FeatureLayer')
   const replaceResult = (NAME: string) => {
@@ -362,6 +362,11 @@ test('a result that was replaced while the table was closed is up to date when i
   replaceResult('Chapel')
   await userEvent.click(bar())
   await expect.poll(text).toEqual([expect.stringContaining('Chapel')])
+  // While the task runs again, the result is gone.
+  map.removeLayer(map.getLayer('result')!)
+  await expect.poll(text).not.toEqual([expect.stringContaining('Chapel')])
+  replaceResult('Tower')
+  await expect.poll(text).toEqual([expect.stringContaining('Tower')])
 })
 
 test('older configurations are upgraded', () => {
