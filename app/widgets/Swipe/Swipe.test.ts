@@ -81,6 +81,18 @@ it('swipes the selected layer as long as it’s on the map, then the next one, a
   expect([widget.open, widget.swipeLayers.disabled]).toEqual([false, true])
 })
 
+it('swipes the result of a task again after the task has run again', async () => {
+  await open([service('result', 'World'), service('above', 'UnitedStates')])
+  await expect.poll(swipedIds).toEqual(['above'])
+  selectLayer('result')
+  const { map } = widget
+  const result = map.getLayer('result')!
+  map.removeLayer(result)
+  expect(swipedIds()).toEqual(['above'])
+  map.addLayer(result)
+  await expect.poll(swipedIds).toEqual(['result'])
+})
+
 it('starts with the configured layer, which can be a feature collection', async () => {
   const notes = {
     id: 'notes',

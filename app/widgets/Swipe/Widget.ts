@@ -30,7 +30,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   _currentLayerId = ''
   swipeIcon = this.attached('swipeIcon')
   swipeLayers = this.attached<HTMLSelectElement>('swipeLayers')
-  /** The ID of the configured layer, until that has loaded, or the user has selected another one. */
+  /**
+   * The ID of the configured layer, or of a selected one that was removed, until that is on the map, or the user has
+   * selected another one.
+   */
   #pendingLayerId = ''
 
   override postCreate(): void {
@@ -120,7 +123,11 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.#pendingLayerId = ''
     }
     const infos = this._getVisibleLayerInfos(this._currentLayerId)
-    if (!infos.some(({ id }) => id === this._currentLayerId)) this._currentLayerId = infos[0]?.id ?? ''
+    if (!infos.some(({ id }) => id === this._currentLayerId)) {
+      // If this was a task's result, it comes back when the task has run again.
+      this.#pendingLayerId ||= this._currentLayerId
+      this._currentLayerId = infos[0]?.id ?? ''
+    }
     this._setOptionsOfSwipeLayers(infos)
     const layers = this._getLayerParams(this._currentLayerId)
     const currentLayers = this.swipeControl?.layers ?? []
