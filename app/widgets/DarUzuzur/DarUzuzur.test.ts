@@ -35,10 +35,11 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 const selectFile = (text: string | Uint8Array<ArrayBuffer>, name = 'places.csv') =>
   userEvent.upload(document.querySelector('input[type=file]')!, new File([text], name))
 
-function drop(target: HTMLElement, text: string): void {
+/** Returns whether the browser may handle the file itself. */
+function drop(target: HTMLElement, text: string): boolean {
   const dataTransfer = new DataTransfer()
   dataTransfer.items.add(new File([text], 'Places.CSV'))
-  target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  return target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
 }
 
 async function expectMessage(text: string): Promise<void> {
@@ -84,6 +85,15 @@ test('if two of these tools are open, a file goes to the one that it is dropped 
   drop(second.domNode, toCsv('Lat,Lon', downtown))
   await expect.poll(() => second.featureLayer?.graphics).toHaveLength(1)
   expect(first.featureLayer).toBe(null)
+})
+
+test('a file that is dropped on a field of another tool is left to it', async () => {
+  await open()
+  const field = document.createElement('input')
+  field.type = 'file'
+  document.body.append(field)
+  expect(drop(field, toCsv('Lat,Lon', downtown))).toBe(true)
+  field.remove()
 })
 
 test('added columns are in the order of the layers, even if two of these have a field with the same name', () => {

@@ -120,7 +120,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Accepts files anywhere on the page, because the browser would otherwise leave the page to open them. */
   private listenForDrops(): Handle {
     const onFiles = (handler: (event: DragEvent) => void) => (event: DragEvent) => {
-      if (event.dataTransfer?.types.includes('Files')) handler(event)
+      // Other tools' fields for files, such as for the attachments of a feature, accept them without help.
+      const isForField = event.target instanceof HTMLInputElement && event.target.type === 'file'
+      if (event.dataTransfer?.types.includes('Files') && !isForField) handler(event)
     }
     const allowDrop = onFiles((event) => event.preventDefault())
     const handleDrop = onFiles((event) => this._handleCSVDrop(event))
