@@ -1,4 +1,5 @@
 import Point from 'corvane/geometry/Point'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import CorvaneMap from 'corvane/map'
 import SpatialReference from 'corvane/SpatialReference'
 import catchDownloads from 'kesto/export/downloads.fixture'
@@ -78,6 +79,14 @@ test('a layer is queried at its current URL on the map', async () => {
   await open({ enrichLayers: [{ ...districts, url: `${services}/old/0` }] })
   await selectFile(toCsv('Lat,Lon', downtown))
   await expect.element(page.getByText('1/1 processed, 1 enriched against Districts')).toBeVisible()
+})
+
+test('tools that have already read the points learn that the districts have been found', async () => {
+  const { map } = await open()
+  const onEditsComplete = vi.fn()
+  map.on('layer-add', ({ layer }) => (layer as FeatureLayer).on('edits-complete', onEditsComplete))
+  await selectFile(toCsv('Lat,Lon', downtown))
+  await expect.poll(() => onEditsComplete.mock.calls.length).toBe(1)
 })
 
 test('if two of these tools are open, a file goes to the one that it is dropped on', async () => {

@@ -324,6 +324,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private _syncComplete(): void {
     if (this.lookups.some(({ state }) => state === 'processing')) return
     this.isBusy = false
+    // Other tools, such as the attribute table, may have read the points before.
+    this.featureLayer?.onEditsComplete([], [], [])
     this.downloadButton.hidden = this.lookups.some(({ state }) => state === 'error')
   }
 
