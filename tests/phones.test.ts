@@ -149,11 +149,14 @@ test("on a phone in landscape, tools that don't fit in the header can be opened 
   await expect.poll(() => page.evaluate(findProblems)).toEqual([])
 })
 
-test('a maximized form has the whole page, even beside a panel that leaves only a strip of the map', async () => {
-  const { page } = await openApplication('', { ...pageOptions, config: analysis })
+test.each([
+  ['beside a panel that leaves only a strip of the map', analysis],
+  ['above a sidebar that covers half of the map', charts],
+])('a maximized form has the whole page, even %s', async (_place, config) => {
+  const { page } = await openApplication('', { ...pageOptions, config })
   await page.waitForFunction(isReady)
   await openTool(page, 'Layer List')
-  await page.waitForFunction('_viewerMap.root.clientWidth < 100')
+  await expect.poll(() => page.evaluate(findProblems)).toEqual([])
   await runInPage(
     page,
     `const { default: Popup } = await import('corvane/controls/Popup')
