@@ -52,7 +52,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.startup()
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
-    this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())
+    // On phones, the form fills the page. The results of other tools, such as Search, stay beside their location.
+    this.editPopup.on('show', () => {
+      if (appInfo.isRunInMobile && !this.editPopup.getSelectedFeature()) this.editPopup.maximize()
+    })
     this.domNode.append(this.#missingNotice)
     this.listen(this.domNode, 'click', (event) => this.#resumeEditing(event), { capture: true })
   }
