@@ -468,7 +468,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   // Selection
 
-  /** Selects the features that a query finds, in full detail, and returns the layer's own graphics for them. */
+  /**
+   * Selects the features that a query finds, in full detail, and returns the layer's own graphics for them. Features
+   * that the map doesn't show at its current time are left out.
+   */
   selectFeatures(
     query: Partial<Query>,
     method: number = FeatureLayer.SELECTION_NEW,
@@ -476,9 +479,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     errback?: Errback,
   ): CancellablePromise<Graphic[]> {
     const applySelection = this.#selection.startChange(method)
-    const complete = this._completeQuery({ ...query, outFields: null, returnGeometry: null })
-    // A query by ID selects exactly those features, even a new one that the layer's filter excludes.
-    if (query.objectIds?.length) complete.where = query.where ?? null
+    const isById = !!query.objectIds?.length
+    const timeExtent = query.timeExtent ?? (isById ? null : this._time)
+    const complete = this._completeQuery({ ...query, timeExtent, outFields: null, returnGeometry: null })
+    // A query by ID selects exactly those features, even a new one that the layer's filter or the map's time excludes.
+    if (isById) complete.where = query.where ?? null
     const request = this.#executeQuery(complete)
     const result = request.then(({ features }) => {
       const selected = applySelection(features)

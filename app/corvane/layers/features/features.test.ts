@@ -6,6 +6,7 @@ import type Polygon from '../../geometry/Polygon'
 import type Graphic from '../../graphic'
 import CorvaneMap from '../../map'
 import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import TimeExtent from '../../TimeExtent'
 import FeatureLayer, { type FeatureLayerOptions } from '../FeatureLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import readPages from './readPages'
@@ -138,6 +139,13 @@ it('selected features have full detail, and stay in the order in which they were
   layer.clearSelection()
   expect(layer.getSelectedFeatures()).toEqual([])
   await expect.poll(() => findByName(layer, 'Australia')).toBeUndefined()
+})
+
+it('selects features that the map hides because of their time only by ID', async () => {
+  const layer = await add('/server/rest/services/Transportation/Traffic/FeatureServer/0')
+  map.setTimeExtent(new TimeExtent(0, 1000))
+  expect(await layer.selectFeatures({ where: 'OBJECTID = 1' })).toEqual([])
+  expect(await layer.selectFeatures({ objectIds: [1] })).toHaveLength(1)
 })
 
 it("reports why a layer can't be loaded, and still loads other layers", async () => {
