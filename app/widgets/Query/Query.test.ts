@@ -1,13 +1,16 @@
 import Graphic from 'corvane/graphic'
 import type { FieldJSON } from 'corvane/layers/Field'
+import describeRecords from 'corvane/layers/features/describeRecords'
 import openWebMap from 'kesto/openWebMap.fixture'
 import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
+import createResultLayer from './createResultLayer'
 import describeResult from './describeResult'
 import nls from './nls/strings.json'
 import type { PopupField, QueryConfig, QueryTaskConfig, StoredQuery } from './QueryConfig'
+import type { QueriedLayer } from './SingleTask'
 import type Setting from './setting/Setting'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
@@ -76,6 +79,15 @@ test('results that are kept as a layer are complete, and each layer gets a uniqu
     await expect.poll(() => layer()?.graphics.length).toBe(2100)
     await pressButton(nls.back)
   }
+})
+
+test('results that are kept as a layer only follow the time slider if their time was read', async () => {
+  const layer = await describeRecords(
+    `${services}/server/rest/services/Transportation/Traffic/FeatureServer/1`,
+  )
+  const hasTime = (...outFields: string[]) =>
+    !!createResultLayer(layer as QueriedLayer, { name: '', outFields, renderer: null }).timeInfo
+  expect([hasTime('START_DATE'), hasTime('START_DATE', 'END_DATE')]).toEqual([false, true])
 })
 
 test('results that are kept as a layer are added to the map even if the user has started another query', async () => {

@@ -21,8 +21,12 @@ export default function createResultLayer(
   const scales = { minScale: 0, maxScale: 0, effectiveMinScale: 0, effectiveMaxScale: 0 }
   const visibility = { ...scales, defaultVisibility: true }
   const fields = definition.fields?.filter((field) => outFields.includes(field.name))
+  const { startTimeField, endTimeField } = definition.timeInfo ?? {}
+  // The time slider would hide all features that lack their time.
+  const hasTime = [startTimeField, endTimeField].every((field) => !field || outFields.includes(field))
+  const timeInfo = hasTime ? definition.timeInfo : null
   return new FeatureLayer({
-    layerDefinition: { ...definition, ...visibility, name, drawingInfo, fields },
+    layerDefinition: { ...definition, ...visibility, name, drawingInfo, fields, timeInfo },
     featureSet: null,
   })
 }
