@@ -358,9 +358,16 @@ it('selects a feature under what other tools have drawn', async () => {
   const { layer } = await open(getLayerUrl('CitizenRequests'))
   const pothole = new Graphic(getCenter(), null, { KIND: 1, STATUS: 'assigned' })
   await layer.applyEdits([pothole])
-  await waitForPopup()
-  map.infoWindow.hide()
-  click(getCenter(), map.graphics.add(new Graphic(makeSquare(100))))
+  const drawings = new FeatureLayer({
+    layerDefinition: { geometryType: 'corvaneGeometryPolygon' },
+    featureSet: null,
+  })
+  map.addLayer(drawings)
+  for (const layerAbove of [map.graphics, drawings]) {
+    await waitForPopup()
+    map.infoWindow.hide()
+    click(getCenter(), layerAbove.add(new Graphic(makeSquare(100))))
+  }
   await waitForPopup()
   await layer.applyEdits(null, null, [pothole])
 })

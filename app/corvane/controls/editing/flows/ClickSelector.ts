@@ -27,7 +27,10 @@ export default class ClickSelector {
     const { settings, helper } = this
     const { layers, singleSelectionTolerance } = settings
     // Ignore what other tools have drawn above the features, such as a search area or the marker of a selected row.
-    const hit = graphic?.getLayer() instanceof FeatureLayer ? graphic : null
+    // Drawings and results can be feature layers, too, but have no service.
+    const source = graphic?.getLayer()
+    const hit =
+      source instanceof FeatureLayer && (source.hasService || layers.includes(source)) ? graphic : null
     const layer = hit && layerOf(hit)
     if (layer && !layers.includes(layer)) return []
     const mayBeOutdated = this.saver.trackSaving()
