@@ -1,16 +1,14 @@
 import Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { FieldJSON } from 'corvane/layers/Field'
-import describeRecords from 'corvane/layers/features/describeRecords'
 import openWebMap from 'kesto/openWebMap.fixture'
 import trackRequests from 'toolkit/trackRequests.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget, { openSetting } from '../openWidget.fixture'
-import createResultLayer from './createResultLayer'
 import describeResult from './describeResult'
 import nls from './nls/strings.json'
 import type { PopupField, QueryConfig, QueryTaskConfig, StoredQuery } from './QueryConfig'
-import type { QueriedLayer } from './SingleTask'
 import type Setting from './setting/Setting'
 import VersionManager from './VersionManager'
 import type Widget from './Widget'
@@ -81,14 +79,28 @@ test('results that are kept as a layer are complete, and each layer gets a uniqu
   }
 })
 
-test('results that are kept as a layer only follow the time slider if their time was read', async () => {
-  const layer = await describeRecords(
-    `${services}/server/rest/services/Transportation/Traffic/FeatureServer/1`,
-  )
-  const hasTime = (...outFields: string[]) =>
-    !!createResultLayer(layer as QueriedLayer, { name: '', outFields, renderer: null }).timeInfo
-  expect([hasTime('START_DATE'), hasTime('START_DATE', 'END_DATE')]).toEqual([false, true])
-})
+test.for([
+  { orderByFields: [], hasTime: false },
+  { orderByFields: ['END_DATE DESC'], hasTime: true },
+])(
+  'results that are kept as a layer only follow the time slider if their time was read: %o',
+  async ({ orderByFields, hasTime }) => {
+    const popup = { title: '', fields: [{ name: 'START_DATE', alias: 'Start' }] }
+    const filter = { logicalOperator: 'AND' as const, parts: [], expr: '1=1' }
+    const { map } = await open(
+      createQuery('Transportation/Traffic/FeatureServer/1', { popup, filter, orderByFields }),
+    )
+    await pressButton('Monuments')
+    await userEvent.click(page.getByLabelText(nls.keepAsLayer))
+    await pressButton(nls.apply)
+    const findLayer = () =>
+      map.graphicsLayerIds
+        .map((id) => map.getLayer(id))
+        .find((layer) => layer?.name?.startsWith('Monuments _'))
+    await expect.poll(findLayer).toBeTruthy()
+    expect(!!(findLayer() as FeatureLayer).timeInfo).toBe(hasTime)
+  },
+)
 
 test('results that are kept as a layer are added to the map even if the user has started another query', async () => {
   const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`

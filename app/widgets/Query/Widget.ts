@@ -14,6 +14,7 @@ import { hidePopupOf } from 'kesto/utils/popups'
 import showIncompleteNote from 'kesto/utils/showIncompleteNote'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { reCreateObject } from 'kesto/utils/values'
+import readSortEntry from 'rules/where/readSortEntry'
 import { controlOf } from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -24,7 +25,13 @@ import describeResult, { formatsOf } from './describeResult'
 import type texts from './nls/strings.json'
 import { isValidConfig, type QueryConfig } from './QueryConfig'
 import ResultItem from './ResultItem'
-import SingleTask, { getQueryType, type QueryResult, type TaskEntry, type TaskState } from './SingleTask'
+import SingleTask, {
+  getQueryType,
+  type QueryResult,
+  queryTypes,
+  type TaskEntry,
+  type TaskState,
+} from './SingleTask'
 import showResult from './showResult'
 
 type Page = 'queryList' | 'queryParams' | 'queryResults'
@@ -275,13 +282,16 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _createQueryResultLayer(): void {
     const task = this.currentSingleTask!
-    const { config, layerInfo, query } = task.getCurrentAttrs()
+    const { config, layerInfo, query, queryType } = task.getCurrentAttrs()
     const symbol = fromJson(config!.resultsSymbol)
     const renderer = symbol && new SimpleRenderer(symbol)
     if (this.cbxOperational.checked) {
       const name = this._getBestQueryName(stripHTML(config!.name))
       const outFields = task._getOutputFields()
-      query.resultLayer = createResultLayer(layerInfo!, { name, outFields, renderer })
+      // Ordered pages also include the fields that they are sorted by.
+      const sortEntries = (queryType === queryTypes.pages && config!.orderByFields) || []
+      const loadedFields = [...outFields, ...sortEntries.map((entry) => readSortEntry(entry).name)]
+      query.resultLayer = createResultLayer(layerInfo!, { name, outFields, loadedFields, renderer })
     } else {
       query.resultLayer = this.tempResultLayer = new GraphicsLayer()
       this.map.addLayer(this.tempResultLayer)

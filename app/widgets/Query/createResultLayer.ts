@@ -5,15 +5,17 @@ import type { QueriedLayer } from './SingleTask'
 
 interface LayerOptions {
   name: string
-  /** The fields of the queried layer that its features include. */
+  /** The fields of the queried layer that the new one also has. */
   outFields: string[]
+  /** All fields that the features include. */
+  loadedFields: string[]
   renderer: Renderer | null
 }
 
 /** Creates a layer for results that stay on the map. It's like the queried one, but visible at all scales. */
 export default function createResultLayer(
   queried: QueriedLayer,
-  { name, outFields, renderer }: LayerOptions,
+  { name, outFields, loadedFields, renderer }: LayerOptions,
 ): FeatureLayer {
   const { extent: _, ...definition } = reCreateObject(queried)
   const drawingInfo = { ...definition.drawingInfo, transparency: 0 }
@@ -23,7 +25,7 @@ export default function createResultLayer(
   const fields = definition.fields?.filter((field) => outFields.includes(field.name))
   const { startTimeField, endTimeField } = definition.timeInfo ?? {}
   // The time slider would hide all features that lack their time.
-  const hasTime = [startTimeField, endTimeField].every((field) => !field || outFields.includes(field))
+  const hasTime = [startTimeField, endTimeField].every((field) => !field || loadedFields.includes(field))
   const timeInfo = hasTime ? definition.timeInfo : null
   return new FeatureLayer({
     layerDefinition: { ...definition, ...visibility, name, drawingInfo, fields, timeInfo },
