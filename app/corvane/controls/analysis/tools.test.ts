@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import Point from '../../geometry/Point'
+import FeatureLayer from '../../layers/FeatureLayer'
 import DrawButton from './DrawButton'
+import type FindExistingLocations from './FindExistingLocations'
 import openTool, { fillIn, type LayerName, layers, map, run, tool } from './openTool.fixture'
 import tools from './tools'
 
@@ -137,6 +139,19 @@ test.for(Object.entries(cases))(
     expect(topics.filter((topic) => !page.includes(`id="${topic}-OnlineOnly"`))).toEqual([])
   },
 )
+
+test('after a task has run again, conditions refer to its latest result', async () => {
+  const { conditions } = (await openTool('FindExistingLocations', {
+    analysisLayers: ['trees'],
+    inputLayers: ['trees', 'schools'],
+  })) as FindExistingLocations
+  const features = [{ geometry: map.extent.getCenter().toJson(), attributes: {} }]
+  const layerDefinition = { name: 'Latest', geometryType: 'corvaneGeometryPoint' as const }
+  map.addLayer(layers.schools)
+  map.removeLayer(layers.schools)
+  map.addLayer(new FeatureLayer({ layerDefinition, featureSet: { features } }, { id: layers.schools.id }))
+  expect(conditions.getParameters('').inputLayers).toEqual([expect.stringContaining('Latest')])
+})
 
 test('there is a test for each tool', () => {
   expect(Object.keys(tools).map((id) => id.split('/').at(-1))).toEqual(Object.keys(cases))

@@ -2,7 +2,6 @@ import isSecondClick from 'toolkit/isSecondClick'
 import make from 'toolkit/make'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import analysis from '../../../nls/analysis'
-import serializeLayer from '../serializeLayer'
 import { getColumns } from './ColumnField'
 import ConditionRow from './ConditionRow'
 import Field from './Field'
@@ -36,7 +35,7 @@ export default class ConditionsField extends Field<string[]> {
 
   /** Also sends the layers that the conditions refer to. */
   override getParameters(name: string): Record<string, unknown> {
-    return { inputLayers: this.#usedLayers.map((layer) => serializeLayer(layer)), [name]: this.read() }
+    return { inputLayers: this.#usedLayers.map((layer) => this.source.serialize(layer)), [name]: this.read() }
   }
 
   protected override getProblem(): string {

@@ -74,9 +74,7 @@ export default class LayerField extends Field<string> {
   }
 
   read(): string | undefined {
-    const { layer } = this
-    // A task that runs again replaces its result with a new layer that has the same ID.
-    if (layer) return serializeLayer((this.tool.map.getLayer(layer.id) as FeatureLayer | undefined) ?? layer)
+    if (this.layer) return this.serialize(this.layer)
     if (!this.graphics.length) return
     const geometryType = getJsonType(this.graphics[0]!.geometry!)
     const features = this.graphics.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
@@ -84,6 +82,11 @@ export default class LayerField extends Field<string> {
       layerDefinition: { name: texts.drawn, geometryType, fields: [] },
       featureSet: { geometryType, features },
     })
+  }
+
+  /** Serializes a layer, or its latest version: a task that runs again replaces its result with a new layer. */
+  serialize(layer: FeatureLayer): string {
+    return serializeLayer((this.tool.map.getLayer(layer.id) as FeatureLayer | undefined) ?? layer)
   }
 
   /** Adds and selects a ready-to-use layer that the user has selected in the portal's dialog. */
