@@ -108,10 +108,11 @@ export default class TablePages extends Control<Events> {
     const { ids } = this.#tabs
     if (selected !== null && !ids.includes(selected))
       this.#lost = { id: selected, substitute: this.#tabs.selected }
-    else if (this.#lost && ids.includes(this.#lost.id)) {
+    else if (this.#lost && this.#manager.getLayerInfoById(this.#lost.id)) {
       // A task that runs again removes its previous result at once, and adds the new one later.
-      if (selected === this.#lost.substitute) this.#tabs.select(this.#lost.id)
+      const { id, substitute } = this.#lost
       this.#lost = null
+      if (selected === substitute) await this.addNewLayerTab(id)
     }
     const activeId = this._activeLayerInfoId
     if (activeId === null || !this.#manager.isReplaced(activeId)) return

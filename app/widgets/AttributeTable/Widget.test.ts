@@ -340,34 +340,37 @@ test('layers whose service fails have tabs, and can be loaded once it is back', 
   await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
 })
 
-test('the table of a result that was replaced shows the latest one', async () => {
-  await open('monuments')
-  const { default: Layer } = await import('corvane/layers/FeatureLayer')
-  const replaceResult = (NAME: string) => {
-    const previous = map.getLayer('result')
-    if (previous) map.removeLayer(previous)
-    const fields = [
-      { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
-      { name: 'NAME', type: 'corvaneFieldTypeString' },
-    ]
-    const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields }
-    const features = [{ geometry: { x: 0, y: 0 }, attributes: { OBJECTID: 1, NAME } }]
-    map.addLayer(new Layer({ layerDefinition, featureSet: { features } }, { id: 'result' }))
-  }
-  const text = () => rows().map(({ textContent }) => textContent)
-  replaceResult('Mill')
-  sendLayer('result')
-  await expect.poll(text).toEqual([expect.stringContaining('Mill')])
-  await userEvent.click(bar())
-  replaceResult('Chapel')
-  await userEvent.click(bar())
-  await expect.poll(text).toEqual([expect.stringContaining('Chapel')])
-  // While the task runs again, the result is gone.
-  map.removeLayer(map.getLayer('result')!)
-  await expect.poll(text).not.toEqual([expect.stringContaining('Chapel')])
-  replaceResult('Tower')
-  await expect.poll(text).toEqual([expect.stringContaining('Tower')])
-})
+test.for<AttributeTableConfig>([{}, { layerInfos: [{ id: 'monuments-2', show: true }] }])(
+  'the table of a result that was replaced shows the latest one, with the settings %o',
+  async (config) => {
+    await open('monuments', config)
+    const { default: Layer } = await import('corvane/layers/FeatureLayer')
+    const replaceResult = (NAME: string) => {
+      const previous = map.getLayer('result')
+      if (previous) map.removeLayer(previous)
+      const fields = [
+        { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+        { name: 'NAME', type: 'corvaneFieldTypeString' },
+      ]
+      const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields }
+      const features = [{ geometry: { x: 0, y: 0 }, attributes: { OBJECTID: 1, NAME } }]
+      map.addLayer(new Layer({ layerDefinition, featureSet: { features } }, { id: 'result' }))
+    }
+    const text = () => rows().map(({ textContent }) => textContent)
+    replaceResult('Mill')
+    sendLayer('result')
+    await expect.poll(text).toEqual([expect.stringContaining('Mill')])
+    await userEvent.click(bar())
+    replaceResult('Chapel')
+    await userEvent.click(bar())
+    await expect.poll(text).toEqual([expect.stringContaining('Chapel')])
+    // While the task runs again, the result is gone.
+    map.removeLayer(map.getLayer('result')!)
+    await expect.poll(text).not.toEqual([expect.stringContaining('Chapel')])
+    replaceResult('Tower')
+    await expect.poll(text).toEqual([expect.stringContaining('Tower')])
+  },
+)
 
 test('older configurations are upgraded', () => {
   const upgrade = (version: string | undefined) => new VersionManager().upgrade({}, version, '2.0')
