@@ -124,6 +124,14 @@ test('only the latest location counts, even if responses for an earlier one arri
   await expect.element(button('Back')).not.toBeInTheDocument()
 })
 
+test.each([
+  [803.5, '803.5 m'],
+  [5000, '3,000 m'],
+])('a default distance of %s m searches within %s if the maximum is 3,000 m', async (distance, expected) => {
+  await open({ defaultBufferDistance: distance, maxBufferDistance: 3000 })
+  expect(page.getByRole('slider').element().ariaValueText).toBe(expected)
+})
+
 test('distances are measured on the ground, even far from the equator', async () => {
   const unit = { ...example.bufferDistanceUnit!, value: 'kilometers', bufferUnit: 'UNIT_KILOMETER' } as const
   const { map } = await open({

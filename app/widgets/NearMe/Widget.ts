@@ -161,7 +161,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       step * 50 <= maxBufferDistance && !(defaultBufferDistance % step) && !(maxBufferDistance % step)
     slider.step = String([50, 10].find(isStep) ?? 1)
     slider.value = String(defaultBufferDistance)
-    this.distance = defaultBufferDistance
+    this.distance = Math.min(defaultBufferDistance, maxBufferDistance)
     this.attached('sliderMinValue').textContent = numberFormat({}).format(0)
     this.attached('sliderMaxValue').textContent = numberFormat({}).format(maxBufferDistance)
     this.showDistance()
