@@ -127,6 +127,7 @@ test('only the latest location counts, even if responses for an earlier one arri
 test.each([
   [803.5, '803.5 m'],
   [5000, '3,000 m'],
+  [-50, '0 m'],
 ])('a default distance of %s m searches within %s if the maximum is 3,000 m', async (distance, expected) => {
   await open({ defaultBufferDistance: distance, maxBufferDistance: 3000 })
   expect(page.getByRole('slider').element().ariaValueText).toBe(expected)

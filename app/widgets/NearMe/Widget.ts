@@ -156,12 +156,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { defaultBufferDistance, maxBufferDistance, bufferDistanceUnit } = config
     this.unit = bufferDistanceUnit as NearMeUnit
     slider.max = String(maxBufferDistance)
+    // The slider corrects invalid settings. Read the distance before the slider also rounds it to a step.
+    slider.step = 'any'
+    slider.value = String(defaultBufferDistance)
+    this.distance = slider.valueAsNumber
     // Prefer round steps, because no one needs a distance of 803 meters.
     const isStep = (step: number) =>
       step * 50 <= maxBufferDistance && !(defaultBufferDistance % step) && !(maxBufferDistance % step)
     slider.step = String([50, 10].find(isStep) ?? 1)
-    slider.value = String(defaultBufferDistance)
-    this.distance = Math.min(defaultBufferDistance, maxBufferDistance)
     this.attached('sliderMinValue').textContent = numberFormat({}).format(0)
     this.attached('sliderMaxValue').textContent = numberFormat({}).format(maxBufferDistance)
     this.showDistance()
