@@ -351,7 +351,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   override _getSymbol(graphic: Graphic): MapSymbol | null {
     if (!this.hasService && !this.#matchesFilter(graphic.attributes)) return null
-    const time = this.isLoadedAtOnce ? this._time : null
+    // Keep selected features visible at any time if users can change or delete them.
+    const followsTime = this.isLoadedAtOnce && !(this.isSelected(graphic) && this.isEditable())
+    const time = followsTime ? this._time : null
     if (time && !isInTime(graphic.attributes, this.timeInfo!, time)) return null
     return this.#selection.symbolOf(graphic) ?? super._getSymbol(graphic)
   }

@@ -148,6 +148,19 @@ it('selects features that the map hides because of their time only by ID', async
   expect(await layer.selectFeatures({ objectIds: [1] })).toHaveLength(1)
 })
 
+it('shows selected features at any time only if users can edit them', async () => {
+  const layer = await add('/server/rest/services/Transportation/Traffic/FeatureServer/0', {
+    mode: FeatureLayer.MODE_SNAPSHOT,
+  })
+  const [feature] = await layer.selectFeatures({ objectIds: [1] })
+  map.setTimeExtent(new TimeExtent(0, 1000))
+  expect(layer._getSymbol(feature!)).toBeNull()
+  layer.capabilities = 'Query,Delete'
+  expect(layer._getSymbol(feature!)).not.toBeNull()
+  layer.clearSelection()
+  expect(layer._getSymbol(feature!)).toBeNull()
+})
+
 it("reports why a layer can't be loaded, and still loads other layers", async () => {
   const errors: string[] = []
   for (const failure of ['html', 'cut', 'error:400', 'status:503']) {
