@@ -1094,6 +1094,9 @@ it('pages through the selected features, and draws with the tool of each templat
   click(getCenter().offset(25, 25))
   await vi.waitUntil(() => getTitle() === '1 of 2')
   expect(editor._currentGraphic!.attributes).toMatchObject(upper)
+  // Another tool shows a single place in the same window.
+  map.infoWindow.setContent('Found')
+  expect(nextButton.checkVisibility()).toBe(false)
   await layer.applyEdits(null, null, adds)
 
   const { grid } = editor.templatePicker

@@ -89,6 +89,8 @@ export default class InspectorWindow {
       this.inspector.startup()
       this.#window.setTitle(jsapi.widgets.attributeInspector.NLS_title)
       this.#window.resize(width, height)
+      // When another tool replaces the form, the window's buttons page through that tool's features instead.
+      this.inspector.own({ remove: () => this.#window._setPagerCallbacks?.() })
     }
     const { inspector } = this
     if (this.hasPager) this.#window._setPagerCallbacks!(inspector, inspector.next, inspector.previous)
