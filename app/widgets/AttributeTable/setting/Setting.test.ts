@@ -1,5 +1,7 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import getSavedConfig from 'kesto/getSavedConfig.fixture'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -40,6 +42,22 @@ test('lists the map’s layers, and restores what it saved', async () => {
   expect(getSavedConfig(page)).toEqual(copy)
   await expect.poll(() => page.displayFieldsTable.getRows().length).toBe(copy.layerInfos!.length)
   expect(getSavedConfig(page)).toEqual(copy)
+})
+
+test('results of tools that the author has tried aren’t listed', async () => {
+  const page = await open('monuments', { layerInfos: [] })
+  const { layerInfos } = getSavedConfig(page)
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const count = model.getLayerInfoArray().length
+  map.addLayer(
+    new FeatureLayer({
+      layerDefinition: { name: 'Result', geometryType: 'corvaneGeometryPoint', fields: [] },
+      featureSet: null,
+    }),
+  )
+  await expect.poll(() => model.getLayerInfoArray().length).toBe(count + 1)
+  page.setConfig({ layerInfos: [] })
+  await expect.poll(() => getSavedConfig(page).layerInfos).toEqual(layerInfos)
 })
 
 test('authors can select and sort columns, even some that the pop-up doesn’t have, and these are kept', async () => {

@@ -3,6 +3,7 @@ import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import findUnavailableLayers, { showUnavailableLayers } from 'kesto/findUnavailableLayers'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import SettingForm from 'kesto/SettingForm'
 import showMissingLayers from 'kesto/showMissingLayers'
 import type { AttributeTableConfig, FieldRecord, LayerEntry, StoredEntry } from '../AttributeTableConfig'
@@ -90,10 +91,12 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     return !!this.closeable || !this.isOnScreen
   }
 
-  /** Lists all layers of the map, with their stored settings. */
+  /** Lists all layers of the web map, with their stored settings. */
   protected override complete(config: Config): () => Promise<Config> {
     return async () => {
-      const { infos, support } = await utils.readConfigLayers(this.map, true, true)
+      const { infos: all, support } = await utils.readConfigLayers(this.map, true, true)
+      const model = await utils.readLayerInfosObj(this.map)
+      const infos = all.filter((info) => isInWebMap(info, model))
       this.#infos = new Map(infos.map((info) => [info.id, info]))
       this.#unsupportedIds = new Set(
         support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id),
@@ -177,4 +180,13 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     })
     return utils.syncOrderWith(fields, layer.fields, 'name')
   }
+}
+
+/** Whether other users' maps have this layer, too, unlike results of tools that the author has tried. */
+function isInWebMap({ id, isTable }: LayerInfo, model: LayerInfos): boolean {
+  return (
+    isTable ||
+    model._layerInfos.some((info) => info.findLayerInfoById(id)) ||
+    model._removedLayerInfoIdsFromFeatureCollection.includes(id)
+  )
 }
