@@ -1,3 +1,4 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import LayerDrawingOptions from 'corvane/layers/LayerDrawingOptions'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
@@ -7,6 +8,7 @@ import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
 interface AppliedStyle {
+  style: unknown
   /** The layer's style before this one was applied. */
   previous: unknown
 }
@@ -39,9 +41,15 @@ export default function drawConfigured(source: Source, { symbolData }: LayerReco
   )
 }
 
+/** How a layer is drawn without the symbols that panels have applied. */
+export function getOwnRenderer({ renderer }: Pick<FeatureLayer, 'renderer'>): FeatureLayer['renderer'] {
+  const applied = [...appliedStyles].find(({ style }) => style === renderer)
+  return applied ? getOwnRenderer({ renderer: applied.previous as typeof renderer }) : renderer
+}
+
 /** Applies a style to a layer until the handle is removed. Several panels can do this, and close in any order. */
 function applyStyle<T>(newStyle: T, read: () => T, write: (style: T) => void): Handle {
-  const appliedStyle: AppliedStyle = { previous: read() }
+  const appliedStyle: AppliedStyle = { style: newStyle, previous: read() }
   appliedStyles.add(appliedStyle)
   write(newStyle)
   return {

@@ -1,7 +1,8 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type SimpleRenderer from 'corvane/renderers/SimpleRenderer'
-import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import getSavedConfig from 'kesto/getSavedConfig.fixture'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -9,6 +10,9 @@ import control from '../../../configs/control.json'
 import exampleConfig from '../../exampleConfig.fixture'
 import { openSetting } from '../../openWidget.fixture'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
+import drawConfigured from '../js/drawConfigured'
+import findSource from '../js/findSource'
+import loadLayerOptions from './loadLayerOptions'
 import type Setting from './Setting'
 
 const stored = exampleConfig<InfoSummaryConfig>(control, 'summary')
@@ -111,6 +115,20 @@ test('rows identify their layers by ID, and each has its own symbol', async () =
   const renderer = (setting.map.getLayer('a_0') as FeatureLayer).renderer as SimpleRenderer
   expect((renderer.symbol as SimpleMarkerSymbol).size).toBe(40)
   expect(JSON.parse(JSON.stringify(layerInfos))).toEqual(layerInfos)
+})
+
+test('while a panel draws a layer with another symbol, the layer’s own one can still be selected', async () => {
+  const map = await openWebMap('control-room')
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const readRenderers = async () => (await loadLayerOptions(model)).options.map(({ layer }) => layer.renderer)
+  const renderers = await readRenderers()
+  const record = { id: 'requests', layer: 'Citizen Requests', label: 'Requests' }
+  const symbol = new SimpleMarkerSymbol().toJson()
+  drawConfigured(findSource(model, record)!, {
+    ...record,
+    symbolData: { symbolType: 'CorvaneSymbol', symbol },
+  })
+  expect(await readRenderers()).toEqual(renderers)
 })
 
 test('an uploaded icon appears in the table, and is stored for the clusters’ legend', async () => {

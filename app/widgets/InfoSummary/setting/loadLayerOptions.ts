@@ -4,6 +4,7 @@ import type { RendererJSON } from 'corvane/renderers/Renderer'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerRecord } from '../InfoSummaryConfig'
+import { getOwnRenderer } from '../js/drawConfigured'
 import findSource from '../js/findSource'
 
 /** A layer that can be listed, with the record to save for it. */
@@ -49,7 +50,9 @@ async function createOption(
   const source = findSource(model, { ...ids, layer: title, label: title })
   if (!source) return null
   if (source.type !== 'Sublayer') {
-    const { geometryType, renderer, url } = source.layer
+    const { geometryType, url } = source.layer
+    // The panel may be open now, and draw the layer with other symbols.
+    const renderer = getOwnRenderer(source.layer)
     const isCollection = source.type === 'Feature Collection'
     const layer = toPlainRecord({ url: url ?? undefined, ...ids, geometryType, renderer: renderer?.toJson() })
     return { title, info: source.info, layer, supportsDynamic: !isCollection, isCollection }
