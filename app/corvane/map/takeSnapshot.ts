@@ -2,7 +2,7 @@ import type CorvaneMap from '../map'
 
 /** Copies what the map shows right now to a single canvas, or only what some of its elements show. */
 export default function takeSnapshot(
-  { engineMap }: Pick<CorvaneMap, 'engineMap'>,
+  { engineMap, layers }: Pick<CorvaneMap, 'engineMap' | 'layers'>,
   nodes?: (Element | null)[],
 ): HTMLCanvasElement {
   const ratio = engineMap.getPixelRatio()
@@ -18,8 +18,19 @@ export default function takeSnapshot(
   ])) {
     const { left, top, width, height } = canvas.getBoundingClientRect()
     if (!canvas.width || !canvas.height || !width || !height) continue
+    // Swipe shows only a part of some layers.
+    const clip = layers.find(
+      (layer) => layer.clip && layer._getNodes().some((node) => node.contains(canvas)),
+    )?.clip
+    context.save()
+    if (clip) {
+      context.beginPath()
+      context.rect(clip.x, clip.y, clip.width, clip.height)
+      context.clip()
+    }
     context.globalAlpha = opacityOf(canvas, viewport)
     context.drawImage(canvas, left - viewportBox.left, top - viewportBox.top, width, height)
+    context.restore()
   }
   return snapshot
 }

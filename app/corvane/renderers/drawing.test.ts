@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
+import Rect from '../geometry/Rect'
 import Graphic, { type Attributes } from '../graphic'
 import { plainMap, waitUntilDrawn } from '../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../layers/FeatureLayer'
@@ -95,6 +96,12 @@ it('heat adds up where points are close together', async () => {
   expect(alphaAt(100, 100) / 255).toBeCloseTo(0.5, 1)
   expect(alphaAt(200, 250)).toBeGreaterThan(240)
   expect(readPixel(layer, 50, 250)).toEqual([0, 255, 0, 255])
+})
+
+it('a snapshot leaves out the clipped part of a layer', async () => {
+  const layer = await show(simple(red), [point(100, 150), point(300, 150)])
+  layer.setClip(new Rect(0, 0, 200, 300))
+  expect([readPixel(layer, 100, 150), readPixel(layer, 300, 150)]).toEqual([red, [0, 0, 0, 0]])
 })
 
 it('areas contain as many dots as their values require', async () => {
