@@ -483,6 +483,10 @@ describe('a layer that the page has only partly loaded', () => {
     const heat = await loadPixels(await print({ layers: [{ ...sent, service: towns }] }))
     const [paris, brest] = [heat.at(124, 174), heat.at(55, 180)]
     expect([paris[0] > 200, brest[0] < 100, heat.at(350, 50)[1]]).toEqual([true, true, 255])
+    // The screen may show a much denser location.
+    Object.assign(towns.layerDefinition.drawingInfo.renderer, { peak: 1000 })
+    const pale = await loadPixels(await print({ layers: [{ ...sent, service: towns }] }))
+    expect(pale.at(124, 174)[0]).toBeLessThan(20)
     const renderer = {
       type: 'dotDensity',
       dotValue: 100_000,

@@ -62,6 +62,11 @@ export default class HeatmapRenderer extends Renderer {
     return this.#peak.intensity
   }
 
+  /** The intensity for the last color on the map as it was last drawn. */
+  get peak(): number {
+    return this.#peak.intensity
+  }
+
   toJson(): RendererJSON {
     const { type, field, blurRadius, colorStops, colors, minPixelIntensity, maxPixelIntensity } = this
     return {

@@ -310,7 +310,10 @@ it('sends the service of a layer along with the part of it that the screen shows
   cities.setRenderer(fromJson({ type: 'heatmap' }))
   expect(await printLayer()).toMatchObject({
     type: 'image',
-    service: { opacity: 1, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } },
+    service: {
+      opacity: 1,
+      layerDefinition: { drawingInfo: { renderer: { type: 'heatmap', peak: expect.any(Number) } } },
+    },
   })
 })
 

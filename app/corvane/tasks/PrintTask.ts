@@ -156,10 +156,14 @@ export default class PrintTask extends Task {
   }
 
   /** The layers that the map shows, the bottom one first. Also lists them for the legend. */
-  _createOperationalLayers(map: CorvaneMap, { outScale, showLabels }: PrintTemplate): PrintedLayer[] {
+  _createOperationalLayers(
+    map: CorvaneMap,
+    { outScale, preserveScale, showLabels }: PrintTemplate,
+  ): PrintedLayer[] {
     const options = {
       map,
       scale: outScale || map.getScale(),
+      keepsScale: preserveScale && !outScale,
       showLabels: showLabels !== false,
       printerUrl: this.url,
       missing: (this.#missing = findMissingLayers(map)),

@@ -40,7 +40,8 @@ export default async function paintHeat(
   for (const _ of spreadHeat(grid, radius / cellSize)) if (timeSlice.isOver) await timeSlice.pause()
 
   const minValue = Number(renderer.minPixelIntensity) || 0
-  const maxValue = Number(renderer.maxPixelIntensity) || grid.values.reduce((a, b) => Math.max(a, b), 0)
+  const peak = Number(renderer.peak) || 0
+  const maxValue = Number(renderer.maxPixelIntensity) || grid.values.reduce((a, b) => Math.max(a, b), peak)
   const shades = { colors: paletteOf(renderer), min: minValue, max: maxValue }
   const image = createCanvas(2 * columns, 2 * rows)
   const imageContext = image.getContext('2d')

@@ -98,6 +98,8 @@ export interface Renderer extends HeatColorOptions<Color> {
   blurRadius?: number
   minPixelIntensity?: number
   maxPixelIntensity?: number
+  /** The intensity for the last color on the screen, if there is no maximum. */
+  peak?: number
   /** For maps with scattered dots: how much one dot stands for, and its size in pixels on the screen. */
   dotValue?: number
   dotSize?: number

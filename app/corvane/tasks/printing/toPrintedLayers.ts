@@ -14,6 +14,7 @@ import type { PrintSource } from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from '../../map'
 import takeSnapshot from '../../map/takeSnapshot'
+import HeatmapRenderer from '../../renderers/HeatmapRenderer'
 import { parseUrl, urlToObject } from '../../urlUtils'
 import type { LegendEntry, PrintedCollection, PrintedLayer } from './definition'
 import simplifySymbols from './simplifySymbols'
@@ -24,6 +25,8 @@ export interface LayerPrintOptions {
   map: CorvaneMap
   /** The scale for sizes that depend on it. */
   scale: number
+  /** Whether the paper has the same scale as the screen. */
+  keepsScale: boolean
   showLabels: boolean
   /** The URL of the print service. */
   printerUrl: string
@@ -73,11 +76,11 @@ export default function toPrintedLayers(layer: Layer, options: LayerPrintOptions
     {}) as PrintedCollection['layerDefinition']
   if (drawingInfo?.renderer) {
     const featureLayer = layer as FeatureLayer
-    drawingInfo.renderer = withClassLabels(
-      drawingInfo.renderer,
-      featureLayer._rendererAt(options.scale),
-      featureLayer,
-    )
+    const renderer = featureLayer._rendererAt(options.scale)
+    drawingInfo.renderer = withClassLabels(drawingInfo.renderer, renderer, featureLayer)
+    // The paper may not show the densest location on the screen, but a heat map has to keep its colors.
+    if (options.keepsScale && renderer instanceof HeatmapRenderer)
+      drawingInfo.renderer['peak'] = renderer.peak
   }
   const access = source && getServiceAccess(source, options.printerUrl)
   const service = access && { ...simplifySymbols(source.description), ...access }
