@@ -16,12 +16,14 @@ export function readProcessCount() {
 }
 
 /**
- * Settings that return freed memory to the system at once. Otherwise, processes keep it: half a gigabyte after an hour
- * of maps. They only read these settings when they start.
+ * Limits the freed memory that a process keeps. With the system's defaults, it keeps half a gigabyte after an hour of
+ * maps. With much lower limits, maps are drawn more slowly, because each image gets its memory from the system again.
+ * Processes only read these settings when they start.
  */
 const memorySettings = {
-  MALLOC_MMAP_THRESHOLD_: 262144,
-  MALLOC_TRIM_THRESHOLD_: 262144,
+  MALLOC_ARENA_MAX: 4,
+  MALLOC_MMAP_THRESHOLD_: 8 * 1024 * 1024,
+  MALLOC_TRIM_THRESHOLD_: 4 * 1024 * 1024,
   MIMALLOC_PURGE_DELAY: 0,
 }
 

@@ -7,6 +7,7 @@ import type { View } from '../readMap'
 import { paintSwatch, swatchesOf } from '../swatches'
 import paintLayers, { type LoadedLayer } from './paintLayers'
 import type { DrawingInfo, MapSymbol } from './types'
+import writeAllPixels from './writeAllPixels'
 
 export interface Drawing {
   view: View
@@ -32,7 +33,7 @@ const handlers = {
     if (background) {
       context.fillStyle = background
       context.fillRect(0, 0, view.width, view.height)
-    }
+    } else writeAllPixels(context)
     await withSharedPixelLimit(() => paintLayers(context, view, layers))
     return encodeSync(canvas, type)
   },

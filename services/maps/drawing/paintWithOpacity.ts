@@ -1,4 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import writeAllPixels from './writeAllPixels'
 
 /** Paints something with an opacity as a whole, so that its parts don't show through each other. */
 export default async function paintWithOpacity(
@@ -9,6 +10,7 @@ export default async function paintWithOpacity(
 ): Promise<void> {
   const canvas = createCanvas(width, height)
   const canvasContext = canvas.getContext('2d')
+  writeAllPixels(canvasContext)
   canvasContext.save()
   await paint(canvasContext)
   canvasContext.restore()
