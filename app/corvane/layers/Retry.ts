@@ -20,9 +20,12 @@ export default class Retry {
   /** Call this after each failure. */
   schedule(): void {
     this.#clearTimer()
-    this.#timer = window.setTimeout(() => this.now(), this.#delay)
+    this.#timer = window.setTimeout(() => {
+      // Don't wait longer after failures that people cause by moving the map.
+      this.#delay = Math.min(2 * this.#delay, this.delays.max)
+      this.now()
+    }, this.#delay)
     this.#onlineListener = listen(window, 'online', () => this.now())
-    this.#delay = Math.min(2 * this.#delay, this.delays.max)
   }
 
   /** Tries again now, if a retry is scheduled. */
