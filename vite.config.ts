@@ -93,7 +93,11 @@ export default defineConfig({
     outDir: '../dist',
     target: 'es2022',
     sourcemap: true,
-    modulePreload: { polyfill: false },
+    // `importWithFiles` also loads scripts that import no others.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (file, imports) => (imports.length ? imports : [file]),
+    },
     rolldownOptions: withoutTimings,
   },
   test: {

@@ -1,3 +1,5 @@
+import fetchAgain from './fetchAgain'
+
 declare global {
   /** Requests that the start page sent before any script had loaded, by URL. */
   var preloadedResponses: Record<string, Promise<Response>> | undefined
@@ -9,7 +11,7 @@ const maxAge = 30_000
 /** Like `fetch`, but uses the response to an earlier request by the start page if there is one. */
 export default async function fetchWithPreload(url: string, init: RequestInit = {}): Promise<Response> {
   const response = await takePreloadedResponse(url, init)
-  return response?.ok ? response : fetch(url, init)
+  return response?.ok ? response : fetchAgain(url, init)
 }
 
 async function takePreloadedResponse(url: string, init: RequestInit): Promise<Response | undefined> {

@@ -1,3 +1,4 @@
+import fetchAgain from './fetchAgain'
 import withTimeout from './withTimeout'
 
 /** Milliseconds. Callers wait slightly longer. */
@@ -22,30 +23,31 @@ function preload(url: string): Promise<unknown> {
   const existing = files.get(url)
   if (existing) return existing
   const isInPage = [...document.querySelectorAll('link')].some(({ href }) => href === url)
-  const file = isInPage ? Promise.resolve() : url.endsWith('.css') ? loadStylesheet(url) : preloadScript(url)
+  const file = isInPage ? Promise.resolve() : url.endsWith('.css') ? loadStylesheet(url) : download(url)
   files.set(url, file)
   file.catch(() => files.delete(url))
   return file
 }
 
-/** Loads a script into the browser's cache, where the import finds it. */
-async function preloadScript(url: string): Promise<void> {
+/** Loads a file into the browser's cache, where the page finds it. */
+async function download(url: string): Promise<void> {
   const controller = new AbortController()
-  const download = async () => {
-    const response = await fetch(url, { signal: controller.signal })
+  const read = async () => {
+    const response = await fetchAgain(url, { signal: controller.signal })
     if (!response.ok) throw new Error(`${url} can't be loaded.`)
     await response.blob()
   }
-  await withTimeout(timeout, download(), 1000).finally(() => controller.abort())
+  await withTimeout(timeout, read(), 1000).finally(() => controller.abort())
 }
 
 async function loadStylesheet(href: string): Promise<void> {
-  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', crossOrigin: '', href })
-  const loaded = new Promise((resolve, reject) => {
-    Object.assign(link, { onload: resolve, onerror: reject })
-    document.head.append(link)
-  })
+  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', crossOrigin: '' })
+  const loaded = new Promise((resolve, reject) => Object.assign(link, { onload: resolve, onerror: reject }))
+  // Later stylesheets take precedence, so each has its place from the start.
+  document.head.append(link)
   try {
+    await download(href)
+    link.href = href
     await withTimeout(timeout, loaded, 1000)
   } catch {
     link.remove()
