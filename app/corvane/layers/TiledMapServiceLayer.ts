@@ -11,6 +11,7 @@ import type { LevelOfDetail } from '../map/Scales'
 import { loadImage } from './images'
 import Layer, { createClassName, type LayerEvents, type LayerOptions, type PrintSource } from './layer'
 import PendingTiles from './PendingTiles'
+import requestMissingTiles from './requestMissingTiles'
 import type TileInfo from './TileInfo'
 import TileLoadCounter from './TileLoadCounter'
 
@@ -27,7 +28,7 @@ export default abstract class TiledMapServiceLayer<
   tileTemplate: string | null = null
   #source: TileImage | null = null
   #timestamp = ''
-  #loadCounter = new TileLoadCounter(this)
+  #loadCounter = new TileLoadCounter(this, () => requestMissingTiles(this.engineLayer))
   #pendingTiles = new PendingTiles()
 
   constructor(url: string | null, options: LayerOptions = {}) {

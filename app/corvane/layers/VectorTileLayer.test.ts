@@ -113,13 +113,29 @@ it('a coarser tile is requested again after a temporary server error', async () 
   })
   const layer = new VectorTileLayer(createStyleUrl('', { url: serviceUrl }))
   layer.on('error', () => {})
-  // Prevent automatic retries: only the requests for the next location count.
-  vi.spyOn(layer, 'refresh').mockImplementation(() => {})
   open([2, 46.5], 5).addLayer(layer)
   expect(await updateEnd(layer)).toMatchObject({ error: expect.any(Error) })
   hasRecovered = true
   await map!.centerAt(new Point(30, 50))
   await expect.poll(() => colorAt(200, 150)).toEqual([255, 0, 0, 255])
+  spy.mockRestore()
+})
+
+it('tiles that failed are requested again', async () => {
+  const originalFetch = window.fetch
+  let isDown = true
+  const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const url = String(input instanceof Request ? input.url : input)
+    return isDown && url.includes('/tile/')
+      ? Promise.resolve(new Response('', { status: 503 }))
+      : originalFetch(input, init)
+  })
+  const layer = new VectorTileLayer(createStyleUrl(`${serviceUrl}/tile/{z}/{y}/{x}.pbf`))
+  open([2, 46.5], 5).addLayer(layer)
+  expect(await updateEnd(layer)).toMatchObject({ error: expect.any(Error) })
+  isDown = false
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => colorAt(200, 150), { timeout: 3000 }).toEqual([255, 0, 0, 255])
   spy.mockRestore()
 })
 

@@ -13,6 +13,7 @@ import engineProjection from '../map/engineProjection'
 import request, { ServiceError } from '../request'
 import { addProxy } from '../urlUtils'
 import Layer, { createClassName, type LayerOptions, type PrintSource } from './layer'
+import requestMissingTiles from './requestMissingTiles'
 import TileLoadCounter from './TileLoadCounter'
 import loadFontFaces from './vectorTiles/loadFontFaces'
 import readStyle, { type StyleJSON, type TileSource, type VectorStyle } from './vectorTiles/readStyle'
@@ -43,7 +44,7 @@ export default class VectorTileLayer extends Layer {
   #sources: VectorTileSource<RenderFeature>[] = []
   /** Coarser tiles that replace missing ones, each requested only once. */
   #coarserTiles = new Map<string, Promise<ArrayBuffer>>()
-  #loadCounter = new TileLoadCounter(this)
+  #loadCounter = new TileLoadCounter(this, () => this.requestRedraw())
 
   /** The URL of a style document, or of a service that has one. */
   constructor(url: string, options: VectorTileOptions = {}) {
@@ -59,6 +60,11 @@ export default class VectorTileLayer extends Layer {
   override refresh(): void {
     this.#coarserTiles.clear()
     for (const source of this.#sources) source.refresh()
+  }
+
+  /** Refreshing would remove all tiles, even while the server doesn't respond. */
+  protected override requestRedraw(): void {
+    for (const layer of this.engineLayer.getLayers().getArray()) requestMissingTiles(layer as EngineLayer)
   }
 
   override _unsetMap(map: CorvaneMap): void {

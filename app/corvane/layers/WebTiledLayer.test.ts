@@ -64,6 +64,22 @@ it('web tiles, WMTS tiles, and raster values can be drawn on the same map', asyn
   await expect(whenLoaded(broken)).rejects.toThrow()
 })
 
+it('only a tile that failed is requested again', async () => {
+  const container = document.createElement('div')
+  container.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(container)
+  const layer = new WebTiledLayer(`${server}/Light/MapServer/tile/{level}/{row}/{col}`)
+  const getTileUrl = layer.getTileUrl.bind(layer)
+  const requested: string[] = []
+  layer.getTileUrl = (...tile) => (requested.push(`${tile}`) === 1 ? 'data:,' : getTileUrl(...tile))
+  map = new CorvaneMap(container, { center: [5, 50], zoom: 4 })
+  map.addLayer(layer)
+  await new Promise((resolve) => layer.once('update-end', resolve))
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => requested.lastIndexOf(requested[0]!)).toBeGreaterThan(0)
+  expect(new Set(requested).size).toBe(requested.length - 1)
+})
+
 it('tiles in a national coordinate system are positioned correctly in either axis order', async () => {
   for (const [wkid, corner] of [
     [25832, '-46133.17 6301219.54'],
