@@ -71,7 +71,7 @@ export default async function createServer(
     preCompressed: true,
     cacheControl: false,
     setHeaders: (response, path) => {
-      response.setHeader('vary', 'Accept-Encoding, Origin')
+      response.setHeader('vary', 'Accept-Encoding')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
       if (!/\.html(\.br)?$/.test(path)) return
       // In the builder, signed-in users publish with a single click, so its policy is stricter.
@@ -159,8 +159,10 @@ function registerOrigins(server: FastifyInstance, settings: Settings) {
       throw new ServiceFault(400, 'The request has no valid host name.')
     }
     const { origin, 'sec-fetch-site': site } = request.headers
-    reply.header('vary', 'Origin')
-    if (origin && isTrusted(origin, request, settings)) {
+    // Pages request a script with and without an origin, and should find it in the browser's cache either way.
+    const isSameForAll = isHashed(pathOf(request))
+    if (!isSameForAll) reply.header('vary', 'Origin')
+    if (!isSameForAll && origin && isTrusted(origin, request, settings)) {
       reply.header('access-control-allow-origin', origin).header('access-control-allow-credentials', 'true')
     } else {
       // Browsers recognize pages of the same origin, even if a proxy hides the original URL from this server.
