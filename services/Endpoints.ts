@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type Catalog from './catalog/Catalog'
 import type Database from './database/Database'
+import handleOnce from './handleOnce'
 import { messagePage } from './pages/frame'
 import sendPage from './pages/sendPage'
 import textsFor from './pages/textsFor'
@@ -8,6 +9,9 @@ import parametersOf from './parametersOf'
 import type Items from './portal/Items'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
+import type Counts from './stores/Counts'
+import type Store from './stores/Store'
+import type { StoredFile } from './stores/Store'
 import type Stores from './stores/Stores'
 
 export { parametersOf }
@@ -49,6 +53,11 @@ export interface UploadedFile {
 }
 
 declare module 'fastify' {
+  interface FastifyInstance {
+    counts: Counts
+    /** The responses to requests that a browser may send again. */
+    responses: Store<StoredFile>
+  }
   interface FastifyRequest {
     uploads: UploadedFile[]
     /** Whether the request comes from a page that is neither one of the services' own nor a trusted one. */
@@ -100,14 +109,23 @@ export function registerReadOperation(
 /** The options of all routes that change something. */
 export const formOnly = { onRequest: async (request: FastifyRequest) => requireForm(request) }
 
-/** Registers an operation that changes something, or that is expensive and stores its result. */
+/**
+ * Registers an operation that changes something, or that is expensive and stores its result. Requests with the same
+ * `idempotencyKey` are handled only once.
+ */
 export function registerWriteOperation(
   server: FastifyInstance,
   url: string,
   handler: Handler,
   largeParameters: string[] = [],
 ) {
-  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler, config: { largeParameters } })
+  server.route({
+    ...formOnly,
+    method: ['GET', 'POST'],
+    url,
+    handler: handleOnce(handler),
+    config: { largeParameters },
+  })
 }
 
 /**

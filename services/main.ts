@@ -13,6 +13,7 @@ import openDatabase, { openServer } from './database/openDatabase'
 import type Table from './database/Table'
 import type { Context, Endpoints } from './Endpoints'
 import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
+import { responseLimits } from './handleOnce'
 import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
 import groups from './portal/content/groups'
@@ -110,6 +111,8 @@ async function start(options: Options): Promise<Services> {
     database.computingLimit = options.computingLimit ?? database.computingLimit
     const application = join(options.application ?? defaultApplication, '/')
     server = await createServer(settings, application, stores.counts, options.switches)
+    server.decorate('counts', stores.counts)
+    server.decorate('responses', stores.temporaryStore('responses', responseLimits))
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
     registerRequesters(server, (request) => tokens.signInOf(request))

@@ -1,4 +1,5 @@
 import IdentityManager, { type Credential } from 'corvane/IdentityManager'
+import createIdempotencyKey from 'corvane/io/createIdempotencyKey'
 import request from 'corvane/request'
 import portalUrlUtils from './portalUrlUtils'
 
@@ -226,7 +227,7 @@ export class PortalUser implements UserRecord {
     const folderPath = folder ? `/${encodeURIComponent(folder)}` : ''
     return this.#portal.send(
       `content/users/${encodeURIComponent(this.username)}${folderPath}/addItem`,
-      item,
+      { idempotencyKey: createIdempotencyKey(), ...item },
       true,
     )
   }

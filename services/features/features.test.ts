@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { expect, inject, test } from 'vitest'
 
 const server = inject('services')
@@ -259,6 +260,23 @@ test('attachments are stored with their record', async () => {
   expect(await post(`${record}/addAttachment`, form('a', 'text/plain', ''))).toMatchObject({
     error: { code: 404 },
   })
+})
+
+test('a file that the browser sends again after the connection broke is stored only once', async () => {
+  const { addResults } = await post(`${requestsUrl}/applyEdits`, {
+    adds: [{ attributes: {}, geometry: point }],
+  })
+  const record = `${requestsUrl}/${addResults[0].objectId}`
+  for (const idempotencyKey of [randomUUID(), randomUUID()]) {
+    const form = new FormData()
+    form.append('attachment', new Blob(['one']), 'one.txt')
+    form.append('idempotencyKey', idempotencyKey)
+    const response = await post(`${record}/addAttachment`, form)
+    expect(response).toMatchObject({ addAttachmentResult: { success: true } })
+    expect(await post(`${record}/addAttachment`, form)).toEqual(response)
+  }
+  expect((await post(`${record}/attachments`, {})).attachmentInfos).toHaveLength(2)
+  await post(`${requestsUrl}/applyEdits`, { deletes: [addResults[0].objectId] })
 })
 
 test('if several users replace an attachment at the same time, its name and content still match', async () => {

@@ -9,7 +9,7 @@ import type { Archive, Limits, StoredFile } from './Store'
 import TableStore, { createTableStatements } from './TableStore'
 
 const archiveNames = ['attachments', 'portal', 'sessions', 'tiles'] as const
-const temporaryNames = ['jobs', 'output', 'results', 'uploads'] as const
+const temporaryNames = ['jobs', 'output', 'responses', 'results', 'uploads'] as const
 
 type ArchiveName = (typeof archiveNames)[number]
 type TemporaryName = (typeof temporaryNames)[number]

@@ -1,5 +1,6 @@
 import Evented from 'toolkit/Evented'
 import { abortable } from '../deferredUtils'
+import createIdempotencyKey from '../io/createIdempotencyKey'
 import { withParameters } from '../io/parameters'
 import { unreadableMessage } from '../io/readResponse'
 import type ImageParameters from '../layers/ImageParameters'
@@ -124,7 +125,8 @@ export default class Geoprocessor extends Task {
       this._successHandler([job], 'onStatusUpdate', statusCallback)
       progressEvents.emit('progress', job)
     }
-    const submitted = this.send<JobJSON>('/submitJob', this.#encodeParameters(parameters), { usePost: true })
+    const content = { idempotencyKey: createIdempotencyKey(), ...this.#encodeParameters(parameters) }
+    const submitted = this.send<JobJSON>('/submitJob', content, { usePost: true })
     const result = this.#waitForEnd(submitted, reportStatus, controller).then(
       (job) => {
         this._successHandler([job], 'onJobComplete', callback)

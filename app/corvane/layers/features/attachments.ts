@@ -1,4 +1,5 @@
 import addToken from '../../io/addToken'
+import createIdempotencyKey from '../../io/createIdempotencyKey'
 import { withParameters } from '../../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../../request'
 import { appendPath } from '../../urlUtils'
@@ -48,8 +49,10 @@ export async function addAttachment(
   objectId: number,
   form: HTMLFormElement | FormData,
 ): Promise<AttachmentResult> {
+  const { url, content } = getRequestOptions(layer, `${objectId}/addAttachment`)
   const { addAttachmentResult } = await request<{ addAttachmentResult?: ResultJSON }>({
-    ...getRequestOptions(layer, `${objectId}/addAttachment`),
+    url,
+    content: { ...content, idempotencyKey: createIdempotencyKey() },
     form,
     requiresSameUser: true,
     timeout: uploadTimeout,

@@ -1,5 +1,6 @@
 import type Geometry from '../../geometry/Geometry'
 import type Graphic from '../../graphic'
+import createIdempotencyKey from '../../io/createIdempotencyKey'
 import FeatureEditResult from '../../layers/FeatureEditResult'
 import { type CancellablePromise, ServiceError } from '../../request'
 import FeatureSet, { type FeatureSetJSON } from '../FeatureSet'
@@ -113,7 +114,11 @@ export default class ReviewerResultsTask extends _VQSBaseTask {
       if (result !== 'success') throw createUnexpectedError()
       return { success: true }
     }
-    const content = { reviewerAttributes: attributes.toJSON(), ...this._encode(subject) }
+    const content = {
+      idempotencyKey: createIdempotencyKey(),
+      reviewerAttributes: attributes.toJSON(),
+      ...this._encode(subject),
+    }
     return this.callExtension(operation, `/ReviewerResults/${operation}`, read, { content, usePost: true })
   }
 }
