@@ -76,7 +76,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
   /** Sessions that still have to be ended at their portals. */
   #sessions = new Map<OAuthInfo, Credential>()
   /** Users that portals recognize from an earlier session. Each is used only once, and signing out clears them. */
-  #silentGrants = new Map<string, Promise<Grant | null>>()
+  #silentGrants = new Map<string, Promise<Grant | null | undefined>>()
   /** Servers where the user declined to sign in. Failed requests don't ask again there, but `getCredential` does. */
   #declined = new Set<string>()
   #isProtocolAccepted: ProtocolErrorHandler = () => false
@@ -176,6 +176,21 @@ export class IdentityManager extends Evented<IdentityEvents> {
       .catch((error) => console.warn(`${hostOf(url)} doesn't know who is signed in.`, error))
       .finally(() => (identification.running = null))
     return identification.running
+  }
+
+  /**
+   * Signs in the user whom a portal remembers. If the connection breaks, asks the portal again. Nothing else does that,
+   * because some portals never respond, and every request and every sign-in would have to wait for them.
+   */
+  async recognizeUser(url: string): Promise<void> {
+    const root = rootOf(url)
+    await this.checkSignInStatus(url).catch(() => undefined)
+    for (const delay of [3000, 10_000]) {
+      await new Promise((resolve) => setTimeout(resolve, delay))
+      if (this.#silentGrants.get(root) !== noResponse || this.findCredential(url)) return
+      this.#silentGrants.delete(root)
+      await this.checkSignInStatus(url).catch(() => undefined)
+    }
   }
 
   /** Ignores a portal's earlier session, because its user has left the page. The next user can still sign in. */
@@ -354,11 +369,11 @@ export class IdentityManager extends Evented<IdentityEvents> {
   /** Asks the portal only once who the user is. After that, this page knows. */
   async #trySilentSignIn(server: string, oAuth: OAuthInfo): Promise<Credential | undefined> {
     const root = rootOf(server)
-    const attempt = this.#silentGrants.get(root) ?? signInSilently(oAuth).catch(() => null)
+    const attempt = this.#silentGrants.get(root) ?? signInSilently(oAuth).catch(() => undefined)
     this.#silentGrants.set(root, attempt)
     const grant = await attempt
     const isCurrent = this.#silentGrants.get(root) === attempt
-    this.#silentGrants.set(root, noGrant)
+    if (isCurrent) this.#silentGrants.set(root, grant === undefined ? noResponse : noGrant)
     const existing = this.findCredential(server)
     return grant && isCurrent && !existing ? this.registerToken({ server, ...grant }) : existing
   }
@@ -497,6 +512,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
 }
 
 const noGrant = Promise.resolve(null)
+const noResponse = Promise.resolve(undefined)
 
 function hostOf(url: string): string {
   return parseUrl(url)?.host ?? ''

@@ -74,7 +74,7 @@ const tokenUtils = {
     }
     const handle = topic.subscribe('mapLoaded', () => {
       handle.remove()
-      IdentityManager.checkSignInStatus(portalUrlUtils.getSharingUrl(portalUrl)).catch(() => undefined)
+      void IdentityManager.recognizeUser(portalUrlUtils.getSharingUrl(portalUrl))
     })
   },
 

@@ -49,20 +49,20 @@ export function showSignIn(): void {
   if (!signInWindow?.closed) signInWindow?.focus()
 }
 
-/** Asks the portal in a hidden frame whether it recognizes the user. Rejects if it doesn't. */
-export async function signInSilently(info: OAuthInfo): Promise<Grant> {
+/** Asks the portal in a hidden frame who the user is. Null if it doesn't know. Rejects if there is no response. */
+export async function signInSilently(info: OAuthInfo): Promise<Grant | null> {
   const state = createSecret()
   const frame = document.createElement('iframe')
   frame.hidden = true
   frame.src = getSignInUrl(info, state, { prompt: 'none' })
   document.body.append(frame)
   try {
-    const response = awaitResponse(state, (cancel) => {
+    const response = await awaitResponse(state, (cancel) => {
       // A page that has loaded, but doesn't respond, is waiting for input. The user can't see it.
       frame.addEventListener('load', () => setTimeout(cancel, 500))
       return whenTimedOut(cancel)
     })
-    return parseGrant(await response)
+    return response.has('access_token') ? parseGrant(response) : null
   } finally {
     frame.remove()
   }
