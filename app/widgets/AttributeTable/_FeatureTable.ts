@@ -505,7 +505,9 @@ export default class FeatureTable extends RecordsTable {
     const exportRecords = (moreOptions: object) =>
       CSVUtils.exportCSVFromFeatureLayer(name, layer, { ...options, ...moreOptions })
     const { selectionRows: ids } = this
-    if (store instanceof MemoryStore) {
+    // Until the records for a new filter or extent have loaded, the store still contains the previous ones.
+    const isCurrent = this._requestStatus === 'fulfilled' || !this.isSupportQueryToServer()
+    if (store instanceof MemoryStore && isCurrent) {
       const datas = store.rowsOf(ids.length ? ids : undefined, order ? [order] : [])
       return datas.length ? exportRecords({ datas }) : CSVUtils.exportCSV(name, [], options.outFields)
     }

@@ -207,6 +207,18 @@ test('an exported file matches the table: all pages with its filter, order, and 
   expect((await files[2]!.text).trim().split('\r\n')).toHaveLength(1)
 })
 
+test('a file that is exported while the records for a new filter are loading doesn’t contain the previous ones', async () => {
+  const files = catchDownloads()
+  const featureTable = await open('monuments', 'monuments-0')
+  featureTable.setFilterObj(filterBy('OBJECTID < 40'))
+  await featureTable.startQuery()
+  featureTable.setFilterObj(filterBy('OBJECTID < 10'))
+  const reading = featureTable.startQuery()
+  await featureTable.exportToCSV()
+  await reading
+  expect((await files[0]!.text).trim().split('\r\n')).toHaveLength(10)
+})
+
 test('features without a service are listed, selected, and limited to the map’s extent', async () => {
   map = await openWebMap('monuments')
   const layer = map.getLayer('monuments-0') as FeatureLayer
