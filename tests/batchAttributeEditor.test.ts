@@ -225,8 +225,8 @@ test('the widget reports every kind of failure, and succeeds in the end', async 
   const page = await open()
   await page.clock.install()
   const retryButton = button(page, 'Try again')
-  const simulateFailures = async (url: RegExp, start: () => Promise<void>) => {
-    for (const failure of failures) {
+  const simulateFailures = async (url: RegExp, start: () => Promise<void>, kinds = failures) => {
+    for (const failure of kinds) {
       const stopFailure = await simulateFailure(page, url, failure)
       await (failure === failures[0] ? start() : retryButton.click())
       if (failure === 'silence') await advanceToTimeout(page, () => retryButton.isVisible())
@@ -239,7 +239,9 @@ test('the widget reports every kind of failure, and succeeds in the end', async 
   await page.getByText('744 selected.').waitFor()
   const [[round, name]] = await findUnusedCodes('ROUND', rounds)
   await page.getByLabel('Maintenance round').selectOption(name)
-  await simulateFailures(/applyEdits/, () => button(page, 'Save').click())
+  // After half a response, the page finds out that the values were saved.
+  const kinds = failures.filter((failure) => failure !== 'half')
+  await simulateFailures(/applyEdits/, () => button(page, 'Save').click(), kinds)
   await retryButton.click()
   await page.getByText('744 of 744 saved.').waitFor()
   expect(await countLamps(`ROUND = '${round}'`)).toBe(744)

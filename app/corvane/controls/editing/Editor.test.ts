@@ -333,11 +333,9 @@ it("resets values that a new feature type doesn't allow, and restores them on un
   vi.spyOn(console, 'error').mockReturnValue()
   loseResponses()
   editor.attributeInspector.onAttributeChange(pothole, 'KIND', 4)
-  await expect.poll(loadValues).toEqual([OBJECTID, 4, 'new'])
-  await waitForNotice()
-  vi.restoreAllMocks()
-  window.dispatchEvent(new Event('online'))
   await vi.waitUntil(() => editor.undoManager!.canUndo)
+  expect(await loadValues()).toEqual([OBJECTID, 4, 'new'])
+  vi.restoreAllMocks()
 
   // Comments and other records refer to the feature by its object ID, so an undo has to keep it.
   await editor._deleteFeature(pothole)

@@ -10,6 +10,7 @@ import {
   createSuccessResult,
   findSavedFeature,
   getSubmissionKey,
+  hasSavedValues,
   isUnconfirmed,
   keepGlobalId,
   markUnconfirmed,
@@ -35,8 +36,10 @@ export default async function deliverEdits(
     try {
       response = await sendRemaining(layer, edits, options, stored)
     } catch (error) {
-      if (isOutcomeUnknown(error)) for (const graphic of graphics) markUnconfirmed(graphic)
-      throw error
+      if (!isOutcomeUnknown(error)) throw error
+      for (const graphic of graphics) markUnconfirmed(graphic)
+      if (graphics.length || !(await hasSavedValues(layer, edits.updates))) throw error
+      response = { updateResults: edits.updates.map((graphic) => createSuccessResult(layer, graphic)) }
     }
   }
   // The first attempt may have been saved after the check above, so check again.

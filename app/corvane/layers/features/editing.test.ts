@@ -95,6 +95,20 @@ it('reports a failure for every feature if the whole request failed', async () =
   expect(layer.graphics).toEqual([])
 })
 
+it("reports that a value wasn't saved even if it differs only in its last digits", async () => {
+  const layer = await open('/server/rest/services/CityProjects/FeatureServer/1')
+  const [project] = (await layer.queryFeatures({ where: 'BUDGET > 1', outFields: ['*'] })).features
+  const { OBJECTID, BUDGET } = project!.attributes as Record<string, number>
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    if (String(request[0]).includes('applyEdits')) throw new TypeError('The connection was lost.')
+    return fetch(...request)
+  })
+  const change = new Graphic(null, null, { OBJECTID, BUDGET: BUDGET! + 1e-6 })
+  await expect(layer.applyEdits(null, [change])).rejects.toThrow('reached')
+})
+
 /** A response that doesn't mention the feature that was sent. */
 const emptyResponse = '{"addResults": []}'
 

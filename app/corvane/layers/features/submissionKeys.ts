@@ -92,6 +92,21 @@ export async function recoverResponse(
   return { addResults, updateResults, deleteResults }
 }
 
+/** Whether the service has saved the changed values of all these features, so that only its response got lost. */
+export async function hasSavedValues(layer: FeatureLayer, updates: Graphic[]): Promise<boolean> {
+  // Services may store shapes in a slightly different way.
+  if (updates.some(({ geometry }) => geometry)) return false
+  const objectIds = updates.map((graphic) => idOf(graphic, layer))
+  const stored = await readStored(layer, { objectIds, returnGeometry: false }).catch(() => null)
+  return updates.every((graphic) => {
+    const current = stored?.get(idOf(graphic, layer))
+    // Compare fractions exactly, because the user may have changed only their last digit.
+    const isSaved = ([name, value]: [string, unknown]) =>
+      !layer.getField(name)?.editable || String(value ?? '') === String(current?.attributes[name] ?? '')
+    return current && Object.entries(graphic.attributes).every(isSaved)
+  })
+}
+
 /** The result for a feature whose edit was already saved. */
 export function createSuccessResult(layer: FeatureLayer, graphic: Graphic) {
   const globalId = graphic.attributes[layer.globalIdField] as string | undefined
