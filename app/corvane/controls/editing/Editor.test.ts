@@ -741,6 +741,30 @@ it("asks before a change that was made offline overwrites someone else's", async
   expect(await loadValues()).toEqual(['Quay', 'public', 8])
 })
 
+it("doesn't save a value that the user has reset while the network was down", async () => {
+  const { layer, loadFeatures } = await open(projectsUrl)
+  const area = new Graphic(makeSquare(100), null, { NAME: 'Pier' })
+  await layer.applyEdits([area])
+  click(getCenter().offset(50, 50), area)
+  await waitForPopup()
+  vi.spyOn(console, 'error').mockReturnValue()
+  const fetchSpy = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response('', { status: 503 }))
+  const { domNode } = editor.attributeInspector
+  const fields = domNode.querySelectorAll<HTMLInputElement>('input, textarea')
+  const input = [...fields].find(({ value }) => value === 'Pier')!
+  input.value = 'Mole'
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+  editor.attributeInspector.commit()
+  const findButton = () =>
+    [...domNode.querySelectorAll('button')].find((node) => node.textContent === 'Reset')
+  ;(await vi.waitUntil(findButton)).click()
+  fetchSpy.mockRestore()
+  const reloaded = new Promise((resolve) => layer.once('selection-complete', resolve))
+  window.dispatchEvent(new Event('online'))
+  await reloaded
+  expect((await loadFeatures())[0]!.attributes['NAME']).toBe('Pier')
+})
+
 it("asks before overwriting someone else's value that the map loaded while the user was typing", async () => {
   const { layer, loadFeatures } = await open(projectsUrl)
   const area = new Graphic(makeSquare(100), null, { NAME: 'Pier' })

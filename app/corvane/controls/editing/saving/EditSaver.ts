@@ -188,7 +188,13 @@ export default class EditSaver {
     const { edit } = entry
     if (!unsavedEdits.has(entry)) return
     if (!this.#isInForm(edit) || !this.#hasDraft(edit)) this.#showFailure(entry)
-    else entry.retryHandle = listen(window, 'online', () => this.#tryAgain(entry))
+    else
+      entry.retryHandle = listen(window, 'online', () => {
+        if (this.#hasDraft(edit)) return this.#tryAgain(entry)
+        // The user has put the old value back.
+        removeEntry(entry)
+        void edit.reloadFeatures()
+      })
   }
 
   /** Whether the edit consists only of values, and the form shows all of them. */
