@@ -260,6 +260,7 @@ export default class PopupMobile extends PopupBase {
 
   /** Opens the content over the page. */
   _toggleView(): void {
+    this.popupInfoView?.animateTo(0)
     this.#toggleFullView(true)
     this.#hideMapPopup()
     this.popupInfoView?.container.focus({ preventScroll: true })

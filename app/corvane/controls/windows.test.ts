@@ -73,9 +73,11 @@ it('on a phone, shows the title first, and the content after another tap', async
   expect(gap()).toBe(10)
   // The full view closes when another location is shown, and when the map gets another pop-up.
   popup._toggleView()
+  popup.popupInfoView!.contentOffsetY = -50
   popup.show(popup.location)
   expect([popup.isShowing, view.hidden]).toEqual([true, true])
   popup._toggleView()
+  expect(popup.popupInfoView!.contentOffsetY).toBe(0)
   map.setInfoWindow(new InfoWindow({}, document.createElement('div')))
   popup.hide()
   expect(view.hidden).toBe(true)
