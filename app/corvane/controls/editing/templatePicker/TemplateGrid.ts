@@ -42,7 +42,7 @@ export default class TemplateGrid extends Control<{ select: [cell: HTMLElement] 
   }
 
   show(groups: CellGroup[], { columns, rows }: GridLayout): void {
-    const focused = findCell(document.activeElement)
+    const focused = this.cells.find((cell) => cell === document.activeElement)
     const filled = groups.filter(({ cells }) => cells.length)
     this.#rows = filled.flatMap(({ cells }) =>
       Array.from({ length: Math.ceil(cells.length / columns) }, (_, row) =>
@@ -50,6 +50,8 @@ export default class TemplateGrid extends Control<{ select: [cell: HTMLElement] 
       ),
     )
     this.domNode.style.setProperty('--columns', String(columns))
+    // Otherwise, the browser scrolls to the top when it removes the focused cell.
+    focused?.blur()
     this.domNode.replaceChildren(
       ...(filled.length
         ? filled.map(createGroup)
@@ -58,7 +60,7 @@ export default class TemplateGrid extends Control<{ select: [cell: HTMLElement] 
     this.#limitHeight(rows)
     this.setTabStop(this.cells.find(isTabStop) ?? this.cells[0])
     // Cells lose the focus when they are inserted again.
-    if (focused?.isConnected && this.domNode.contains(focused)) focused.focus({ preventScroll: true })
+    if (focused?.isConnected) focused.focus({ preventScroll: true })
   }
 
   /** Marks a cell as selected, or none for null. */
