@@ -237,7 +237,7 @@ it('Escape discards the drawing, and the tool stays active', async () => {
   expect(drawn).toHaveLength(1)
 })
 
-it('lines and polygons can be drawn by touch', async () => {
+it('lines and polygons can be drawn by touch and with a pen', async () => {
   const { map, toolbar, pixels, surface } = startDrawing('polygon')
   await touch(surface, [100, 100])
   await touch(surface, [200, 100])
@@ -247,6 +247,9 @@ it('lines and polygons can be drawn by touch', async () => {
   toolbar.activate('line')
   await touch(surface, [50, 60], [100, 100], [150, 90])
   expect(pixels()).toEqual([[50, 60], [150, 90]]) // biome-ignore format: coordinates
+  toolbar.activate('polyline')
+  await mouseOn(surface, 'pen').click([50, 50], [150, 50], [152, 51])
+  expect(pixels()).toEqual([[50, 50], [150, 50]]) // biome-ignore format: coordinates
   expect(map.extent).toBe(extent)
 })
 

@@ -313,9 +313,9 @@ export default class Draw extends Toolbar<DrawEvents> {
     preventNavigation(event)
     const points = [...this._points]
     const [before, last] = points.slice(-2)
-    // Both clicks have added a vertex. With a finger, the two are never exactly the same.
+    // Both clicks have added a vertex. With a finger or a pen, the two are never exactly the same.
     const isSame = before && last && before.x === last.x && before.y === last.y
-    if (isSame || (last && event.pointerType === 'touch')) points.pop()
+    if (isSame || (last && ['touch', 'pen'].includes(event.pointerType))) points.pop()
     if (points.length >= 2 || this._geometryType === 'multipoint') {
       this.#end(this.#createFinalGeometry(points))
       return

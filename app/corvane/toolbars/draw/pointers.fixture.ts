@@ -16,12 +16,13 @@ function toPagePoint(element: Element, [x, y]: Pixel): { x: number; y: number } 
   return { x: frame.x + (box.x + x) * scale, y: frame.y + (box.y + y) * scale }
 }
 
-/** A mouse whose positions are in pixels from the element's top left corner. */
-export function mouseOn(element: Element) {
+/** A mouse or a pen whose positions are in pixels from the element's top left corner. */
+export function mouseOn(element: Element, pointerType: 'mouse' | 'pen' = 'mouse') {
   let mousePosition: Pixel = [0, 0]
   const send = (type: string, options: object = {}) =>
     (cdp() as Input).send('Input.dispatchMouseEvent', {
       type: `mouse${type}`,
+      pointerType,
       ...toPagePoint(element, mousePosition),
       button: 'left',
       clickCount: 1,
