@@ -303,7 +303,7 @@ it('hits fills, outlines, texts, and large markers, but no empty space', async (
   ])
   // The text runs downward.
   expect([hit(206, 160), hit(240, 120)]).toEqual([label, undefined])
-  expect([hit(345, 120), hit(340, 160)]).toEqual([large, undefined])
+  expect([hit(345, 120), hit(310, 120 - 1e-10), hit(340, 160)]).toEqual([large, large, undefined])
   layer.disableMouseEvents()
   expect(hit(40, 120)).toBeUndefined()
   layer.enableMouseEvents()

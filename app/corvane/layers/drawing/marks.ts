@@ -56,7 +56,8 @@ function shapeMark(symbol: SimpleMarkerSymbol): Mark {
     },
     contains(x, y) {
       const context = getScratchContext()
-      if (fill && context.isPointInPath(marker.path, x, y)) return true
+      // Chrome misses points in a circle that are higher than its center by nothing but a rounding error.
+      if (fill && context.isPointInPath(marker.path, x, Math.abs(y) < 1e-3 ? 0 : y)) return true
       context.setLineDash([])
       // A thin line is hard to hit.
       context.lineWidth = (stroke?.width ?? 0) + 4
