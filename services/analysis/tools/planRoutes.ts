@@ -14,18 +14,21 @@ const maxStops = 2000
 const maxPerRoute = 200
 const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Stop number')]
 
-/** Colors of routes: enough to tell neighboring routes apart. Further vehicles reuse them. */
+/**
+ * People with color blindness can tell the routes apart, too, and none looks like a selected one, which is cyan. Further
+ * vehicles reuse the colors.
+ */
 const colors: Color[] = [
-  [31, 102, 176, 255],
-  [214, 89, 18, 255],
-  [38, 140, 70, 255],
-  [196, 40, 88, 255],
-  [122, 78, 178, 255],
-  [140, 90, 40, 255],
-  [0, 140, 150, 255],
-  [200, 150, 0, 255],
-  [90, 90, 100, 255],
-  [220, 90, 170, 255],
+  [17, 102, 187, 255],
+  [221, 170, 17, 255],
+  [170, 17, 34, 255],
+  [170, 136, 255, 255],
+  [0, 153, 119, 255],
+  [119, 34, 102, 255],
+  [187, 102, 0, 255],
+  [255, 119, 170, 255],
+  [68, 0, 204, 255],
+  [136, 187, 119, 255],
 ]
 
 /** Draws each vehicle's route and its stops in one color. */

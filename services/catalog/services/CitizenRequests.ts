@@ -10,7 +10,7 @@ import type { ServiceEntry } from '../types'
 const colors: Color[] = [
   [200, 70, 60, 255],
   [235, 170, 40, 255],
-  [70, 145, 80, 255],
+  [47, 160, 138, 255],
   [110, 90, 170, 255],
 ]
 const kinds = Object.entries(requestKinds).map(([code, [name]]) => ({ code: Number(code), name }))
