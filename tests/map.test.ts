@@ -125,7 +125,7 @@ test('the browser prints the map with its title and legend, even if no panel sho
   const countPrinted = () => print().then(() => sheet.getByText('More than 1 million').count())
   await expect.poll(countPrinted).toBe(1)
   await page.emulateMedia({ media: 'print' })
-  await sheet.getByText('Where People Live').waitFor()
+  await sheet.getByText(await page.title(), { exact: true }).waitFor()
   expect((await sheet.locator('canvas').boundingBox())!.width).toBeGreaterThan(500)
   expect(await page.getByRole('button').count()).toBe(0)
   await page.evaluate(() => window.dispatchEvent(new Event('afterprint')))

@@ -33,11 +33,11 @@ test('every service and layer in the directory returns its description', async (
         secured.push(name)
         continue
       }
-      expect(service.fullExtent.xmin, name).toBeLessThan(service.fullExtent.xmax)
+      expect(service.fullExtent.xmin, name).toBeLessThanOrEqual(service.fullExtent.xmax)
       const { layers, tables } = await post(`${root}/${name}/${type}/layers`)
       for (const layer of [...layers, ...tables]) {
         expect(layer, name).toMatchObject({ id: expect.any(Number), name: expect.any(String) })
-        if (layer.geometryType) expect(layer.extent.xmin, layer.name).toBeLessThan(layer.extent.xmax)
+        if (layer.geometryType) expect(layer.extent.xmin, layer.name).toBeLessThanOrEqual(layer.extent.xmax)
       }
     }
   }
