@@ -51,7 +51,9 @@ test('a record can be added, changed, and deleted, and stores who edited it', as
   expect(before?.geometry.x).toBeCloseTo(point.x, 6)
 
   const changes = { OBJECTID: objectId, STATUS: 'done', CREATED_BY: 'somebody else', PRIORITY: null }
-  const updated = await post(`${requestsUrl}/applyEdits`, { updates: [{ attributes: changes }] })
+  // The program that sends this doesn't know the location.
+  const updates = [{ attributes: changes, geometry: { x: null, y: null } }]
+  const updated = await post(`${requestsUrl}/applyEdits`, { updates })
   expect(updated.updateResults).toEqual([{ objectId, globalId, success: true }])
   const after = await read(requestsUrl, objectId)
   expect(after?.attributes).toMatchObject({

@@ -208,12 +208,19 @@ function cellsOf({ layer, feature, reference, user, time, pastStates }: Edit, st
   }
   const [unknown] = attributes.keys()
   if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown.toUpperCase()}".`)
-  if (layer.geometryType && feature.geometry) cells.shape = shapeOf(layer, feature.geometry, reference)
+  if (layer.geometryType && feature.geometry && hasLocation(feature.geometry))
+    cells.shape = shapeOf(layer, feature.geometry, reference)
   if (layer.tracking && (!stored || Object.keys(cells).length)) {
     cells[layer.tracking.editorField] = user
     cells[layer.tracking.editDateField] = formatTime(time)
   }
   return cells
+}
+
+/** Some programs send null for the coordinates of a point that they don't know. As numbers, these would be 0. */
+function hasLocation(geometry: GeometryJson): boolean {
+  const { x, y } = geometry as { x?: unknown; y?: unknown }
+  return ![x, y].some((value) => value === null || value === '')
 }
 
 /** The limit for coordinates in meters, high enough for drawing many times around the world. */
