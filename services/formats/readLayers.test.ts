@@ -153,6 +153,12 @@ test('shapefiles of multipoints with heights can contain a single point', () => 
   })
 })
 
+test('shapefiles of 3D shapes are refused', () => {
+  const parts = unzipSync(shapefile({ points: [[0, 0]], names: [Buffer.from('a')] }))
+  parts['stops/stops.shp']![32] = 31
+  expect(() => read('stops.zip', zipSync(parts))).toThrow('MultiPatch')
+})
+
 test('shapefiles keep empty values and long numbers, and leave out deleted records', () => {
   const file = shapefile({
     points: [

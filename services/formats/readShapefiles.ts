@@ -85,6 +85,12 @@ function checkShapes(name: string, data: Uint8Array) {
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
   if (data.length < 100 || view.getInt32(0) !== 9994)
     throw damagedFault(name, 'its .shp file isn’t a shapefile')
+  // The library would read each 3D shape as a point at a corner of its extent.
+  if (view.getInt32(32, true) === 31)
+    throw new ServiceFault(
+      400,
+      `The shapefile "${name}" contains 3D shapes (MultiPatch), which can't be read.`,
+    )
   const end = view.getInt32(24) * 2
   if (end > data.length) throw damagedFault(name, 'its .shp file is incomplete')
   let count = 0
