@@ -89,12 +89,17 @@ it('tracking moves a single marker, and ignores positions that arrive after it w
   device.sendPosition(positionAt(13, 50))
   await expect.poll(() => events.length).toBe(3)
   expect(getCenter()).toEqual([13, 50])
+  // Less than a pixel away
+  const { extent } = map
+  device.sendPosition(positionAt(13.0001, 50))
+  await expect.poll(() => events.length).toBe(4)
+  expect(map.extent).toBe(extent)
 
   expect(await button.locate()).toEqual({ tracking: false })
   expect(device.watches.size).toBe(0)
   device.sendPosition(positionAt(80, 20))
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect([events.length, ...getCenter()]).toEqual([3, 13, 50])
+  expect([events.length, ...getCenter()]).toEqual([4, 13, 50])
 })
 
 it('gives up after the timeout, and ignores a late response', async () => {

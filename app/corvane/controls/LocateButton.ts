@@ -1,4 +1,5 @@
 import '../css/LocateButton.css'
+import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import { project } from '../geometry/projection'
 import Graphic from '../graphic'
@@ -221,9 +222,21 @@ export default class LocateButton extends _MapControl<{ load: object; locate: Lo
     const event = { graphic, scale, position }
     this.#lastLocation = event
     if (this.setScale) void map.setScale(scale)
-    if (this.centerAt) await map.centerAt(point)
+    if (this.centerAt && !this.#isCentered(point)) await map.centerAt(point)
     signal.throwIfAborted()
     return event
+  }
+
+  /**
+   * Whether a point is close enough to the center. If the map moved with each step, it would load new images every second,
+   * and on slow networks never finish.
+   */
+  #isCentered({ x, y, spatialReference }: Point): boolean {
+    const map = this.map!
+    const center = map.isMoving ? null : map.centeredPoint
+    // A panel may have opened over it.
+    if (!center || !map.showsAllOf(new Extent(x, y, x, y, spatialReference))) return false
+    return Math.hypot(x - center.x, y - center.y) < (map.updating ? 50 : 1) * map.getResolution()
   }
 
   #reportLocation(reportLocation: LocateEvent): LocateEvent {
