@@ -136,15 +136,19 @@ export default class StopRow extends Control<Events> {
     const { map } = this.search
     const locateOptions = { highlightLocation: false, centerAt: false, setScale: false, useTracking: false }
     const button = new LocateButton({ map, ...locateOptions })
+    let typedText = ''
+    const typing = this.on('type', (text) => (typedText = text))
     try {
       const result = await button.locate()
       if (this.destroyed) return
       this.search._setPlaceholder(this.search.activeSourceIndex)
-      if ('graphic' in result && result.graphic) this.emit('locate', result.graphic)
+      // Keep what the user has typed or selected in the meantime.
+      if (!typedText && 'graphic' in result && result.graphic) this.emit('locate', result.graphic)
     } catch (error) {
       console.error(error)
       inputNode.placeholder = texts.myLocationError
     } finally {
+      typing.remove()
       this.#locateButton.classList.remove('loading')
       button.destroy()
     }
