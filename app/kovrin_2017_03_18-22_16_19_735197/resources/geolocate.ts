@@ -55,7 +55,7 @@ export const geolocateControl = new MapButton('geolocate', 'Show where I am', ic
     const position = geolocation.getPosition()
     if (position) map.getView().setCenter(position)
     // Users who denied access at first may have allowed it since, but browsers don't try again by themselves.
-    else if (hasFailed) {
+    if (hasFailed) {
       hasFailed = false
       geolocation.setTracking(false)
       geolocation.setTracking(true)
