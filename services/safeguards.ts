@@ -12,6 +12,9 @@ export default function registerSecurityHeaders(server: FastifyInstance, setting
   server.addHook('onSend', async ({ protocol }, reply) => {
     reply.header('x-content-type-options', 'nosniff')
     if (protocol === 'https') reply.header('strict-transport-security', `max-age=${year}`)
+    // Otherwise, caches on the way may send old data, such as the status of a job.
+    if (!reply.hasHeader('cache-control') && !reply.raw.hasHeader('cache-control'))
+      reply.header('cache-control', 'no-cache')
     const name = 'content-security-policy'
     const isPage = /^(text\/html|[^;]*[/+]xml)\b/i.test(String(reply.getHeader('content-type')))
     // For files, the policy is already set on the raw response.
