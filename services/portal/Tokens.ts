@@ -91,7 +91,10 @@ function parse(content: string): Grant | null {
 /** Browsers may shorten the referring URL to its origin, so only hosts are compared. */
 function comesFrom(request: FastifyRequest, referer: string | undefined): boolean {
   if (!referer) return true
-  const page = request.headers.referer ?? request.headers.origin
+  const { headers, host } = request
+  // Some browsers and proxies leave out the referring URL.
+  const ownPage = headers['sec-fetch-site'] === 'same-origin' ? host : undefined
+  const page = headers.referer ?? headers.origin ?? ownPage
   return !!page && hostOf(page) === hostOf(referer)
 }
 

@@ -32,6 +32,11 @@ test('a token gives access to what its user may see, and only from the site that
   const self = (referer: string) => get('/community/self', { token: bound.token }, { referer })
   expect(await self('https://maps.example/page?a=b')).toMatchObject({ username: viewer.username })
   expect(await self('https://elsewhere.example/')).toMatchObject({ error: { code: 498 } })
+  // Some browsers and proxies leave out the referring URL.
+  const own = await post('/generateToken', { ...viewer, referer: services })
+  const selfFrom = (site: string) => get('/community/self', { token: own.token }, { 'sec-fetch-site': site })
+  expect(await selfFrom('same-origin')).toMatchObject({ username: viewer.username })
+  expect(await selfFrom('cross-site')).toMatchObject({ error: { code: 498 } })
 })
 
 test('items can be added, shared, changed, and deleted, and every step checks permissions', async () => {
