@@ -1,5 +1,5 @@
-/** In pixels. Some browsers cut off elements that are taller. */
-const maxHeight = 15_000_000
+/** In pixels. Some browsers cut off elements that are taller. Chrome counts those of the screen. */
+const getMaxHeight = () => Math.min(15_000_000, 33_000_000 / devicePixelRatio)
 
 /**
  * Positions the rows of a grid. If there are more than fit into the maximum height of an element, they move faster than
@@ -14,7 +14,7 @@ export default class RowLayout {
   position = 0
 
   get height(): number {
-    return Math.min(maxHeight, this.#totalHeight)
+    return Math.min(getMaxHeight(), this.#totalHeight)
   }
 
   get #totalHeight(): number {
@@ -23,6 +23,7 @@ export default class RowLayout {
 
   /** How many times faster the rows move than the page scrolls. */
   get #speed(): number {
+    const maxHeight = getMaxHeight()
     return this.#totalHeight > maxHeight
       ? (this.#totalHeight - this.viewHeight) / (maxHeight - this.viewHeight)
       : 1
