@@ -221,14 +221,24 @@ test('the last of two million rows can be reached', async () => {
     return Object.assign(Promise.resolve(rows), { total: count })
   }
   const store = { query, get: () => undefined, getIdentity: (row: Row) => row['id'] as number }
+  const pixelRatio = vi.spyOn(window, 'devicePixelRatio', 'get').mockReturnValue(4)
   const { row, scroller, grid } = open(store)
   await expect.poll(() => row(0)?.textContent).toBe('0')
+  // Chrome cuts off taller elements.
+  expect(scroller.scrollHeight * 4).toBeLessThan(2 ** 25)
   await userEvent.click(row(0))
   await userEvent.keyboard('{End}')
   await expect.poll(() => row(count - 1)?.textContent).toBe(String(count - 1))
-  const [last, viewport] = [row(count - 1), scroller].map((node) => node.getBoundingClientRect())
-  expect(Math.abs(last!.bottom - viewport!.bottom)).toBeLessThan(20)
+  const distanceToEnd = () => {
+    const [last, viewport] = [row(count - 1), scroller].map((node) => node.getBoundingClientRect())
+    return Math.abs(last!.bottom - viewport!.bottom)
+  }
+  expect(distanceToEnd()).toBeLessThan(20)
   await expect.poll(() => grid.selected).toEqual([count - 1])
+  // The user zooms the page.
+  pixelRatio.mockRestore()
+  grid.resize()
+  expect(distanceToEnd()).toBeLessThan(20)
 })
 
 /** Opens the same data from layers whose servers have different capabilities. */

@@ -1,6 +1,3 @@
-/** In pixels. Some browsers cut off elements that are taller. Chrome counts those of the screen. */
-const getMaxHeight = () => Math.min(15_000_000, 33_000_000 / devicePixelRatio)
-
 /**
  * Positions the rows of a grid. If there are more than fit into the maximum height of an element, they move faster than
  * the scroll bar, so that all of them can be reached.
@@ -12,9 +9,14 @@ export default class RowLayout {
   viewHeight = 0
   /** The scroll position. */
   position = 0
+  /**
+   * In pixels. Some browsers cut off taller elements. Chrome's limit is in physical pixels. If the user zooms the page,
+   * `#maxHeight` stays the same. Otherwise, the rows would move.
+   */
+  #maxHeight = Math.min(15_000_000, 33_000_000 / devicePixelRatio)
 
   get height(): number {
-    return Math.min(getMaxHeight(), this.#totalHeight)
+    return Math.min(this.#maxHeight, this.#totalHeight)
   }
 
   get #totalHeight(): number {
@@ -23,9 +25,8 @@ export default class RowLayout {
 
   /** How many times faster the rows move than the page scrolls. */
   get #speed(): number {
-    const maxHeight = getMaxHeight()
-    return this.#totalHeight > maxHeight
-      ? (this.#totalHeight - this.viewHeight) / (maxHeight - this.viewHeight)
+    return this.#totalHeight > this.#maxHeight
+      ? (this.#totalHeight - this.viewHeight) / (this.#maxHeight - this.viewHeight)
       : 1
   }
 
